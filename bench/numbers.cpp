@@ -61,20 +61,19 @@ void pairs(const char* type) {
     };
     double add = plain<item, item>(x, y, [](item a, item b) { return item(a + b); });
     if (T::code != TAL_I16) { // whose sum is an int
-        line("x+y", ours([&] { return tal_add_fn(x, y); }), add);
-        line("x+y with nulls", ours([&] { return tal_add_fn(some, y); }), add);
-        line("x+atom", ours([&] { return tal_add_fn(x, atom); }),
+        line("x+y", ours([&] { return add_fn(x, y); }), add);
+        line("x+y with nulls", ours([&] { return add_fn(some, y); }), add);
+        line("x+atom", ours([&] { return add_fn(x, atom); }),
              plain<item, item>(x, x, [](item a, item) { return item(a + 500'000); }));
-        line("x*y", ours([&] { return tal_mul_fn(x, y); }),
+        line("x*y", ours([&] { return mul_fn(x, y); }),
              plain<item, item>(x, y, [](item a, item b) { return item(a * b); }));
     }
-    line("x<y", ours([&] { return tal_lt_fn(x, y); }),
+    line("x<y", ours([&] { return lt_fn(x, y); }), plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
+    line("x<y with nulls", ours([&] { return lt_fn(some, y); }),
          plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
-    line("x<y with nulls", ours([&] { return tal_lt_fn(some, y); }),
-         plain<uint8_t, item>(x, y, [](item a, item b) { return a < b; }));
-    line("x=atom", ours([&] { return tal_eq_fn(x, atom); }),
+    line("x=atom", ours([&] { return eq_fn(x, atom); }),
          plain<uint8_t, item>(x, x, [](item a, item) { return a == item(500'000); }));
-    line("x&y", ours([&] { return tal_min2_fn(x, y); }),
+    line("x&y", ours([&] { return min2_fn(x, y); }),
          plain<item, item>(x, y, [](item a, item b) { return a < b ? a : b; }));
 
     auto total = [&](auto start, auto f) {
@@ -82,10 +81,10 @@ void pairs(const char* type) {
     };
     using wide = std::conditional_t<T::is_float, double, int64_t>;
     double sum = total(wide{}, [](wide t, item a) { return t + a; });
-    line("sum", ours([&] { return tal_sum_fn(x); }), sum);
-    line("sum with nulls", ours([&] { return tal_sum_fn(some); }), sum);
-    line("max", ours([&] { return tal_max_fn(x); }), total(item{}, [](item t, item a) { return t > a ? t : a; }));
-    line("min with nulls", ours([&] { return tal_min_fn(some); }),
+    line("sum", ours([&] { return sum_fn(x); }), sum);
+    line("sum with nulls", ours([&] { return sum_fn(some); }), sum);
+    line("max", ours([&] { return max_fn(x); }), total(item{}, [](item t, item a) { return t > a ? t : a; }));
+    line("min with nulls", ours([&] { return min_fn(some); }),
          total(item{1}, [](item t, item a) { return t < a ? t : a; }));
 }
 
@@ -111,14 +110,14 @@ int main(int count, char** arguments) {
     });
     compare("int to float", ours([&] { return cast_items(TAL_F64, ints); }), "memcpy 8 bytes", copy);
     compare("long to float", ours([&] { return cast_items(TAL_F64, longs); }), "memcpy 8 bytes", copy);
-    compare("int + long atom", ours([&] { return tal_add_fn(ints, five); }), "plain loop",
+    compare("int + long atom", ours([&] { return add_fn(ints, five); }), "plain loop",
             plain<int64_t, int32_t>(ints, ints, [](int32_t a, int32_t) { return a + int64_t(5); }));
-    compare("int < long atom", ours([&] { return tal_lt_fn(ints, five); }), "plain loop",
+    compare("int < long atom", ours([&] { return lt_fn(ints, five); }), "plain loop",
             plain<uint8_t, int32_t>(ints, ints, [](int32_t a, int32_t) { return a < 5; }));
     volatile int64_t width = minute->i64;
-    compare("minutes of timestamps by xbar", ours([&] { return tal_xbar_fn(times, minute); }), "plain loop",
+    compare("minutes of timestamps by xbar", ours([&] { return xbar_fn(times, minute); }), "plain loop",
             plain<int64_t, int64_t>(times, times, [w = int64_t(width)](int64_t a, int64_t) { return a / w * w; }));
     compare("dates of timestamps", ours([&] { return cast_items(TAL_DATE, times); }), "plain loop",
             plain<int32_t, int64_t>(times, times, [](int64_t a, int64_t) { return int32_t(a / 86'400'000'000'000); }));
-    compare("dev of floats", ours([&] { return tal_dev_fn(floats); }), "memcpy 8 bytes", copy);
+    compare("dev of floats", ours([&] { return dev_fn(floats); }), "memcpy 8 bytes", copy);
 }

@@ -54,10 +54,10 @@ int main(int argc, char** argv) {
         for (const auto& c : cases) {
             double ours = best_of(3, [&] {
                 if (c.keys.size() == 1) {
-                    keep(tal_sort(c.keys.data(), nullptr, nullptr, 1, rows));
+                    keep(sort_columns(c.keys.data(), nullptr, nullptr, 1, rows));
                     return;
                 }
-                ref order = tal_sort_indices(c.keys.data(), nullptr, nullptr, int(c.keys.size()), rows);
+                ref order = sort_indices(c.keys.data(), nullptr, nullptr, int(c.keys.size()), rows);
                 for (tal_t* column : c.keys) keep(gather(column, tal_data<int64_t>(order), rows));
             });
             double theirs = best_of(3, [&] {

@@ -25,28 +25,28 @@ void run(const std::vector<std::string>& texts, tal_t* list, tal_t* symbols, con
     compare("  like, strings",
             best_of(5,
                     [&] {
-                        ref x = q_like_wrap(list, like_pattern);
+                        ref x = q_like(list, like_pattern);
                         keep(x);
                     }),
             "RE2", plain);
     compare("  rlike, strings",
             best_of(5,
                     [&] {
-                        ref x = q_rlike_wrap(list, rlike_pattern);
+                        ref x = q_rlike(list, rlike_pattern);
                         keep(x);
                     }),
             "RE2", plain);
     compare("  like, 10,000 symbols",
             best_of(5,
                     [&] {
-                        ref x = q_like_wrap(symbols, like_pattern);
+                        ref x = q_like(symbols, like_pattern);
                         keep(x);
                     }),
             "RE2", plain);
     compare("  rlike, 10,000 symbols",
             best_of(5,
                     [&] {
-                        ref x = q_rlike_wrap(symbols, rlike_pattern);
+                        ref x = q_rlike(symbols, rlike_pattern);
                         keep(x);
                     }),
             "RE2", plain);

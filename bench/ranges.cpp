@@ -27,8 +27,7 @@ int main() {
     ref plain = tal_vec_of_len(TAL_I64, n);
     for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(plain)[i] = i * 1000 + int64_t(random() % 100'000);
 
-    ref zone = tal_index_attach(plain.share(), index_kind::zone),
-        order = tal_index_attach(plain.share(), index_kind::sort);
+    ref zone = index_attach(plain.share(), index_kind::zone), order = index_attach(plain.share(), index_kind::sort);
     struct {
         const char* what;
         int64_t rows;
@@ -47,6 +46,6 @@ int main() {
     zone = ref();
     order = ref();
     double scan = best_of(3, [&] { keep(count(plain, 0, 1000)); });
-    compare("building a zone index", best_of(3, [&] { plain = tal_index_attach(std::move(plain), index_kind::zone); }),
+    compare("building a zone index", best_of(3, [&] { plain = index_attach(std::move(plain), index_kind::zone); }),
             "one scan", scan);
 }

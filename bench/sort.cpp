@@ -74,7 +74,7 @@ int main() {
     // A hundred symbols, before and after many others exist.
     ref hundred = tal_vec_new(TAL_SYM, 100);
     auto name = [](int64_t i) { return tal_sym_intern("n" + std::to_string(i * 7'919 % 10'000'019)); };
-    auto grade_hundred = [&] { return best_of(100, [&] { keep(tal_iasc_fn(hundred)); }); };
+    auto grade_hundred = [&] { return best_of(100, [&] { keep(iasc_fn(hundred)); }); };
     for (int64_t i = 0; i < 100; ++i) hundred = tal_vec_push<int64_t>(std::move(hundred), name(i));
     double alone = grade_hundred();
     for (int64_t i = 100; i < 10'000'000; ++i) name(i);
@@ -108,7 +108,7 @@ int main() {
         tal_pool_use(workers);
         std::printf("%u threads\n", workers + 1);
         auto grade = [&](const char* name, tal_t* x, double peer) {
-            compare(name, best_of(3, [&] { keep(tal_iasc_fn(x)); }), "std::stable_sort", peer);
+            compare(name, best_of(3, [&] { keep(iasc_fn(x)); }), "std::stable_sort", peer);
         };
         grade("grade of 10m random longs", longs, std_longs);
         grade("grade of 10m random floats", floats, std_floats);
@@ -117,7 +117,7 @@ int main() {
         compare("10m random longs in order", best_of(3, [&] { keep(asc_vec_eager(longs)); }), "std::stable_sort",
                 std_longs);
         auto search = [&](const char* name, tal_t* x, tal_t* keys, double peer) {
-            compare(name, best_of(3, [&] { keep(tal_find_fn(x, keys)); }), "unordered_map", peer);
+            compare(name, best_of(3, [&] { keep(find_fn(x, keys)); }), "unordered_map", peer);
         };
         search("1m keys in 10m longs", longs, long_keys, map_longs);
         search("1m keys in 10m symbols", symbols, symbol_keys, map_symbols);

@@ -65,8 +65,7 @@ void indexes() {
         ref keys = tal_vec_of_len(TAL_I64, n);
         for (int64_t i = 0; i < n; ++i)
             tal_data<int64_t>(keys)[i] = distinct ? i * 7919 % 1'000'000'007 : i * 7919 % 100'003;
-        double ours =
-            best_of(3, [&] { keep(tal_index_build(keys, distinct ? index_mark::unique : index_mark::grouped)); });
+        double ours = best_of(3, [&] { keep(index_build(keys, distinct ? index_mark::unique : index_mark::grouped)); });
         double theirs = best_of(2, [&] {
             if (distinct) {
                 std::unordered_map<int64_t, int64_t> map;

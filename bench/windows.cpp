@@ -24,7 +24,7 @@ int main() {
             for (tal_t* x : {longs.get(), floats.get()}) {
                 auto time = [&, what = what](int64_t window) {
                     return best_of(3, [&] {
-                        ref out = tal_moving(what, window, x);
+                        ref out = moving_totals(what, window, x);
                         keep(out);
                     });
                 };

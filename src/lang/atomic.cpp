@@ -65,11 +65,11 @@ ref both_sides(tal_op op, tal_t* x, tal_t* y) {
     if (x->type == TAL_B8 && y->type == TAL_B8 && x->len != y->len) { // the longer one is cut
         int64_t n = std::min(x->len, y->len);
         ref a = tal_vec_slice(x, 0, n), b = tal_vec_slice(y, 0, n);
-        return tal_binary(op, a, b);
+        return apply_binary(op, a, b);
     }
     ref a = x->type == TAL_B8 ? share(x) : tal_bool(tal_truth(x)),
         b = y->type == TAL_B8 ? share(y) : tal_bool(tal_truth(y));
-    return tal_binary(op, a, b);
+    return apply_binary(op, a, b);
 }
 
 } // namespace
@@ -79,7 +79,7 @@ ref tal_or_fn(tal_t* x, tal_t* y) { return both_sides(tal_op::max2, x, y); }
 ref tal_not_fn(tal_t* x) {
     if (x->type != TAL_B8) return tal_bool(!tal_truth(x));
     ref no = tal_bool(false);
-    return tal_binary(tal_op::eq, x, no);
+    return apply_binary(tal_op::eq, x, no);
 }
 
 ref tal_count_fn(tal_t* x) {

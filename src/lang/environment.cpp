@@ -113,7 +113,7 @@ tal_t* tal_env_get(int64_t name) {
 std::optional<ref> tal_env_follow(ref at, int64_t name) {
     for (const int64_t segment : segments(name).subspan(1)) {
         std::optional<ref> next;
-        if (tal_is_link(at)) next = tal_link_deref(at, segment);
+        if (is_link(at)) next = link_deref(at, segment);
         if (next && next->failed()) return next;
         if (!next) {
             if (tal_t* entry = tal_container_probe_sym(at, segment)) next = share(entry);

@@ -8,7 +8,7 @@ namespace {
 [[gnu::noinline]] val_out properly(const talric_node& self, tal_t** locals, tal_op op, val_out x, val_out y) {
     ref left = val(x).box(), right = val(y).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (std::optional<ref> answer = tal_binary_in_place(op, left, right)) {
+        if (std::optional<ref> answer = apply_binary_in_place(op, left, right)) {
             if (answer->failed()) note_failure(self, locals);
             return val(std::move(*answer));
         }

@@ -23,51 +23,51 @@ enum : uint8_t {
 //       arguments, name, kind, function
 // clang-format off
 #define TAL_BUILTINS(row)                                           \
-    row(binary, "+", atomic, tal_add_fn)                            \
-    row(binary, "-", atomic, tal_sub_fn)                            \
-    row(binary, "*", atomic, tal_mul_fn)                            \
-    row(binary, "/", atomic, tal_div_fn)                            \
-    row(binary, "%", atomic, tal_mod_fn)                            \
-    row(binary, ">", atomic, tal_gt_fn)                             \
-    row(binary, "<", atomic, tal_lt_fn)                             \
-    row(binary, ">=", atomic, tal_gte_fn)                           \
-    row(binary, "<=", atomic, tal_lte_fn)                           \
-    row(binary, "==", atomic, tal_eq_fn)                            \
-    row(binary, "!=", atomic, tal_neq_fn)                           \
+    row(binary, "+", atomic, add_fn)                            \
+    row(binary, "-", atomic, sub_fn)                            \
+    row(binary, "*", atomic, mul_fn)                            \
+    row(binary, "/", atomic, div_fn)                            \
+    row(binary, "%", atomic, mod_fn)                            \
+    row(binary, ">", atomic, gt_fn)                             \
+    row(binary, "<", atomic, lt_fn)                             \
+    row(binary, ">=", atomic, gte_fn)                           \
+    row(binary, "<=", atomic, lte_fn)                           \
+    row(binary, "==", atomic, eq_fn)                            \
+    row(binary, "!=", atomic, neq_fn)                           \
     row(form, "and", special, lowered)                              \
     row(form, "or", special, lowered)                               \
     row(unary, "not", plain, tal_not_fn)                            \
-    row(unary, "neg", atomic, tal_neg_fn)                           \
-    row(unary, "round", atomic, tal_round_fn)                       \
-    row(unary, "floor", atomic, tal_floor_fn)                       \
-    row(unary, "ceil", atomic, tal_ceil_fn)                         \
-    row(unary, "abs", atomic, tal_abs_fn)                           \
-    row(unary, "sqrt", atomic, tal_sqrt_fn)                         \
-    row(unary, "log", atomic, tal_log_fn)                           \
-    row(unary, "exp", atomic, tal_exp_fn)                           \
-    row(binary, "pow", atomic, tal_pow_fn)                          \
+    row(unary, "neg", atomic, neg_fn)                           \
+    row(unary, "round", atomic, round_fn)                       \
+    row(unary, "floor", atomic, floor_fn)                       \
+    row(unary, "ceil", atomic, ceil_fn)                         \
+    row(unary, "abs", atomic, abs_fn)                           \
+    row(unary, "sqrt", atomic, sqrt_fn)                         \
+    row(unary, "log", atomic, log_fn)                           \
+    row(unary, "exp", atomic, exp_fn)                           \
+    row(binary, "pow", atomic, pow_fn)                          \
     row(binary, "top", plain, tal_top_fn)                           \
     row(binary, "bot", plain, tal_bot_fn)                           \
-    row(binary, "pearson_corr", plain, tal_pearson_corr_fn)         \
+    row(binary, "pearson_corr", plain, pearson_corr_fn)         \
     row(form2, "set", restricted_special, lowered)                  \
     row(form2, "let", special, lowered)                             \
     row(form, "if", special, lowered)                               \
     row(form, "do", special, lowered)                               \
     row(form, "fn", special, lowered)                               \
-    row(unary, "sum", plain, tal_sum_fn)                            \
+    row(unary, "sum", plain, sum_fn)                            \
     row(unary, "count", parts, tal_count_fn)                        \
-    row(unary, "avg", plain, tal_avg_fn)                            \
-    row(unary, "min", plain, tal_min_fn)                            \
-    row(unary, "max", plain, tal_max_fn)                            \
+    row(unary, "avg", plain, avg_fn)                            \
+    row(unary, "min", plain, min_fn)                            \
+    row(unary, "max", plain, max_fn)                            \
     row(unary, "first", plain, talric_first)                        \
     row(unary, "last", plain, talric_last)                          \
-    row(unary, "med", plain, tal_med_fn)                            \
-    row(unary, "dev", plain, tal_dev_fn)                            \
-    row(unary, "stddev", plain, tal_stddev_fn)                      \
-    row(unary, "stddev_pop", plain, tal_stddev_pop_fn)              \
-    row(unary, "dev_pop", plain, tal_stddev_pop_fn)                 \
-    row(unary, "var", plain, tal_var_fn)                            \
-    row(unary, "var_pop", plain, tal_var_pop_fn)                    \
+    row(unary, "med", plain, med_fn)                            \
+    row(unary, "dev", plain, dev_fn)                            \
+    row(unary, "stddev", plain, stddev_fn)                      \
+    row(unary, "stddev_pop", plain, stddev_pop_fn)              \
+    row(unary, "dev_pop", plain, stddev_pop_fn)                 \
+    row(unary, "var", plain, var_fn)                            \
+    row(unary, "var_pop", plain, var_pop_fn)                    \
     row(unary, "raise", plain, tal_raise_fn)                        \
     row(form2, "try", special, lowered)                             \
     row(vary, "map", plain, tal_map_fn)                             \
@@ -76,21 +76,21 @@ enum : uint8_t {
     row(vary, "scan", plain, tal_scan_fn)                           \
     row(binary, "filter", plain, tal_filter_fn)                     \
     row(vary, "apply", plain, tal_apply_fn)                         \
-    row(unary, "distinct", plain, tal_distinct_fn)                  \
-    row(binary, "in", plain, tal_in_fn)                             \
-    row(binary, "except", plain, tal_except_fn)                     \
-    row(binary, "union", plain, tal_union_fn)                       \
-    row(binary, "sect", plain, tal_sect_fn)                         \
+    row(unary, "distinct", plain, distinct_fn)                  \
+    row(binary, "in", plain, in_fn)                             \
+    row(binary, "except", plain, except_fn)                     \
+    row(binary, "union", plain, union_fn)                       \
+    row(binary, "sect", plain, sect_fn)                         \
     row(binary, "take", plain, tal_take_fn)                         \
     row(binary, "at", parts, tal_at_fn)                             \
-    row(binary, "find", plain, tal_find_fn)                         \
+    row(binary, "find", plain, find_fn)                         \
     row(unary, "reverse", plain, tal_reverse_fn)                    \
     row(unary, "til", plain, tal_til_fn)                            \
-    row(unary, "asc", plain, tal_asc_fn)                            \
-    row(unary, "desc", plain, tal_desc_fn)                          \
-    row(unary, "iasc", plain, tal_iasc_fn)                          \
-    row(unary, "idesc", plain, tal_idesc_fn)                        \
-    row(unary, "rank", plain, tal_rank_fn)                          \
+    row(unary, "asc", plain, asc_fn)                            \
+    row(unary, "desc", plain, desc_fn)                          \
+    row(unary, "iasc", plain, iasc_fn)                          \
+    row(unary, "idesc", plain, idesc_fn)                        \
+    row(unary, "rank", plain, rank_fn)                          \
     row(binary, "xasc", plain, tal_xasc_fn)                         \
     row(binary, "xdesc", plain, tal_xdesc_fn)                       \
     row(vary, "list", plain, tal_list_fn)                           \
@@ -103,7 +103,7 @@ enum : uint8_t {
     row(query, "update", restricted_special, tal_update)            \
     row(query, "insert", restricted_special, tal_insert)            \
     row(query, "upsert", restricted_special, tal_upsert)            \
-    row(binary, "xbar", atomic, tal_xbar_fn)                        \
+    row(binary, "xbar", atomic, xbar_fn)                        \
     row(vary, "left-join", plain, tal_left_join_fn)                 \
     row(vary, "inner-join", plain, tal_inner_join_fn)               \
     row(vary, "anti-join", plain, tal_anti_join_fn)                 \
@@ -125,12 +125,12 @@ enum : uint8_t {
     row(binary, "dict", plain, tal_dict_fn)                         \
     row(unary, "nil?", parts, tal_is_nil_fn)                        \
     row(unary, "where", plain, tal_where_fn)                        \
-    row(unary, "group", plain, tal_group_fn)                        \
+    row(unary, "group", plain, group_fn)                        \
     row(binary, "concat", plain, tal_concat_fn)                     \
     row(unary, "raze", plain, tal_raze_fn)                          \
     row(unary, "ungroup", plain, tal_ungroup_fn)                    \
     row(binary, "within", plain, tal_within_fn)                     \
-    row(binary, "div", atomic, tal_idiv_fn)                         \
+    row(binary, "div", atomic, idiv_fn)                         \
     row(binary, "rand", plain, tal_rand_fn)                         \
     row(binary, "bin", plain, tal_bin_fn)                           \
     row(binary, "binr", plain, tal_binr_fn)                         \
@@ -141,18 +141,18 @@ enum : uint8_t {
     row(unary, "de", plain, tal_de_fn)                              \
     row(unary, "guid", plain, tal_guid_fn)                          \
     row(form, "alter", restricted_special, lowered)                 \
-    row(binary, "like", plain, tal_like_fn)                         \
-    row(unary, "date", plain, tal_date_clock_fn)                    \
-    row(unary, "time", plain, tal_time_clock_fn)                    \
-    row(unary, "timestamp", plain, tal_timestamp_clock_fn)          \
-    row(unary, "ss", plain, tal_extract_ss_fn)                      \
-    row(unary, "hh", plain, tal_extract_hh_fn)                      \
-    row(unary, "minute", plain, tal_extract_minute_fn)              \
-    row(unary, "yyyy", plain, tal_extract_yyyy_fn)                  \
-    row(unary, "mm", plain, tal_extract_mm_fn)                      \
-    row(unary, "dd", plain, tal_extract_dd_fn)                      \
-    row(unary, "dow", plain, tal_extract_dow_fn)                    \
-    row(unary, "doy", plain, tal_extract_doy_fn)                    \
+    row(binary, "like", plain, like_fn)                         \
+    row(unary, "date", plain, date_clock_fn)                    \
+    row(unary, "time", plain, time_clock_fn)                    \
+    row(unary, "timestamp", plain, timestamp_clock_fn)          \
+    row(unary, "ss", plain, extract_ss_fn)                      \
+    row(unary, "hh", plain, extract_hh_fn)                      \
+    row(unary, "minute", plain, extract_minute_fn)              \
+    row(unary, "yyyy", plain, extract_yyyy_fn)                  \
+    row(unary, "mm", plain, extract_mm_fn)                      \
+    row(unary, "dd", plain, extract_dd_fn)                      \
+    row(unary, "dow", plain, extract_dow_fn)                    \
+    row(unary, "doy", plain, extract_doy_fn)                    \
     row(unary, "eval", plain, tal_eval_builtin_fn)                  \
     row(unary, "parse", plain, tal_parse_builtin_fn)                \
     row(vary, "print", plain, tal_print_fn)                         \
@@ -192,7 +192,7 @@ enum : uint8_t {
     row(vary, ".sys.info", plain, tal_sysinfo_fn)                   \
     row(unary, "sym-name", plain, tal_sym_name_fn)                  \
     row(binary, "unify", plain, tal_unify_fn)                       \
-    row(binary, "xrank", plain, tal_xrank_fn)                       \
+    row(binary, "xrank", plain, xrank_fn)                       \
     row(unary, ".idx.zone", plain, tal_idx_zone_fn)                 \
     row(unary, ".idx.hash", plain, tal_idx_hash_fn)                 \
     row(unary, ".idx.sort", plain, tal_idx_sort_fn)                 \
@@ -207,7 +207,7 @@ enum : uint8_t {
     row(unary, ".col.unlink", plain, tal_unlink_fn)                 \
     row(unary, ".col.link?", plain, tal_link_p_fn)                  \
     row(unary, ".col.target", plain, tal_link_target_fn)            \
-    row(unary, "strlen", plain, tal_strlen_fn)
+    row(unary, "strlen", plain, strlen_fn)
 // clang-format on
 
 #define TAL_DECLARE(arguments, name, flags, fn) TAL_DECLARE_##arguments(fn)

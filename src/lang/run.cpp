@@ -81,8 +81,7 @@ val apply_binary(tal_t* word, val left, val right) {
     if (y.failed()) return val(y.share());
     const tal_binary_fn body = tal_fn_body2(word);
     if (tal_is_null(x) || tal_is_null(y)) {
-        if (body == tal_eq_fn || body == tal_neq_fn)
-            return val::of((is_null_value(x) && is_null_value(y)) == (body == tal_eq_fn));
+        if (body == eq_fn || body == neq_fn) return val::of((is_null_value(x) && is_null_value(y)) == (body == eq_fn));
         return val(
             tal_error("type", "binary op: null operand not supported, got %s and %s", type_name(x), type_name(y)));
     }

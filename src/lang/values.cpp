@@ -151,8 +151,8 @@ ref tal_within_fn(tal_t* x, tal_t* range) {
     ref low = collection_elem(range, 0), high = collection_elem(range, 1);
     if (low.failed()) return low;
     if (high.failed()) return high;
-    ref above = tal_binary(tal_op::ge, x, low), below = tal_binary(tal_op::le, x, high);
+    ref above = apply_binary(tal_op::ge, x, low), below = apply_binary(tal_op::le, x, high);
     if (above.failed()) return above;
     if (below.failed()) return below;
-    return tal_binary(tal_op::min2, above, below);
+    return apply_binary(tal_op::min2, above, below);
 }

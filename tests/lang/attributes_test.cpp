@@ -14,7 +14,7 @@ std::string attributes_of(const ref& x) {
     return text_of(names);
 }
 std::string linked(const ref& link, const char* column) {
-    std::optional<ref> items = tal_link_deref(link, tal_sym_intern(column));
+    std::optional<ref> items = link_deref(link, tal_sym_intern(column));
     return items ? text_of(*items) : "";
 }
 
@@ -62,7 +62,7 @@ TEST_F(attributes, indexes_say_what_they_are) {
         {index_kind::bloom, "j 1", "'type"},
     };
     for (auto& c : cases) {
-        ref x = value(c.vector), indexed = tal_index_attach(x.share(), c.kind);
+        ref x = value(c.vector), indexed = index_attach(x.share(), c.kind);
         std::string said = indexed.failed() ? text_of(indexed) : "";
         if (!indexed.failed()) {
             ref info = tal_idx_info_fn(indexed);
@@ -85,18 +85,18 @@ TEST_F(attributes, links_follow_the_table_that_a_name_has) {
     };
     define("j: 10 20 30");
     for (const char* rows : {"j: 2 0 0N -1 3", "i: 2 0 0N -1 3"}) {
-        ref link = tal_link_attach(value(rows), 1);
+        ref link = link_attach(value(rows), 1);
         EXPECT_EQ(linked(link, "city"), "j: 30 10 0N 0N 0N");
         EXPECT_EQ(linked(tal_vec_slice(link, 0, 2), "city"), "j: 30 10");
         EXPECT_EQ(linked(link, "street"), "");
-        EXPECT_EQ(linked(tal_link_detach(std::move(link)), "city"), "");
+        EXPECT_EQ(linked(link_detach(std::move(link)), "city"), "");
     }
-    ref link = tal_link_attach(value("j: 1"), 1);
+    ref link = link_attach(value("j: 1"), 1);
     define("s: a b");
     EXPECT_EQ(linked(link, "city"), "s: b");
-    EXPECT_EQ(text_of(tal_link_attach(value("h: 1"), 1)), "'type");
+    EXPECT_EQ(text_of(link_attach(value("h: 1"), 1)), "'type");
     table = ref();
-    EXPECT_EQ(text_of(tal_link_attach(value("j: 1"), 1)), "'name");
+    EXPECT_EQ(text_of(link_attach(value("j: 1"), 1)), "'name");
     EXPECT_EQ(linked(link, "city"), "");
     tal_link_lookup = before;
 }

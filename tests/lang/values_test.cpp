@@ -184,11 +184,11 @@ TEST_F(values, display_stays_within_a_line) {
 
 TEST_F(values, words_of_atoms_reach_into_lists) {
     ref x = list(value("j: 1 2"), value("j 3"), list(value("f 4"))), one = value("j 1");
-    EXPECT_EQ(shown(atomic_map_binary_op(tal_add_fn, x, one)), "(list [2 3] 4 [5.0])");
-    EXPECT_EQ(shown(atomic_map_binary_op(tal_add_fn, x, x)), "(list [2 4] 6 [8.0])");
-    EXPECT_EQ(shown(atomic_map_unary(tal_neg_fn, x)), "(list [-1 -2] -3 [-4.0])");
+    EXPECT_EQ(shown(atomic_map_binary_op(add_fn, x, one)), "(list [2 3] 4 [5.0])");
+    EXPECT_EQ(shown(atomic_map_binary_op(add_fn, x, x)), "(list [2 4] 6 [8.0])");
+    EXPECT_EQ(shown(atomic_map_unary(neg_fn, x)), "(list [-1 -2] -3 [-4.0])");
     ref two = value("j: 1 2");
-    EXPECT_EQ(text_of(atomic_map_binary_op(tal_add_fn, x, two)), "'length");
+    EXPECT_EQ(text_of(atomic_map_binary_op(add_fn, x, two)), "'length");
 }
 
 TEST_F(values, logic) {

@@ -67,9 +67,9 @@ ref fit_values(fit_rule rule, int8_t type, tal_t* value) {
 
 // The column with items k of `values`, or an atom for all, in rows[k]; other holders keep the old one.
 static ref put_items(tal_t* column, tal_t* values, const int64_t* rows, int64_t n) {
-    if (column->type != TAL_LIST && tal_takes_items(column, values)) {
-        ref out = tal_make_room_for(share(column), 0, values);
-        if (!out.failed()) tal_store_items(out, rows, n, values);
+    if (column->type != TAL_LIST && takes_items(column, values)) {
+        ref out = with_room_for(share(column), 0, values);
+        if (!out.failed()) store_items(out, rows, n, values);
         return out;
     }
     // Texts and lists: new items behind the old ones, and each row from where its item is.
@@ -94,12 +94,12 @@ static ref append_items(tal_t* column, tal_t* values) {
                                                   : tal_list_append(tal_list_new(1), values);
         return more.failed() ? more.share() : tal_vec_concat(column, more);
     }
-    if (!tal_takes_items(column, values)) { // texts, and narrow symbols
+    if (!takes_items(column, values)) { // texts, and narrow symbols
         const ref more = tal_is_atom(values) ? tal_enlist_fn(&values, 1) : share(values);
         return more.failed() ? more.share() : tal_vec_concat(column, more);
     }
-    ref out = tal_make_room_for(share(column), tal_is_atom(values) ? 1 : values->len, values);
-    if (!out.failed()) tal_append_items(out, values);
+    ref out = with_room_for(share(column), tal_is_atom(values) ? 1 : values->len, values);
+    if (!out.failed()) append_vector(out, values);
     return out;
 }
 
@@ -116,18 +116,18 @@ struct column_change {
     // All that can fail.
     failure prepare(ref& column) {
         if (!over && !behind) return {};
-        const auto takes = [&](const tal_t* items) { return !items || tal_takes_items(column, items); };
+        const auto takes = [&](const tal_t* items) { return !items || takes_items(column, items); };
         const bool typed = column->type != TAL_LIST || column->len;
         if (typed && takes(over) && takes(behind))
-            return replace(column, tal_make_room_for(std::move(column), behind ? behind->len : 0, behind, over));
+            return replace(column, with_room_for(std::move(column), behind ? behind->len : 0, behind, over));
         made = over ? put_items(column, over, tal_data<int64_t>(places), places->len) : column.share();
         if (behind && !made.failed()) made = typed ? append_items(made, behind) : share(behind);
         return made.failed() ? failure(made.share()) : failure();
     }
     void finish(ref& column) {
         if (made) return void(column = std::move(made));
-        if (over) tal_store_items(column, tal_data<int64_t>(places), places->len, over);
-        if (behind) tal_append_items(column, behind);
+        if (over) store_items(column, tal_data<int64_t>(places), places->len, over);
+        if (behind) append_vector(column, behind);
     }
 };
 

@@ -192,9 +192,9 @@ static ref total_of_none(const aggregate& a) {
     if (a.op == agg::count || a.op == agg::distinct) return tal_i64(0);
     ref none = tal_vec_like(a.column, 0);
     if (none.failed() || takes_k(a.op)) return none;
-    if (a.op == agg::sum) return tal_sum_fn(none);
-    if (a.op == agg::first || a.op == agg::last) return tal_first_fn(none);
-    const int8_t type = a.op == agg::prd ? tal_prd_fn(none)->type : int8_t(-aggregate_type(a.op, a.column->type));
+    if (a.op == agg::sum) return sum_fn(none);
+    if (a.op == agg::first || a.op == agg::last) return first_fn(none);
+    const int8_t type = a.op == agg::prd ? prd_fn(none)->type : int8_t(-aggregate_type(a.op, a.column->type));
     return tal_typed_null(type ? type : -TAL_F64);
 }
 

@@ -228,7 +228,7 @@ failure find_places(const tal_t* table, const given_rows& rows, const std::vecto
         if (distinct.back().failed()) return std::move(distinct.back());
         probes.push_back(distinct.back());
     }
-    const ref found = tal_find_rows_fn(held.data(), probes.data(), int(held.size()), groups.count);
+    const ref found = find_rows_fn(held.data(), probes.data(), int(held.size()), groups.count);
     if (found.failed()) return found.share();
 
     std::vector<int64_t> places, replacing, adding;

@@ -107,8 +107,8 @@ ref query_rows::column(int64_t name) {
         tal_t* whole = tal_table_get_col(table, name);
         ref column = whole ? in_force.column(whole) : in_force.numbers();
         // Some of a link's rows are links still.
-        const bool link = tal_is_link(whole) && !column.failed() && !tal_is_link(column);
-        return link ? tal_link_attach(std::move(column), tal_link_target(whole)) : std::move(column);
+        const bool link = is_link(whole) && !column.failed() && !is_link(column);
+        return link ? link_attach(std::move(column), link_target(whole)) : std::move(column);
     });
 }
 
@@ -269,7 +269,7 @@ failure query_rows::where(const talric_query& query) {
             others.push_back(&part);
         } else {
             ref mine = flags_of(query, part.value(), count(), forms.size() > 1);
-            flags = flags && !mine.failed() ? tal_binary(tal_op::min2, flags, mine) : std::move(mine);
+            flags = flags && !mine.failed() ? apply_binary(tal_op::min2, flags, mine) : std::move(mine);
             if (flags.failed()) return flags;
         }
     }
@@ -367,7 +367,7 @@ ref query_order::rows(int64_t n, const std::vector<ref>& columns) const {
         descends.push_back(keys[i].second);
     }
     const int many = int(by.size());
-    const ref sorted = to > 0 && to < n ? tal_topk_indices(by.data(), descends.data(), nullptr, many, n, to)
-                                        : tal_sort_indices(by.data(), descends.data(), nullptr, many, n);
+    const ref sorted = to > 0 && to < n ? topk_indices(by.data(), descends.data(), nullptr, many, n, to)
+                                        : sort_indices(by.data(), descends.data(), nullptr, many, n);
     return sorted.failed() ? sorted.share() : tal_vec_slice(sorted, from, to - from);
 }

@@ -16,9 +16,8 @@
 
 namespace {
 
-constexpr tal_unary_fn parts_of_times[] = {tal_extract_yyyy_fn, tal_extract_mm_fn,     tal_extract_dd_fn,
-                                           tal_extract_hh_fn,   tal_extract_minute_fn, tal_extract_ss_fn,
-                                           tal_extract_dow_fn,  tal_extract_doy_fn};
+constexpr tal_unary_fn parts_of_times[] = {extract_yyyy_fn,   extract_mm_fn, extract_dd_fn,  extract_hh_fn,
+                                           extract_minute_fn, extract_ss_fn, extract_dow_fn, extract_doy_fn};
 
 enum class row_word : uint8_t { none, operation, unary, both, either, negation, in, within, like };
 
@@ -32,15 +31,15 @@ row_word kind_of(const tal_t* word, tal_op* op = nullptr) {
             if (op) *op = *known;
             return row_word::operation;
         }
-        if (body == tal_like_fn || body == tal_ilike_fn) return row_word::like;
-        return body == tal_in_fn ? row_word::in : body == tal_within_fn ? row_word::within : row_word::none;
+        if (body == like_fn || body == ilike_fn) return row_word::like;
+        return body == in_fn ? row_word::in : body == tal_within_fn ? row_word::within : row_word::none;
     }
     if (word->type == TAL_VARY)
         return name == "and" ? row_word::both : name == "or" ? row_word::either : row_word::none;
     const tal_unary_fn body = tal_fn_body1(word);
     if (name == "not") return row_word::negation;
     const bool part = std::find(std::begin(parts_of_times), std::end(parts_of_times), body) != std::end(parts_of_times);
-    return part || (word->attrs & TAL_FN_ATOMIC) || body == tal_nil_fn ? row_word::unary : row_word::none;
+    return part || (word->attrs & TAL_FN_ATOMIC) || body == nil_fn ? row_word::unary : row_word::none;
 }
 
 bool takes_second_whole(row_word kind) {
@@ -166,7 +165,7 @@ int settled_form::add(expression& e, tal_t* x) const {
 
 bool works_by_row(const tal_t* word) {
     const row_word kind = kind_of(word);
-    return kind == row_word::operation || (kind == row_word::unary && tal_fn_body1(word) != tal_nil_fn);
+    return kind == row_word::operation || (kind == row_word::unary && tal_fn_body1(word) != nil_fn);
 }
 
 // Whether a form names nothing: a set of constants is the same in each group.

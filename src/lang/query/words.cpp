@@ -107,7 +107,7 @@ ref without_null(tal_t* set) {
     if (tal_is_atom(set)) return tal_atom_is_null(set) ? tal_vec_new(int8_t(-set->type), 0) : share(set);
     if (!tal_is_vector(set) || !tal_may_have_nulls(set)) return share(set);
     const ref null = null_like(set);
-    return null.failed() ? null.share() : tal_except_fn(set, null);
+    return null.failed() ? null.share() : except_fn(set, null);
 }
 ref with_null(tal_t* set) {
     const int8_t type = set->type < 0 ? int8_t(-set->type) : set->type;
@@ -131,7 +131,7 @@ ref in_set(tal_t** args, tal_unary_fn fit) {
 ref concat_fn(tal_t** args, int64_t n) {
     const bool any_text = std::any_of(
         args, args + n, [](const tal_t* x) { return x->type == TAL_STR || x->type == TAL_SYM || x->type == -TAL_STR; });
-    return any_text || n != 2 ? tal_join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
+    return any_text || n != 2 ? join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
 }
 
 // Null when there is nothing but nulls.
@@ -150,14 +150,14 @@ constexpr struct {
     tal_binary_fn binary = nullptr;
     tal_vary_fn vary = nullptr;
 } own_words[] = {
-    {"upper", 1, tal_upper_fn},
-    {"lower", 1, tal_lower_fn},
-    {"trim", 1, tal_trim_fn},
-    {"ilike", 2, nullptr, tal_ilike_fn},
-    {"substr", 3, nullptr, nullptr, tal_substr_fn},
-    {"replace", 3, nullptr, nullptr, tal_replace_fn},
-    {"prod", 1, of_rows<tal_prd_fn>},
-    {"nil?", 1, tal_nil_fn},
+    {"upper", 1, upper_fn},
+    {"lower", 1, lower_fn},
+    {"trim", 1, trim_fn},
+    {"ilike", 2, nullptr, ilike_fn},
+    {"substr", 3, nullptr, nullptr, substr_fn},
+    {"replace", 3, nullptr, nullptr, replace_text_fn},
+    {"prod", 1, of_rows<prd_fn>},
+    {"nil?", 1, nil_fn},
 };
 
 ref own_word(const tal_t* head, int64_t n) {
@@ -226,12 +226,12 @@ ref in_whole_units(const tal_t* name) {
     const auto* unit = std::find_if(std::begin(units), std::end(units),
                                     [&](auto& known) { return known.first == text.substr(dot + 1); });
     if (unit == std::end(units)) return ref();
-    return tal_list_of(tal_fn_binary("truncate", 0, tal_truncate_fn), tal_sym(tal_sym_intern(text.substr(0, dot))),
+    return tal_list_of(tal_fn_binary("truncate", 0, truncate_fn), tal_sym(tal_sym_intern(text.substr(0, dot))),
                        tal_list_of(share(word("quote")), tal_sym(tal_sym_intern(unit->second)))); // and no column
 }
 
 ref extreme_of_rows(const tal_t* word) {
     if (word->type != TAL_UNARY) return ref();
-    if (tal_fn_body1(word) == tal_min_fn) return tal_fn_unary("min", 0, of_rows<tal_min_fn>);
-    return tal_fn_body1(word) == tal_max_fn ? tal_fn_unary("max", 0, of_rows<tal_max_fn>) : ref();
+    if (tal_fn_body1(word) == min_fn) return tal_fn_unary("min", 0, of_rows<min_fn>);
+    return tal_fn_body1(word) == max_fn ? tal_fn_unary("max", 0, of_rows<max_fn>) : ref();
 }

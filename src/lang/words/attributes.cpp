@@ -38,14 +38,14 @@ ref with_index(const char* attribute, tal_t* x, index_mark mark, const char* ref
     const auto is_wrong = [](const ref& made) {
         return made.failed() && std::string_view(tal_err_code(made)) == "domain";
     };
-    const tal_t* before = tal_row_index(x);
-    bool distinct = before && tal_index_is_distinct(before);
-    ref out = tal_index_attach(share(x), mark);
+    const tal_t* before = index_of_rows(x);
+    bool distinct = before && index_is_distinct(before);
+    ref out = index_attach(share(x), mark);
     if (mark == index_mark::unique && is_wrong(out) && tal_may_have_nulls(x)) { // they may repeat
-        out = tal_index_attach(share(x), index_mark::grouped);
+        out = index_attach(share(x), index_mark::grouped);
         distinct = true;
     }
-    const bool holds = !is_wrong(out) && (!distinct || out.failed() || tal_index_keep_distinct(out));
+    const bool holds = !is_wrong(out) && (!distinct || out.failed() || index_keep_distinct(out));
     return holds ? std::move(out) : tal_error("domain", "%s", refusal);
 }
 
@@ -61,7 +61,7 @@ ref tal_attr_set_fn(tal_t* name, tal_t* x) {
     std::string_view attribute = tal_sym_text(name->i64);
     if (attribute == "sorted") {
         if (!is_numeric(x)) return not_for("sorted", x);
-        if (!tal_ascends(x, 0, x->len)) return tal_error("domain", "sorted: column is not in non-descending order");
+        if (!items_ascend(x, 0, x->len)) return tal_error("domain", "sorted: column is not in non-descending order");
         ref out = tal_cow(share(x));
         if (!out.failed()) out->attrs |= TAL_ATTR_SORTED;
         return out;
@@ -78,9 +78,9 @@ ref tal_attr_get_fn(tal_t* x) {
     if (is_absent(x)) return share(x);
     std::vector<const char*> names;
     if (tal_is_vector(x) && (x->attrs & TAL_ATTR_SORTED)) names.push_back("sorted");
-    if (const tal_t* index = tal_row_index(x)) {
-        if (tal_index_is_distinct(index)) names.push_back("unique");
-        const index_mark mark = tal_index_mark(index);
+    if (const tal_t* index = index_of_rows(x)) {
+        if (index_is_distinct(index)) names.push_back("unique");
+        const index_mark mark = mark_of_index(index);
         if (mark != index_mark::unique) names.push_back(mark == index_mark::parted ? "parted" : "grouped");
     }
     return named(names);
@@ -102,7 +102,7 @@ ref tal_attr_drop_fn(tal_t* x) {
 
 // ---- indexes -----------------------------------------------------------------------------------
 
-static ref with_kind(tal_t* x, index_kind kind) { return is_absent(x) ? share(x) : tal_index_attach(share(x), kind); }
+static ref with_kind(tal_t* x, index_kind kind) { return is_absent(x) ? share(x) : index_attach(share(x), kind); }
 ref tal_idx_hash_fn(tal_t* x) { return with_kind(x, index_kind::hash); }
 ref tal_idx_sort_fn(tal_t* x) { return with_kind(x, index_kind::sort); }
 ref tal_idx_zone_fn(tal_t* x) { return with_kind(x, index_kind::zone); }
@@ -121,11 +121,11 @@ ref tal_idx_info_fn(tal_t* x) {
     const tal_t* index = is_absent(x) ? nullptr : tal_vec_index(x);
     if (!index) return tal_null();
     std::vector<named_value> facts;
-    facts.push_back({"kind", tal_sym(tal_sym_intern(tal_index_name(tal_index_kind(index))))});
+    facts.push_back({"kind", tal_sym(tal_sym_intern(index_name(kind_of_index(index))))});
     facts.push_back({"length", tal_i64(x->len)});
     facts.push_back({"parent_type", tal_i64(x->type)});
     facts.push_back({"saved_attrs", tal_i64(x->attrs & TAL_ATTR_HAS_NULLS)});
-    for (auto& [name, value] : tal_index_describe(x)) facts.push_back({name, std::move(value)});
+    for (auto& [name, value] : index_describe(x)) facts.push_back({name, std::move(value)});
     return named_values(facts);
 }
 
@@ -134,8 +134,8 @@ ref tal_idx_info_fn(tal_t* x) {
 ref tal_link_fn(tal_t* target, tal_t* x) {
     if (!target || target->type != -TAL_SYM) return tal_error("type", "(.col.link target v): target must be a sym");
     if (!x) return tal_error("type", "(.col.link target v): null v");
-    return tal_is_error(x) ? share(x) : tal_link_attach(share(x), target->i64);
+    return tal_is_error(x) ? share(x) : link_attach(share(x), target->i64);
 }
-ref tal_unlink_fn(tal_t* x) { return tal_link_detach(share(x)); }
-ref tal_link_p_fn(tal_t* x) { return tal_bool(tal_is_link(x)); }
-ref tal_link_target_fn(tal_t* x) { return tal_is_link(x) ? tal_sym(tal_link_target(x)) : tal_null(); }
+ref tal_unlink_fn(tal_t* x) { return link_detach(share(x)); }
+ref tal_link_p_fn(tal_t* x) { return tal_bool(is_link(x)); }
+ref tal_link_target_fn(tal_t* x) { return is_link(x) ? tal_sym(link_target(x)) : tal_null(); }

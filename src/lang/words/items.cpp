@@ -133,7 +133,7 @@ static ref end_of(tal_t* x, bool last) {
         const ref row = tal_i64(last ? rows - 1 : 0);
         return row.failed() ? row.share() : tal_at_fn(x, row);
     }
-    return last ? tal_last_fn(x) : tal_first_fn(x);
+    return last ? last_fn(x) : first_fn(x);
 }
 ref talric_first(tal_t* x) { return end_of(x, false); }
 ref talric_last(tal_t* x) { return end_of(x, true); }
@@ -294,7 +294,7 @@ ref count_before(const char* word, tal_t* x, tal_t* y, bool equal, int64_t less)
     int64_t low = 0, high = x->len;
     while (low < high) {
         const int64_t middle = low + (high - low) / 2;
-        const ref item = collection_elem(x, middle), before = equal ? tal_lte_fn(item, y) : tal_lt_fn(item, y);
+        const ref item = collection_elem(x, middle), before = equal ? lte_fn(item, y) : lt_fn(item, y);
         if (before.failed()) return before.share();
         (before->u8 ? low : high) = before->u8 ? middle + 1 : middle;
     }
@@ -356,6 +356,6 @@ ref tal_diverse_fn(tal_t* x) {
         return single ? tal_bool(true) : tal_error("type", "diverse expects a collection");
     }
     if (x->len < 2) return tal_bool(true);
-    const ref distinct = tal_distinct_fn(x);
+    const ref distinct = distinct_fn(x);
     return distinct.failed() ? distinct.share() : tal_bool(distinct->len == x->len);
 }

@@ -28,7 +28,7 @@ ref sort_table(tal_t* table, tal_t* names, bool descends) {
     const int64_t rows = tal_table_nrows(table);
     if (n == 0 || rows < 2) return share(table);
     const std::vector<uint8_t> flags(size_t(n), descends);
-    const ref order = tal_sort_indices(keys.data(), flags.data(), nullptr, int(n), rows);
+    const ref order = sort_indices(keys.data(), flags.data(), nullptr, int(n), rows);
     return order.failed() ? order.share() : gather(table, tal_data<int64_t>(order), rows);
 }
 
@@ -47,8 +47,8 @@ ref outermost(const char* word, tal_t* x, tal_t* count, bool largest) {
     default: return tal_error("type", "%s: n must be integer", word);
     }
     const uint8_t descends = largest;
-    const ref rows = k > 0 && k < x->len ? tal_topk_indices(&x, &descends, nullptr, 1, x->len, k)
-                                         : tal_sort_indices(&x, &descends, nullptr, 1, k > 0 ? x->len : 0);
+    const ref rows = k > 0 && k < x->len ? topk_indices(&x, &descends, nullptr, 1, x->len, k)
+                                         : sort_indices(&x, &descends, nullptr, 1, k > 0 ? x->len : 0);
     return rows.failed() ? rows.share() : gather(x, tal_data<int64_t>(rows), rows->len);
 }
 

@@ -93,7 +93,7 @@ int expression::same_symbol(tal_op op, int x, int y) {
 
 int expression::apply(tal_op op, int x, int y) {
     if (x < 0 || y < 0) return refused;
-    if (is_constant(x) && is_constant(y)) return folded(tal_binary(op, constant_of(x), constant_of(y)));
+    if (is_constant(x) && is_constant(y)) return folded(apply_binary(op, constant_of(x), constant_of(y)));
     const int8_t a = type(x), b = type(y), result = result_type(op, a, b);
     if (result <= 0) return refused;
     if (a == TAL_SYM && (op == tal_op::eq || op == tal_op::ne)) return same_symbol(op, x, y);

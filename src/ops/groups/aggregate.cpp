@@ -243,7 +243,7 @@ private:
     const null_rule nulls;
 };
 
-ref product_or_null(tal_t* x) { return tal_vec_all_null(x) ? tal_typed_null(-TAL_F64) : tal_prd_fn(x); }
+ref product_or_null(tal_t* x) { return tal_vec_all_null(x) ? tal_typed_null(-TAL_F64) : prd_fn(x); }
 
 // What the aggregate before laid out, for the next one of the same column.
 struct laid_out {
@@ -268,18 +268,18 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     case agg::cor: {
         ref left = in_groups(rows.column(a.other));
         if (left.failed()) return left;
-        return values_by_group(tal_pearson_corr_fn, left, arranged, numbers);
+        return values_by_group(pearson_corr_fn, left, arranged, numbers);
     }
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
     case agg::med: return median_by_group(arranged, numbers);
-    case agg::min: return values_by_group(tal_min_fn, arranged, numbers);
-    case agg::max: return values_by_group(tal_max_fn, arranged, numbers);
-    case agg::prd: return values_by_group(nulls == null_rule::word ? tal_prd_fn : product_or_null, arranged, numbers);
-    case agg::dev: return values_by_group(tal_dev_fn, arranged, numbers);
-    case agg::var: return values_by_group(tal_var_pop_fn, arranged, numbers);
-    case agg::sdev: return values_by_group(tal_stddev_fn, arranged, numbers);
-    default: return values_by_group(tal_var_fn, arranged, numbers);
+    case agg::min: return values_by_group(min_fn, arranged, numbers);
+    case agg::max: return values_by_group(max_fn, arranged, numbers);
+    case agg::prd: return values_by_group(nulls == null_rule::word ? prd_fn : product_or_null, arranged, numbers);
+    case agg::dev: return values_by_group(dev_fn, arranged, numbers);
+    case agg::var: return values_by_group(var_pop_fn, arranged, numbers);
+    case agg::sdev: return values_by_group(stddev_fn, arranged, numbers);
+    default: return values_by_group(var_fn, arranged, numbers);
     }
 }
 

@@ -6,8 +6,8 @@
 
 ref group_columns(tal_t* const* columns, int count, equality same) {
     if (count == 1) {
-        std::optional<ref> rows = tal_index_group_rows(columns[0]);
-        if (rows) return tal_dict_new(*tal_index_first_rows(columns[0]), std::move(*rows));
+        std::optional<ref> rows = index_group_rows(columns[0]);
+        if (rows) return tal_dict_new(*index_first_rows(columns[0]), std::move(*rows));
     }
     key_rows keys;
     row_groups groups;
@@ -29,7 +29,7 @@ ref group_values(tal_t* x, tal_t* const* columns, int count, equality same) {
     return tal_dict_new(gather(x, tal_data<int64_t>(first), first->len), share(tal_dict_vals(groups)));
 }
 
-ref tal_group_fn(tal_t* x) {
+ref group_fn(tal_t* x) {
     if ((x->type != TAL_LIST && !tal_is_vector(x)) || x->type == TAL_ENUM) {
         return tal_error("type", "group: argument must be a vector or list, got %s", tal_type_name(x->type));
     }

@@ -4,7 +4,7 @@
 #include "ops/keys/row_groups.h"
 
 // A dictionary from the distinct values of a vector or list to the rows that hold them.
-ref tal_group_fn(tal_t* x);
+ref group_fn(tal_t* x);
 
 // The same for rows that agree in several columns: from the first row of each group to all of its rows.
 ref group_columns(tal_t* const* columns, int count, equality same = atom_eq);

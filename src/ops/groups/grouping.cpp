@@ -125,7 +125,7 @@ tal_err_t sort_by_keys(found_groups& groups, const key_codes& keys, int key_coun
     tal_t* by[key_limit];
     uint8_t none[key_limit] = {}, first[key_limit];
     for (size_t k = 0; k < columns.size(); ++k) by[k] = columns[k], first[k] = 1;
-    ref order = tal_sort_indices(by, none, first, int(columns.size()), n);
+    ref order = sort_indices(by, none, first, int(columns.size()), n);
     if (order.failed()) return tal_err_from_obj(order);
     const int64_t* from = tal_data<int64_t>(order);
     return arrange_groups(groups, [&](int64_t k) { return from[k]; });

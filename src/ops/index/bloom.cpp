@@ -68,8 +68,8 @@ void describe(const tal_t* v, index_facts& facts) {
 
 const index_kind_row bloom_kind{"bloom", build, extend, nullptr, nullptr, describe};
 
-bool tal_index_lacks(const tal_t* v, const tal_t* atom) {
-    const tal_t* index = tal_index_of_kind(v, index_kind::bloom);
+bool index_lacks(const tal_t* v, const tal_t* atom) {
+    const tal_t* index = index_of_kind(v, index_kind::bloom);
     return index && !each_bit(index_data<bloom_data>(index).bits, atom_word(atom),
                               [](uint64_t word, uint64_t bit) { return (word & bit) != 0; });
 }

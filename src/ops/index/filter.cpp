@@ -55,32 +55,32 @@ bool asks_for_values(const condition& c) {
     return (c.how == condition::in || (c.how == condition::compare && c.op == tal_op::eq)) &&
            c.column->type != TAL_F32 && c.column->type != TAL_F64 &&
            c.column->type != TAL_DATETIME && // they compare with a tolerance
-           tal_index_admits(c.column, c.value);
+           index_admits(c.column, c.value);
 }
 
 // The rows that meet the condition, ascending, where an index knows them and they are no more than `limit`.
 std::optional<ref> rows_by_index(const condition& c, int64_t limit) {
     const tal_t* x = c.column;
     if (!tal_vec_index(x)) return std::nullopt;
-    if (tal_row_index(x) && asks_for_values(c)) {
-        std::optional<ref> rows = tal_index_rows(x, c.value, limit);
-        tal_index_asked(index_route::filter_hash, bool(rows));
+    if (index_of_rows(x) && asks_for_values(c)) {
+        std::optional<ref> rows = index_rows(x, c.value, limit);
+        index_asked(index_route::filter_hash, bool(rows));
         return rows;
     }
-    if (tal_index_of_kind(x, index_kind::bloom) && asks_for_values(c) && c.how == condition::compare) {
-        bool lacks = tal_index_lacks(x, c.value);
-        tal_index_asked(index_route::filter_bloom, lacks);
+    if (index_of_kind(x, index_kind::bloom) && asks_for_values(c) && c.how == condition::compare) {
+        bool lacks = index_lacks(x, c.value);
+        index_asked(index_route::filter_bloom, lacks);
         if (lacks) return tal_vec_new(TAL_I64, 0);
         return std::nullopt;
     }
-    const tal_t* order = tal_index_order(x);
+    const tal_t* order = index_order(x);
     value_range range;
     if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return std::nullopt;
     const int64_t* row = tal_data<int64_t>(order);
     auto [start, end] = range.between(row, 0, x->len);
     // The rows have to be sorted, which takes longer than looking up those of a value.
     const bool few = end - start <= std::min(limit, std::max<int64_t>(x->len / 128, 64));
-    tal_index_asked(index_route::filter_range, few);
+    index_asked(index_route::filter_range, few);
     if (!few) return std::nullopt;
     ref rows = tal_vec_from_raw(TAL_I64, row + start, end - start);
     if (rows.failed()) return std::nullopt;
@@ -129,7 +129,7 @@ private:
         std::optional<ref> found;
         int answered = expression::refused;
         for (const condition& c : left) {
-            if (c.column && asks_for_values(c)) tal_index_keep_promise(c.column);
+            if (c.column && asks_for_values(c)) index_keep_promise(c.column);
         }
         std::erase_if(left, [&](const condition& c) { return c.column && narrows(c); });
         for (const condition& c : left) {
@@ -149,14 +149,14 @@ private:
         int64_t a, b;
         value_range range;
         if ((c.column->attrs & TAL_ATTR_SORTED) && find_between(c, 0, &range)) {
-            tal_index_asked(index_route::filter_range, true);
+            index_asked(index_route::filter_range, true);
             std::tie(start, end) = range.between(nullptr, start, end);
             return true;
         }
-        if (!tal_row_index(c.column) || !asks_for_values(c) || c.how != condition::compare ||
-            !tal_index_span(c.column, c.value, &a, &b))
+        if (!index_of_rows(c.column) || !asks_for_values(c) || c.how != condition::compare ||
+            !index_span(c.column, c.value, &a, &b))
             return false;
-        tal_index_asked(index_route::filter_hash, true);
+        index_asked(index_route::filter_hash, true);
         start = std::max(start, a);
         end = std::max(start, std::min(end, b));
         return true;

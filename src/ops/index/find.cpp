@@ -157,7 +157,7 @@ ref positions(const key_rows& keys, const key_rows& probes) {
 
 // Rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
-    ref found = tal_in_fn(x, y);
+    ref found = in_fn(x, y);
     if (found.failed()) return found;
     buffer<int64_t> rows(x->len);
     if (!rows) return tal_oom();
@@ -179,15 +179,15 @@ failure checked(const char* name, tal_t* x, tal_t* y) {
 // What x's attribute answers about an atom or vector of its own type, without a look at the items.
 std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
     if ((y->type != x->type && y->type != -x->type) || x->type == TAL_ENUM) return std::nullopt;
-    if (tal_is_atom(y) && tal_index_lacks(x, y)) return tal_i64(INT64_MIN);
-    if (tal_index_of_kind(x, index_kind::hash)) {
+    if (tal_is_atom(y) && index_lacks(x, y)) return tal_i64(INT64_MIN);
+    if (index_of_kind(x, index_kind::hash)) {
         if (tal_is_atom(y)) {
-            int64_t row = tal_index_find(x, y);
+            int64_t row = index_find(x, y);
             return tal_i64(row < 0 ? INT64_MIN : row);
         }
         ref rows = tal_vec_of_len(TAL_I64, y->len);
         if (rows.failed()) return rows;
-        if (!tal_index_find_all(x, y, tal_data<int64_t>(rows))) return failure(TAL_ERR_CANCEL);
+        if (!index_find_all(x, y, tal_data<int64_t>(rows))) return failure(TAL_ERR_CANCEL);
         return misses_as_null(std::move(rows));
     }
     if (!(x->attrs & TAL_ATTR_SORTED) || !tal_is_atom(y) || x->type >= TAL_ENUM || x->type == TAL_SYM)
@@ -217,11 +217,11 @@ std::optional<ref> find_by_table(tal_t* x, tal_t* y) {
 
 } // namespace
 
-ref tal_find_fn(tal_t* x, tal_t* y) {
+ref find_fn(tal_t* x, tal_t* y) {
     if (!is_collection(x)) return tal_error("type", "find: first arg must be a list, got %s", tal_type_name(x->type));
     if (x->attrs & (TAL_ATTR_INDEX | TAL_ATTR_SORTED)) {
         std::optional<ref> known = find_by_attribute(x, y);
-        tal_index_asked(index_route::find, bool(known));
+        index_asked(index_route::find, bool(known));
         if (known) return std::move(*known);
     }
     if (std::optional<ref> known = find_by_table(x, y)) return std::move(*known);
@@ -249,7 +249,7 @@ ref tal_find_fn(tal_t* x, tal_t* y) {
     return tal_i64(row < 0 ? INT64_MIN : row);
 }
 
-ref tal_in_fn(tal_t* x, tal_t* y) {
+ref in_fn(tal_t* x, tal_t* y) {
     if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
     ref found, set = is_collection(y) ? share(y) : one_item(y);
     if (set.failed()) return set;
@@ -263,7 +263,7 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
             return false;
         });
     }
-    found = tal_find_fn(set, x);
+    found = find_fn(set, x);
     if (found.failed()) return found;
     if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);
     const int64_t* row = tal_data<int64_t>(found);
@@ -273,11 +273,11 @@ ref tal_in_fn(tal_t* x, tal_t* y) {
     });
 }
 
-ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
+ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
     if (columns == 0) return tal_vec_of_len(TAL_I64, 0); // without columns there are no rows
     const bool together = columns > 1 || keys[0]->type == TAL_STR || keys[0]->type == TAL_GUID;
     if (!together && is_collection(keys[0]) && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
-        tal_index_on_search(keys[0], probe_rows);
+        index_on_search(keys[0], probe_rows);
         if (std::optional<ref> known = find_by_attribute(keys[0], probes[0])) return std::move(*known);
     }
     if (together && same == atom_eq && columns <= key_limit && probe_rows >= 0 && probe_rows < keys[0]->len) {
@@ -292,12 +292,12 @@ ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int
     return partners(have, want);
 }
 
-ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
-    ref rows = tal_find_partners(keys, probes, columns, probe_rows, same);
+ref find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
+    ref rows = find_partners(keys, probes, columns, probe_rows, same);
     return rows.failed() ? std::move(rows) : misses_as_null(std::move(rows));
 }
 
-ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+ref find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
     key_rows have, want;
     if (tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows)) return failure(status);
     row_groups groups;
@@ -318,19 +318,19 @@ ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns
     return answer;
 }
 
-ref tal_except_fn(tal_t* x, tal_t* y) {
+ref except_fn(tal_t* x, tal_t* y) {
     if (!is_collection(x)) return tal_error("type", "except: first arg must be a list, got %s", tal_type_name(x->type));
     if (!is_collection(y) && !tal_is_atom(y))
         return tal_error("type", "except: no items in a %s", tal_type_name(y->type));
     return members(x, y, false);
 }
 
-ref tal_sect_fn(tal_t* x, tal_t* y) {
+ref sect_fn(tal_t* x, tal_t* y) {
     if (failure problem = checked("sect", x, y)) return problem;
     return members(x, y, true);
 }
 
-ref tal_union_fn(tal_t* x, tal_t* y) {
+ref union_fn(tal_t* x, tal_t* y) {
     if (failure problem = checked("union", x, y)) return problem;
     ref missing = members(y, x, false);
     if (missing.failed()) return missing;
@@ -350,14 +350,14 @@ ref tal_union_fn(tal_t* x, tal_t* y) {
 }
 
 ref distinct_rows(tal_t* x, equality same) {
-    if (const tal_t* index = tal_row_index(x); index && tal_index_mark(index) == index_mark::unique) {
-        tal_index_asked(index_route::distinct, true);
+    if (const tal_t* index = index_of_rows(x); index && mark_of_index(index) == index_mark::unique) {
+        index_asked(index_route::distinct, true);
         ref plain = tal_cow(share(x));
         if (!plain.failed()) tal_vec_detach_index(plain);
         return plain;
     }
-    if (std::optional<ref> known = tal_index_first_rows(x)) {
-        tal_index_asked(index_route::distinct, true);
+    if (std::optional<ref> known = index_first_rows(x)) {
+        index_asked(index_route::distinct, true);
         const ref& first = *known;
         return first.failed() ? std::move(*known) : gather(x, tal_data<int64_t>(first), first->len);
     }
@@ -379,7 +379,7 @@ static ref distinct_vec_eager(tal_t* x) {
     return asc_vec_eager(values);
 }
 
-ref tal_distinct_fn(tal_t* x) {
+ref distinct_fn(tal_t* x) {
     if (tal_is_error(x)) return share(x);
     if (x->type == -TAL_STR) {
         std::string bytes(string_of(x));

@@ -4,24 +4,22 @@
 
 #include "ops/rows/equal.h"
 
-ref tal_find_fn(tal_t* x, tal_t* y); // the first position in x of y, or of each item of y
-ref tal_in_fn(tal_t* x, tal_t* y);   // whether x, or each item of x, occurs in y
+ref find_fn(tal_t* x, tal_t* y); // the first position in x of y, or of each item of y
+ref in_fn(tal_t* x, tal_t* y);   // whether x, or each item of x, occurs in y
 
 // The first row of `keys` that equals each row of `probes` in all columns. A column of one item
 // stands for every row.
-ref tal_find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows,
-                     equality same = atom_eq);
+ref find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same = atom_eq);
 // The same where any negative number will do for a miss.
-ref tal_find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows,
-                      equality same = atom_eq);
+ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same = atom_eq);
 // All such rows: a list with a long vector for each row of `probes`.
-ref tal_find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
+ref find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 
 // Sets: typed vectors keep x's type, lists stay lists.
-ref tal_except_fn(tal_t* x, tal_t* y);
-ref tal_union_fn(tal_t* x, tal_t* y);
-ref tal_sect_fn(tal_t* x, tal_t* y);
+ref except_fn(tal_t* x, tal_t* y);
+ref union_fn(tal_t* x, tal_t* y);
+ref sect_fn(tal_t* x, tal_t* y);
 // Numbers and times ascend; of a list, atoms come before what contains others.
-ref tal_distinct_fn(tal_t* x);
+ref distinct_fn(tal_t* x);
 // Each value once, or each row of a table, in the order of first appearance.
 ref distinct_rows(tal_t* x, equality same = atom_eq);

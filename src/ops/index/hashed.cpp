@@ -294,7 +294,7 @@ int64_t place_of(const tal_t* v, const hash_data& d, uint64_t word) {
 
 } // namespace
 
-ref tal_index_build(tal_t* v, index_mark mark) {
+ref index_build(tal_t* v, index_mark mark) {
     if (v->type <= 0 || v->type > TAL_ENUM || v->type == TAL_GUID || !tal_type_sizes[v->type])
         return tal_error("type", nullptr);
     if (v->len > most_rows) return tal_error("limit", nullptr);
@@ -310,41 +310,41 @@ ref tal_index_build(tal_t* v, index_mark mark) {
     return index;
 }
 
-void tal_index_on_search(tal_t* v, int64_t values) {
+void index_on_search(tal_t* v, int64_t values) {
     constexpr int64_t worth_it = 1000;
     constexpr uint8_t searches = 16, fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
     if (!tal_is_vector(v) || v->len < worth_it || values > v->len / searches || (v->attrs & fixed) ||
-        (tal_has_index(v) && !tal_index_gives_way(v)) || tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag ||
+        (tal_has_index(v) && !index_gives_way(v)) || tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag ||
         ++v->spare < searches) {
         return;
     }
     v->spare = 0;
-    ref index = tal_index_build(v, index_mark::search);
+    ref index = index_build(v, index_mark::search);
     if (index.failed()) return;
     tal_vec_detach_index(v);
     v->index = index.detach();
     v->attrs |= TAL_ATTR_INDEX;
 }
 
-index_mark tal_index_mark(const tal_t* index) { return data_of(index).mark; }
-int64_t tal_index_values(const tal_t* index) { return data_of(index).values; }
-bool tal_index_is_distinct(const tal_t* index) {
+index_mark mark_of_index(const tal_t* index) { return data_of(index).mark; }
+int64_t index_values(const tal_t* index) { return data_of(index).values; }
+bool index_is_distinct(const tal_t* index) {
     return data_of(index).distinct || data_of(index).mark == index_mark::unique;
 }
-bool tal_index_keep_distinct(tal_t* v) {
+bool index_keep_distinct(tal_t* v) {
     int64_t nulls = 0;
     for (int64_t i = 0; tal_may_have_nulls(v) && i < v->len; ++i) nulls += tal_vec_is_null(v, i);
     hash_data& d = data_of(v->index);
     return d.distinct = d.values - (nulls > 0) == v->len - nulls;
 }
 
-bool tal_index_admits(const tal_t* v, const tal_t* values) {
+bool index_admits(const tal_t* v, const tal_t* values) {
     int a = v->type == TAL_ENUM ? int(TAL_I64) : v->type, b = std::abs(values->type);
     auto whole = [](int type) { return type == TAL_I16 || type == TAL_I32 || type == TAL_I64; };
     return a == b || (whole(a) && whole(b));
 }
 
-bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end) {
+bool index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end) {
     const hash_data& d = data_of(v->index);
     if (d.mark == index_mark::grouped) return false;
     int64_t place = place_of(v, d, atom_word(atom));
@@ -353,13 +353,13 @@ bool tal_index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* 
     return true;
 }
 
-int64_t tal_index_find(const tal_t* v, const tal_t* atom) {
+int64_t index_find(const tal_t* v, const tal_t* atom) {
     const hash_data& d = data_of(v->index);
     int64_t place = place_of(v, d, atom_word(atom));
     return place < 0 || d.mark != index_mark::grouped ? place : of<group>(d.groups)[place].first;
 }
 
-bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
+bool index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
     const hash_data& d = data_of(v->index);
     const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
     const slot_table table(d.slots);
@@ -389,7 +389,7 @@ bool tal_index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
     });
 }
 
-std::optional<ref> tal_index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
+std::optional<ref> index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
     const hash_data& d = data_of(v->index);
     std::vector<uint32_t> places;
     auto look_up = [&](uint64_t word) {
@@ -475,12 +475,11 @@ std::optional<ref> rows_by_group(const tal_t* v) {
 
 void describe(const tal_t* v, index_facts& facts) {
     facts.emplace_back("capacity", tal_i64(data_of(v->index).slots->len / 8));
-    facts.emplace_back("n_keys", tal_i64(tal_index_values(v->index)));
+    facts.emplace_back("n_keys", tal_i64(index_values(v->index)));
 }
 
 } // namespace
 
 const index_kind_row hash_kind{
-    "hash",   [](tal_t* v) { return tal_index_build(v, index_mark::grouped); }, extend, first_rows, rows_by_group,
-    describe,
+    "hash", [](tal_t* v) { return index_build(v, index_mark::grouped); }, extend, first_rows, rows_by_group, describe,
 };

@@ -12,11 +12,11 @@ namespace {
 const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,   &bloom_kind,
                                        &chunk_zone_kind, &dict_kind, &narrow_kind, &promised_kind};
 
-const index_kind_row& row_of(const tal_t* index) { return *kinds[int(tal_index_kind(index))]; }
+const index_kind_row& row_of(const tal_t* index) { return *kinds[int(kind_of_index(index))]; }
 
 } // namespace
 
-const char* tal_index_name(index_kind kind) { return kinds[int(kind)]->name; }
+const char* index_name(index_kind kind) { return kinds[int(kind)]->name; }
 
 // ---- attaching ---------------------------------------------------------------------------------
 
@@ -31,7 +31,7 @@ ref index_attach_built(ref&& v, ref index) {
 }
 
 failure index_refusal(const tal_t* v, index_kind kind) {
-    const char* name = tal_index_name(kind);
+    const char* name = index_name(kind);
     if (!tal_is_vector(v)) return tal_error("type", "%s: index can only attach to a vector", name);
     if (tal_is_slice(v)) return tal_error("type", "%s: cannot index a slice; materialize first", name);
     if (kind == index_kind::dict) {
@@ -43,13 +43,13 @@ failure index_refusal(const tal_t* v, index_kind kind) {
     return tal_error("nyi", "%s: only numeric vectors supported (got type %d)", name, v->type);
 }
 
-ref tal_index_attach(ref&& v, index_kind kind) {
+ref index_attach(ref&& v, index_kind kind) {
     if (failure problem = index_refusal(v, kind)) return problem;
     return index_attach_built(std::move(v), kinds[int(kind)]->build(v));
 }
-ref tal_index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), tal_index_build(v, mark)); }
+ref index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), index_build(v, mark)); }
 
-bool tal_index_extend(ref& index, const tal_t* v) {
+bool index_extend(ref& index, const tal_t* v) {
     if (index->type != TAL_INDEX) return keyed_rows_extend(index, const_cast<tal_t*>(v));
     int64_t known = int64_t(index->word[1]);
     const index_kind_row& kind = row_of(index);
@@ -64,16 +64,16 @@ bool tal_index_extend(ref& index, const tal_t* v) {
 
 // ---- what it knows -----------------------------------------------------------------------------
 
-std::optional<ref> tal_index_first_rows(const tal_t* v) {
+std::optional<ref> index_first_rows(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
     return index && v->type != TAL_ENUM && row_of(index).first_rows ? row_of(index).first_rows(v) : std::nullopt;
 }
-std::optional<ref> tal_index_group_rows(const tal_t* v) {
+std::optional<ref> index_group_rows(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
     return index && v->type != TAL_ENUM && row_of(index).group_rows ? row_of(index).group_rows(v) : std::nullopt;
 }
 
-index_facts tal_index_describe(const tal_t* v) {
+index_facts index_describe(const tal_t* v) {
     index_facts facts;
     if (const tal_t* index = tal_vec_index(v)) row_of(index).describe(v, facts);
     return facts;
@@ -103,7 +103,7 @@ const bool counts_routes = std::getenv("TAL_IDX_STATS") && std::atexit(print_rou
 
 } // namespace
 
-void tal_index_asked(index_route route, bool answered) {
+void index_asked(index_route route, bool answered) {
     if (!counts_routes) return;
     routes[int(route)].asked.fetch_add(1, std::memory_order_relaxed);
     routes[int(route)].answered.fetch_add(answered, std::memory_order_relaxed);

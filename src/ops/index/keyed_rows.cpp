@@ -76,7 +76,7 @@ void make_table(tal_t* const* keys, int columns) {
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF;
     for (int k = 0; k < columns; ++k) {
         if (!tal_is_vector(keys[k]) || (keys[k]->attrs & fixed) || tal_mmod(keys[k]) != TAL_MMOD_HEAP) return;
-        if (tal_has_index(keys[k]) && !any_table_on(keys[k]) && !tal_index_gives_way(keys[k])) return;
+        if (tal_has_index(keys[k]) && !any_table_on(keys[k]) && !index_gives_way(keys[k])) return;
         for (int j = 0; j < k; ++j) {
             if (keys[j] == keys[k]) return; // one vector serves as two columns
         }
@@ -99,7 +99,7 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
     std::vector<tal_t*> alike(probes, probes + columns);
     probes = alike.data();
     for (int k = 0; k < columns; ++k) {
-        if (keys[k]->type == TAL_STR && probes[k]->type == TAL_LIST && tal_takes_texts(probes[k])) {
+        if (keys[k]->type == TAL_STR && probes[k]->type == TAL_LIST && takes_texts(probes[k])) {
             const texts some(probes[k]);
             const auto add = [&](text_builder& to, int64_t i) { to.add(some[i]); };
             alike[size_t(k)] = packed.emplace_back(build_texts(some.size(), add, 0));

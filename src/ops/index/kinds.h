@@ -10,7 +10,7 @@ struct index_kind_row {
     // Enters the rows from `known` on. The object belongs to the caller alone, its parts perhaps not. None where an
     // append ends the index.
     bool (*extend)(tal_t* index, const tal_t* v, int64_t known);
-    // What tal_index_first_rows and tal_index_group_rows answer; none where the kind does not know.
+    // What index_first_rows and index_group_rows answer; none where the kind does not know.
     std::optional<ref> (*first_rows)(const tal_t* v);
     std::optional<ref> (*group_rows)(const tal_t* v);
     void (*describe)(const tal_t* v, index_facts& facts);

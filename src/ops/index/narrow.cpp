@@ -33,7 +33,7 @@ ref short_positions(const tal_t* v) {
 
 } // namespace
 
-tal_t* tal_index_narrow(tal_t* v) {
+tal_t* index_narrow(tal_t* v) {
     constexpr int64_t worth_it = 1 << 18, searches = 3, never = INT64_MIN;
     if (v->type != TAL_ENUM || v->len < worth_it || tal_parallel_flag || (v->attrs & (TAL_ATTR_SLICE | TAL_ATTR_NOREF)))
         return nullptr;
@@ -43,7 +43,7 @@ tal_t* tal_index_narrow(tal_t* v) {
         v->index = index.detach();
         v->attrs |= TAL_ATTR_INDEX;
     }
-    const tal_t* index = tal_index_of_kind(v, index_kind::narrow);
+    const tal_t* index = index_of_kind(v, index_kind::narrow);
     if (!index) return nullptr;
     narrow_data& d = index_data<narrow_data>(index);
     if (d.positions || d.asked == never || ++d.asked < searches) return d.positions;

@@ -19,7 +19,7 @@ void take_off(tal_t* v) {
 
 } // namespace
 
-ref tal_index_promise(ref&& v, index_mark mark) {
+ref index_promise(ref&& v, index_mark mark) {
     ref index = new_index(index_kind::promised, 0, v->len, promise{mark});
     if (index.failed()) return index;
     tal_vec_detach_index(v);
@@ -28,15 +28,15 @@ ref tal_index_promise(ref&& v, index_mark mark) {
     return std::move(v);
 }
 
-std::optional<index_mark> tal_index_promised(const tal_t* v) {
-    const tal_t* index = tal_index_of_kind(v, index_kind::promised);
+std::optional<index_mark> index_promised(const tal_t* v) {
+    const tal_t* index = index_of_kind(v, index_kind::promised);
     return index ? std::optional(index_data<promise>(index).mark) : std::nullopt;
 }
 
-void tal_index_keep_promise(tal_t* v) {
-    const std::optional<index_mark> mark = tal_index_promised(v);
+void index_keep_promise(tal_t* v) {
+    const std::optional<index_mark> mark = index_promised(v);
     if (!mark || tal_parallel_flag || !std::exchange(index_data<promise>(v->index).asked, true)) return;
-    ref index = tal_index_build(v, *mark);
+    ref index = index_build(v, *mark);
     take_off(v);
     if (index.failed()) return; // the file has changed where nobody looked, or there is no memory
     v->index = index.detach();

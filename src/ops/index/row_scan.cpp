@@ -38,7 +38,7 @@ FOR_EACH_PROCESSOR void keep_flagged(uint64_t* word, const uint8_t* flags, int64
 } // namespace
 
 void zone_verdicts::open(const condition& c) {
-    zones stretches = tal_index_zones(c.column);
+    zones stretches = index_zones(c.column);
     value_range range;
     if (!stretches.count || !value_range::describes(c)) return;
     range.open(c);
@@ -56,7 +56,7 @@ void zone_verdicts::open(const condition& c) {
         found[z] = !any ? none : full ? all : unknown;
         answered |= found[z] != unknown;
     }
-    tal_index_asked(index_route::filter_zone, answered);
+    index_asked(index_route::filter_zone, answered);
     if (!answered) return;
     verdicts = std::move(found);
     log2 = stretches.log2;
@@ -82,7 +82,7 @@ row_scan::row_scan(const expression& e, std::vector<condition> c, const row_set&
         const condition& test = conditions[k];
         tests.push_back(test.step);
         if (!test.column) continue;
-        if (!before.bitmap() && value_range::describes(test)) tal_index_on_range(test.column);
+        if (!before.bitmap() && value_range::describes(test)) index_on_range(test.column);
         known[k].open(test);
         known[k].narrow(&start, &last);
     }

@@ -11,7 +11,7 @@ struct sort_data {
 };
 
 ref build(tal_t* v) {
-    ref rows = tal_sort_indices(&v, nullptr, nullptr, 1, v->len);
+    ref rows = sort_indices(&v, nullptr, nullptr, 1, v->len);
     if (rows.failed()) return rows;
     ref index = new_index(index_kind::sort, 1, v->len, sort_data{nullptr});
     if (!index.failed()) index_data<sort_data>(index).rows = rows.detach();
@@ -20,7 +20,7 @@ ref build(tal_t* v) {
 
 // Equal items stand together, the first row in front.
 std::optional<ref> first_rows(const tal_t* v) {
-    const tal_t* order = tal_index_order(v);
+    const tal_t* order = index_order(v);
     const int64_t* row = tal_data<int64_t>(order);
     ref out = tal_vec_new(TAL_I64, v->len);
     if (out.failed()) return out;
@@ -35,13 +35,13 @@ std::optional<ref> first_rows(const tal_t* v) {
     return out;
 }
 
-void describe(const tal_t* v, index_facts& facts) { facts.emplace_back("perm_len", tal_i64(tal_index_order(v)->len)); }
+void describe(const tal_t* v, index_facts& facts) { facts.emplace_back("perm_len", tal_i64(index_order(v)->len)); }
 
 } // namespace
 
 const index_kind_row sort_kind{"sort", build, nullptr, first_rows, nullptr, describe};
 
-const tal_t* tal_index_order(const tal_t* v) {
-    const tal_t* index = tal_index_of_kind(v, index_kind::sort);
+const tal_t* index_order(const tal_t* v) {
+    const tal_t* index = index_of_kind(v, index_kind::sort);
     return index ? index_data<sort_data>(index).rows : nullptr;
 }

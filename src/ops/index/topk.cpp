@@ -112,7 +112,7 @@ struct best_stretches {
     explicit operator bool() const { return !word.empty(); }
 
     best_stretches(const sort_key& key, const tal_t* column, bool descending, bool nulls_first, int64_t k) {
-        const zones known = tal_index_zones(column);
+        const zones known = index_zones(column);
         log2 = known.count ? known.log2 : std::countr_zero(uint64_t(tal_task_items));
         const int64_t count = (column->len + (int64_t{1} << log2) - 1) >> log2;
         if (count < 16 * k) return;
@@ -170,7 +170,7 @@ bool each_stretch(const first_rows& first, const best_stretches& best, int64_t s
 
 best_stretches stretches_of(const sort_key& key, tal_t* column, const uint8_t* descending, const uint8_t* nulls_first,
                             int64_t k) {
-    if (column->len >= 16 * k * tal_task_items) tal_index_on_first(column);
+    if (column->len >= 16 * k * tal_task_items) index_on_first(column);
     const bool down = descending && descending[0];
     return best_stretches(key, column, down, nulls_first ? nulls_first[0] : !down, k);
 }
@@ -185,18 +185,18 @@ ref in_order(const sort_key* keys, int count, ref rows, int64_t k) {
 
 } // namespace
 
-ref tal_topk_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
-                     int64_t rows, int64_t k) {
-    return tal_topk_rows(columns, descending, nulls_first, count, row_set::all(rows), k);
+ref topk_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows,
+                 int64_t k) {
+    return topk_rows(columns, descending, nulls_first, count, row_set::all(rows), k);
 }
 
-ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
-                  const row_set& rows, int64_t k) {
+ref topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
+              const row_set& rows, int64_t k) {
     if (k <= 0) return tal_vec_new(TAL_I64, 0);
     const int64_t total = rows.count();
     const bool few = k <= total / 8 && count >= 1 && count <= key_limit;
     if (!few && rows.is_all()) {
-        ref all = tal_sort_indices(columns, descending, nulls_first, count, total);
+        ref all = sort_indices(columns, descending, nulls_first, count, total);
         return all.failed() || k >= total ? std::move(all) : tal_vec_slice(all, 0, k);
     }
     if (count < 1 || count > key_limit) return tal_error("limit", nullptr);
@@ -223,8 +223,8 @@ ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_
     return done ? in_order(keys, count, first.numbers(), k) : tal_error("cancel", nullptr);
 }
 
-ref tal_topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
-                  row_scan& scan, int64_t k) {
+ref topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, row_scan& scan,
+              int64_t k) {
     if (k <= 0) return tal_vec_new(TAL_I64, 0);
     if (count < 1 || count > key_limit) return tal_error("limit", nullptr);
     sort_key keys[key_limit];

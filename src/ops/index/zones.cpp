@@ -125,7 +125,7 @@ ref build_chunks(tal_t* v, int log2) {
 }
 
 void describe(const tal_t* v, index_facts& facts) {
-    zones all = tal_index_zones(v);
+    zones all = index_zones(v);
     int64_t nulls = 0;
     for (int64_t z = 0; z < all.count; ++z) nulls += all.nulls[z];
     with_items(v, [&]<class T>(type_tag<T>) {
@@ -142,7 +142,7 @@ void describe(const tal_t* v, index_facts& facts) {
 }
 
 void describe_chunks(const tal_t* v, index_facts& facts) {
-    zones all = tal_index_zones(v);
+    zones all = index_zones(v);
     facts.emplace_back("n_chunks", tal_i64(all.count));
     facts.emplace_back("chunk_log2", tal_i64(all.log2));
 }
@@ -156,7 +156,7 @@ const index_kind_row chunk_zone_kind{
     "chunk_zone", [](tal_t* v) { return build_chunks(v, 0); }, extend, nullptr, nullptr, describe_chunks,
 };
 
-ref tal_index_attach_chunk_zone(ref&& v, int log2) {
+ref index_attach_chunk_zone(ref&& v, int log2) {
     if (failure problem = index_refusal(v, index_kind::chunk_zone)) return problem;
     return index_attach_built(std::move(v), build_chunks(v, log2));
 }
@@ -176,7 +176,7 @@ static void keep_zones(tal_t* v, ref index) {
     v->attrs |= TAL_ATTR_INDEX;
 }
 
-void tal_index_on_range(tal_t* v) {
+void index_on_range(tal_t* v) {
     if (!can_have_zones(v) || v->spare == no_range || ++v->spare < questions) return;
     v->spare = 0;
     ref index = build_zones(v, index_kind::zone, usual_log2);
@@ -185,20 +185,20 @@ void tal_index_on_range(tal_t* v) {
     else v->spare = no_range;
 }
 
-void tal_index_on_first(tal_t* v) {
+void index_on_first(tal_t* v) {
     if (!can_have_zones(v) || index_refusal(v, index_kind::zone)) return;
     if (v->spare < questions) return void(v->spare += questions);
     if (ref index = build_zones(v, index_kind::zone, usual_log2); !index.failed()) keep_zones(v, std::move(index));
 }
 
-bool tal_index_gives_way(const tal_t* v) {
-    const tal_t* index = tal_index_of_kind(v, index_kind::zone);
+bool index_gives_way(const tal_t* v) {
+    const tal_t* index = index_of_kind(v, index_kind::zone);
     return index && index_data<zone_data>(index).gives_way;
 }
 
-zones tal_index_zones(const tal_t* v) {
+zones index_zones(const tal_t* v) {
     const tal_t* index = tal_vec_index(v);
-    if (!index || (tal_index_kind(index) != index_kind::zone && tal_index_kind(index) != index_kind::chunk_zone))
+    if (!index || (kind_of_index(index) != index_kind::zone && kind_of_index(index) != index_kind::chunk_zone))
         return {};
     const zone_data& d = index_data<zone_data>(index);
     return {d.least, d.greatest, tal_data<int64_t>(d.nulls), d.least->len, d.log2};

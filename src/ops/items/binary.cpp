@@ -192,7 +192,7 @@ ref atom_of_item(int8_t type, const void* item) {
                      [&]<class T>(type_tag<T>) { return make_atom<T>(*static_cast<const typename T::item*>(item)); });
 }
 
-ref tal_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
+ref apply_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
 
 const char* item_type_name(const tal_t* x) {
     return tal_type_name(x->type > 0 && x->type <= TAL_STR ? int8_t(-x->type) : x->type);
@@ -204,7 +204,7 @@ ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y) {
                      (long long)x->len, (long long)y->len);
 }
 
-std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y) {
+std::optional<ref> apply_binary_in_place(tal_op op, ref& x, ref& y) {
     int a = std::abs(x->type), b = std::abs(y->type);
     if (a >= type_count || b >= type_count) return std::nullopt;
     tal_t *left = x, *right = y;
@@ -223,20 +223,20 @@ std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y) {
     return run_ready(op, pair, left, right, std::move(room));
 }
 
-ref tal_add_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::add, x, y); }
-ref tal_sub_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::sub, x, y); }
-ref tal_mul_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::mul, x, y); }
-ref tal_div_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::div, x, y); }
-ref tal_idiv_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::idiv, x, y); }
-ref tal_mod_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::mod, x, y); }
-ref tal_pow_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::xexp, x, y); }
-ref tal_xlog_fn(tal_t* base, tal_t* y) { return tal_binary(tal_op::xlog, base, y); }
+ref add_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::add, x, y); }
+ref sub_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::sub, x, y); }
+ref mul_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::mul, x, y); }
+ref div_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::div, x, y); }
+ref idiv_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::idiv, x, y); }
+ref mod_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::mod, x, y); }
+ref pow_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::xexp, x, y); }
+ref xlog_fn(tal_t* base, tal_t* y) { return apply_binary(tal_op::xlog, base, y); }
 
 // A null among the values stays one; no bucket may be 0 or null.
-ref tal_xbar_fn(tal_t* x, tal_t* y) {
+ref xbar_fn(tal_t* x, tal_t* y) {
     if (tal_is_atom(y) && result_type(tal_op::xbar, std::abs(x->type), -y->type) > 0) {
         bool zero = y->type == -TAL_F64 || y->type == -TAL_F32 ? y->f64 == 0 : y->i64 == 0;
         if (zero || tal_atom_is_null(y)) return tal_error("domain", "xbar: bucket size must be non-zero and non-null");
     }
-    return tal_binary(tal_op::xbar, x, y);
+    return apply_binary(tal_op::xbar, x, y);
 }

@@ -95,17 +95,17 @@ ref equality(tal_op op, tal_t* x, tal_t* y) {
         bool a = is_null_value(x), b = is_null_value(y);
         if (a || b) return tal_bool((a && b) == (op == tal_op::eq));
     }
-    return tal_binary(op, x, y);
+    return apply_binary(op, x, y);
 }
 
 } // namespace
 
-ref tal_eq_fn(tal_t* x, tal_t* y) { return equality(tal_op::eq, x, y); }
-ref tal_neq_fn(tal_t* x, tal_t* y) { return equality(tal_op::ne, x, y); }
-ref tal_lt_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::lt, x, y); }
-ref tal_lte_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::le, x, y); }
-ref tal_gt_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::gt, x, y); }
-ref tal_gte_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::ge, x, y); }
-ref tal_min2_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::min2, x, y); }
-ref tal_max2_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::max2, x, y); }
-ref tal_fill_fn(tal_t* x, tal_t* y) { return tal_binary(tal_op::fill, x, y); }
+ref eq_fn(tal_t* x, tal_t* y) { return equality(tal_op::eq, x, y); }
+ref neq_fn(tal_t* x, tal_t* y) { return equality(tal_op::ne, x, y); }
+ref lt_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::lt, x, y); }
+ref lte_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::le, x, y); }
+ref gt_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::gt, x, y); }
+ref gte_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::ge, x, y); }
+ref min2_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::min2, x, y); }
+ref max2_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::max2, x, y); }
+ref fill_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::fill, x, y); }

@@ -60,10 +60,10 @@ private:
     bool swapped = false; // the loop takes the right operand first
 };
 
-ref tal_binary(tal_op op, tal_t* x, tal_t* y);
+ref apply_binary(tal_op op, tal_t* x, tal_t* y);
 // The same, written over an operand that nobody else holds. Nothing, with x and y as they were, where none
 // has the type of the result or the pair takes a longer way.
-std::optional<ref> tal_binary_in_place(tal_op op, ref& x, ref& y);
+std::optional<ref> apply_binary_in_place(tal_op op, ref& x, ref& y);
 
 // Null itself or the null of a type; no collection is one.
 inline bool is_null_value(const tal_t* x) { return tal_is_null(x) || (tal_is_atom(x) && tal_atom_is_null(x)); }
@@ -90,30 +90,30 @@ constexpr const char* name_of(tal_op op) {
 ref unequal_lengths(std::optional<tal_op> op, const tal_t* x, const tal_t* y);
 
 // The bodies of the words; `fill` gives x where y is null.
-ref tal_add_fn(tal_t* x, tal_t* y);
-ref tal_sub_fn(tal_t* x, tal_t* y);
-ref tal_mul_fn(tal_t* x, tal_t* y);
-ref tal_div_fn(tal_t* x, tal_t* y);  // always floats
-ref tal_idiv_fn(tal_t* x, tal_t* y); // rounded toward minus infinity
-ref tal_mod_fn(tal_t* x, tal_t* y);  // with the sign of y
-ref tal_xbar_fn(tal_t* x, tal_t* y); // values, then the bucket
-ref tal_pow_fn(tal_t* x, tal_t* y);
-ref tal_xlog_fn(tal_t* base, tal_t* y);
-ref tal_eq_fn(tal_t* x, tal_t* y);
-ref tal_neq_fn(tal_t* x, tal_t* y);
-ref tal_lt_fn(tal_t* x, tal_t* y);
-ref tal_lte_fn(tal_t* x, tal_t* y);
-ref tal_gt_fn(tal_t* x, tal_t* y);
-ref tal_gte_fn(tal_t* x, tal_t* y);
-ref tal_min2_fn(tal_t* x, tal_t* y);
-ref tal_max2_fn(tal_t* x, tal_t* y);
-ref tal_fill_fn(tal_t* x, tal_t* y);
+ref add_fn(tal_t* x, tal_t* y);
+ref sub_fn(tal_t* x, tal_t* y);
+ref mul_fn(tal_t* x, tal_t* y);
+ref div_fn(tal_t* x, tal_t* y);  // always floats
+ref idiv_fn(tal_t* x, tal_t* y); // rounded toward minus infinity
+ref mod_fn(tal_t* x, tal_t* y);  // with the sign of y
+ref xbar_fn(tal_t* x, tal_t* y); // values, then the bucket
+ref pow_fn(tal_t* x, tal_t* y);
+ref xlog_fn(tal_t* base, tal_t* y);
+ref eq_fn(tal_t* x, tal_t* y);
+ref neq_fn(tal_t* x, tal_t* y);
+ref lt_fn(tal_t* x, tal_t* y);
+ref lte_fn(tal_t* x, tal_t* y);
+ref gt_fn(tal_t* x, tal_t* y);
+ref gte_fn(tal_t* x, tal_t* y);
+ref min2_fn(tal_t* x, tal_t* y);
+ref max2_fn(tal_t* x, tal_t* y);
+ref fill_fn(tal_t* x, tal_t* y);
 
 // The word that does an operation.
 constexpr auto word_of(tal_op op) {
-    constexpr ref (*words[])(tal_t * x, tal_t * y) = {
-        tal_add_fn, tal_sub_fn, tal_mul_fn, tal_div_fn, tal_idiv_fn, tal_mod_fn, tal_xbar_fn, tal_pow_fn,  tal_xlog_fn,
-        tal_eq_fn,  tal_neq_fn, tal_lt_fn,  tal_lte_fn, tal_gt_fn,   tal_gte_fn, tal_min2_fn, tal_max2_fn, tal_fill_fn};
+    constexpr ref (*words[])(tal_t * x, tal_t * y) = {add_fn,  sub_fn, mul_fn,  div_fn,  idiv_fn, mod_fn,
+                                                      xbar_fn, pow_fn, xlog_fn, eq_fn,   neq_fn,  lt_fn,
+                                                      lte_fn,  gt_fn,  gte_fn,  min2_fn, max2_fn, fill_fn};
     static_assert(std::size(words) == size_t(tal_op::fill) + 1);
     return words[size_t(op)];
 }

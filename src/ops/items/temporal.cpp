@@ -16,7 +16,7 @@ ref extract(tal_t* x, time_part part) {
 
 } // namespace
 
-ref tal_truncate_fn(tal_t* x, tal_t* unit) {
+ref truncate_fn(tal_t* x, tal_t* unit) {
     if (!has_moments(x->type))
         return tal_error("type", "truncate: expected date/time/timestamp, got %s", tal_type_name(x->type));
     static constexpr struct {
@@ -37,16 +37,14 @@ ref tal_truncate_fn(tal_t* x, tal_t* unit) {
     });
 }
 
-ref tal_extract_yyyy_fn(tal_t* x) { return extract(x, time_part::year); }
-ref tal_extract_mm_fn(tal_t* x) {
-    return extract(x, std::abs(x->type) == TAL_TIME ? time_part::minute : time_part::month);
-}
-ref tal_extract_dd_fn(tal_t* x) { return extract(x, time_part::day); }
-ref tal_extract_hh_fn(tal_t* x) { return extract(x, time_part::hour); }
-ref tal_extract_minute_fn(tal_t* x) { return extract(x, time_part::minute); }
-ref tal_extract_ss_fn(tal_t* x) { return extract(x, time_part::second); }
-ref tal_extract_dow_fn(tal_t* x) { return extract(x, time_part::weekday); }
-ref tal_extract_doy_fn(tal_t* x) { return extract(x, time_part::yearday); }
+ref extract_yyyy_fn(tal_t* x) { return extract(x, time_part::year); }
+ref extract_mm_fn(tal_t* x) { return extract(x, std::abs(x->type) == TAL_TIME ? time_part::minute : time_part::month); }
+ref extract_dd_fn(tal_t* x) { return extract(x, time_part::day); }
+ref extract_hh_fn(tal_t* x) { return extract(x, time_part::hour); }
+ref extract_minute_fn(tal_t* x) { return extract(x, time_part::minute); }
+ref extract_ss_fn(tal_t* x) { return extract(x, time_part::second); }
+ref extract_dow_fn(tal_t* x) { return extract(x, time_part::weekday); }
+ref extract_doy_fn(tal_t* x) { return extract(x, time_part::yearday); }
 
 // ---- clocks -----------------------------------------------------------------------------------------------
 
@@ -65,14 +63,14 @@ day_time clock_now(tal_t* zone) {
 
 } // namespace
 
-ref tal_date_clock_fn(tal_t* x) {
+ref date_clock_fn(tal_t* x) {
     if (x && has_moments(x->type)) return map_moments<TAL_DATE>(x, [](day_time at) { return at.day; });
     return tal_date(clock_now(x).day);
 }
-ref tal_time_clock_fn(tal_t* x) {
+ref time_clock_fn(tal_t* x) {
     if (x && has_moments(x->type)) return map_moments<TAL_TIME>(x, [](day_time at) { return at.ns / 1'000'000; });
     return tal_time(clock_now(x).ns / 1'000'000);
 }
-ref tal_timestamp_clock_fn(tal_t*) {
+ref timestamp_clock_fn(tal_t*) {
     return tal_timestamp((int64_t(time(nullptr)) - 946'684'800) * ns_per_second); // one moment in every zone
 }

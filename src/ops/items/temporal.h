@@ -68,19 +68,19 @@ inline bool has_moments(int8_t type) {
 }
 
 // Down to the beginning of the unit of this name, from `year` to `second`: timestamps.
-ref tal_truncate_fn(tal_t* x, tal_t* unit);
+ref truncate_fn(tal_t* x, tal_t* unit);
 
 // The engine's words for dates, times and timestamps: longs.
-ref tal_extract_yyyy_fn(tal_t* x);
-ref tal_extract_mm_fn(tal_t* x); // of a time, its minute
-ref tal_extract_dd_fn(tal_t* x);
-ref tal_extract_hh_fn(tal_t* x);
-ref tal_extract_minute_fn(tal_t* x);
-ref tal_extract_ss_fn(tal_t* x);
-ref tal_extract_dow_fn(tal_t* x);
-ref tal_extract_doy_fn(tal_t* x);
+ref extract_yyyy_fn(tal_t* x);
+ref extract_mm_fn(tal_t* x); // of a time, its minute
+ref extract_dd_fn(tal_t* x);
+ref extract_hh_fn(tal_t* x);
+ref extract_minute_fn(tal_t* x);
+ref extract_ss_fn(tal_t* x);
+ref extract_dow_fn(tal_t* x);
+ref extract_doy_fn(tal_t* x);
 
 // The date or time in a moment; of anything else the current one: in UTC for `global, else local.
-ref tal_date_clock_fn(tal_t* x);
-ref tal_time_clock_fn(tal_t* x);
-ref tal_timestamp_clock_fn(tal_t* x); // always the current one
+ref date_clock_fn(tal_t* x);
+ref time_clock_fn(tal_t* x);
+ref timestamp_clock_fn(tal_t* x); // always the current one

@@ -215,21 +215,21 @@ std::string_view part_of(std::string_view text, int64_t start, int64_t length) {
 
 } // namespace
 
-ref tal_upper_fn(tal_t* x) { return in_case("upper", to_upper, x); }
-ref tal_lower_fn(tal_t* x) { return in_case("lower", to_lower, x); }
+ref upper_fn(tal_t* x) { return in_case("upper", to_upper, x); }
+ref lower_fn(tal_t* x) { return in_case("lower", to_lower, x); }
 
-ref tal_trim_fn(tal_t* x) {
+ref trim_fn(tal_t* x) {
     return change_texts("trim", x, [](std::string_view text, std::string&) { return trim(text, " "); });
 }
 
-ref tal_strlen_fn(tal_t* x) {
+ref strlen_fn(tal_t* x) {
     return ask_texts<type_row<TAL_I64>>("strlen", x, [](std::string_view text) { return text.size(); });
 }
 
-ref tal_like_fn(tal_t* x, tal_t* pattern) { return matches("like", x, pattern, glob_dialect::engine); }
-ref tal_ilike_fn(tal_t* x, tal_t* pattern) { return matches("ilike", x, pattern, glob_dialect::engine_nocase); }
+ref like_fn(tal_t* x, tal_t* pattern) { return matches("like", x, pattern, glob_dialect::engine); }
+ref ilike_fn(tal_t* x, tal_t* pattern) { return matches("ilike", x, pattern, glob_dialect::engine_nocase); }
 
-ref tal_substr_fn(tal_t** args, int64_t) {
+ref substr_fn(tal_t** args, int64_t) {
     row_numbers start, length;
     if (failure problem = start.open("substr", args[1])) return problem;
     if (failure problem = length.open("substr", args[2])) return problem;
@@ -253,7 +253,7 @@ ref tal_substr_fn(tal_t** args, int64_t) {
     return std::abs(column->type) == TAL_SYM ? symbols_of(out) : std::move(out);
 }
 
-ref tal_replace_fn(tal_t** args, int64_t) {
+ref replace_text_fn(tal_t** args, int64_t) {
     for (const tal_t* x : {args[1], args[2]}) {
         if (!is_text(x)) return no_text("replace", x);
     }
@@ -271,7 +271,7 @@ ref tal_replace_fn(tal_t** args, int64_t) {
     });
 }
 
-ref tal_join_texts_fn(tal_t** args, int64_t n) {
+ref join_texts_fn(tal_t** args, int64_t n) {
     if (n < 2 || n > 255) return tal_error("arity", "concat: expected 2 to 255 arguments, got %lld", (long long)n);
     int64_t rows = 1;
     int columns = 0; // of text

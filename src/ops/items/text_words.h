@@ -4,18 +4,18 @@
 
 #include "mem/error.h"
 
-ref tal_upper_fn(tal_t* x); // letters of ASCII; all other bytes stay as they are
-ref tal_lower_fn(tal_t* x);
-ref tal_trim_fn(tal_t* x); // without the blanks at both ends
-ref tal_strlen_fn(tal_t* x);
+ref upper_fn(tal_t* x); // letters of ASCII; all other bytes stay as they are
+ref lower_fn(tal_t* x);
+ref trim_fn(tal_t* x); // without the blanks at both ends
+ref strlen_fn(tal_t* x);
 
-ref tal_like_fn(tal_t* x, tal_t* pattern);  // a glob of the engine's dialect
-ref tal_ilike_fn(tal_t* x, tal_t* pattern); // letters of ASCII match in both cases
+ref like_fn(tal_t* x, tal_t* pattern);  // a glob of the engine's dialect
+ref ilike_fn(tal_t* x, tal_t* pattern); // letters of ASCII match in both cases
 
 // (text start length): so many bytes from the byte `start` on, which counts from 1. All that follow where the length is
 // negative. Both may be columns.
-ref tal_substr_fn(tal_t** args, int64_t n);
+ref substr_fn(tal_t** args, int64_t n);
 // (text pattern new): wherever the pattern stands, byte for byte, from the left.
-ref tal_replace_fn(tal_t** args, int64_t n);
+ref replace_text_fn(tal_t** args, int64_t n);
 // Texts, symbols and columns of them joined row by row. A null makes the row empty, other values add nothing.
-ref tal_join_texts_fn(tal_t** args, int64_t n);
+ref join_texts_fn(tal_t** args, int64_t n);

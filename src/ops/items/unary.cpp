@@ -113,18 +113,18 @@ ref negate_items(const tal_t* x) {
         return map_items(x, T::code, loop_of<unless_null<negated, T>>, type);
     });
 }
-ref tal_neg_fn(tal_t* x) { return map_signed<negated>(x, "negate"); }
-ref tal_abs_fn(tal_t* x) {
+ref neg_fn(tal_t* x) { return map_signed<negated>(x, "negate"); }
+ref abs_fn(tal_t* x) {
     if (std::abs(x->type) == TAL_CHARV)
         return map_items(x, TAL_I32, loop_of<unless_null<magnitude, type_row<TAL_I32>>>, TAL_I32);
     return map_signed<magnitude>(x, "abs");
 }
-ref tal_floor_fn(tal_t* x) { return map_whole(x, "floor", real_loop<rounded_down>); }
-ref tal_ceil_fn(tal_t* x) { return map_whole(x, "ceil", real_loop<rounded_up>); }
-ref tal_round_fn(tal_t* x) { return map_real(x, "round", real_loop<rounded>); }
-ref tal_sqrt_fn(tal_t* x) { return map_real(x, "sqrt", real_loop<square_root>); }
-ref tal_exp_fn(tal_t* x) { return map_real(x, "exp", real_loop<exponential>); }
-ref tal_log_fn(tal_t* x) { return map_real(x, "log", real_loop<logarithm>); }
+ref floor_fn(tal_t* x) { return map_whole(x, "floor", real_loop<rounded_down>); }
+ref ceil_fn(tal_t* x) { return map_whole(x, "ceil", real_loop<rounded_up>); }
+ref round_fn(tal_t* x) { return map_real(x, "round", real_loop<rounded>); }
+ref sqrt_fn(tal_t* x) { return map_real(x, "sqrt", real_loop<square_root>); }
+ref exp_fn(tal_t* x) { return map_real(x, "exp", real_loop<exponential>); }
+ref log_fn(tal_t* x) { return map_real(x, "log", real_loop<logarithm>); }
 
 // ---- nulls ------------------------------------------------------------------------------------------------
 
@@ -137,7 +137,7 @@ FOR_EACH_PROCESSOR void null_loop(uint8_t* r, const typename T::item* x, int64_t
 
 } // namespace
 
-ref tal_nil_fn(tal_t* x) {
+ref nil_fn(tal_t* x) {
     if (!tal_is_vector(x) || x->type > TAL_TIME) return tal_bool(is_null_value(x));
     return make_items(TAL_B8, x->len, [&](char* r, int64_t start, int64_t end) {
         if (x->type != TAL_CHARV && !tal_may_have_nulls(x)) {

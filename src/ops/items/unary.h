@@ -22,12 +22,12 @@ inline constexpr map_fn real_loop = loop_of<real_or_null<F>>;
 
 ref negate_items(const tal_t* x); // of any type with a sign, times too
 
-ref tal_neg_fn(tal_t* x);
-ref tal_abs_fn(tal_t* x);
-ref tal_floor_fn(tal_t* x); // floats stay floats
-ref tal_ceil_fn(tal_t* x);
-ref tal_round_fn(tal_t* x); // halves away from zero
-ref tal_sqrt_fn(tal_t* x);
-ref tal_exp_fn(tal_t* x);
-ref tal_log_fn(tal_t* x);
-ref tal_nil_fn(tal_t* x); // which items are null
+ref neg_fn(tal_t* x);
+ref abs_fn(tal_t* x);
+ref floor_fn(tal_t* x); // floats stay floats
+ref ceil_fn(tal_t* x);
+ref round_fn(tal_t* x); // halves away from zero
+ref sqrt_fn(tal_t* x);
+ref exp_fn(tal_t* x);
+ref log_fn(tal_t* x);
+ref nil_fn(tal_t* x); // which items are null

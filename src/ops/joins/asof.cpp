@@ -283,7 +283,7 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
 ref join_asof(const join_keys& keys, tal_t* left_time, tal_t* right_time) {
     const bool sorted = !tal_is_slice(right_time) && (right_time->attrs & TAL_ATTR_SORTED);
     const bool indexed =
-        std::any_of(keys.right, keys.right + keys.count, [](tal_t* key) { return tal_row_index(key); });
+        std::any_of(keys.right, keys.right + keys.count, [](tal_t* key) { return index_of_rows(key); });
     met_rows met;
     if ((!sorted || indexed || keys.left_rows > single_look_ups) && met.open(keys, right_time))
         return met.in_whole(join_asof(met.keys, left_time, met.time));

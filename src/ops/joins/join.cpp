@@ -22,7 +22,7 @@ failure check_count(const join_keys& keys) {
 
 ref join_first(const join_keys& keys) {
     if (failure problem = check_count(keys)) return problem;
-    return tal_find_partners(keys.right, keys.left, keys.count, keys.left_rows);
+    return find_partners(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
 failure join_met(row_pairs* rows) {
@@ -60,12 +60,12 @@ failure join_met(row_pairs* rows) {
 static bool pair_by_index(const join_keys& keys, bool keep_left, row_pairs* out) {
     constexpr int64_t few = 1000;
     tal_t *x = keys.left[0], *y = keys.right[0];
-    if (keys.count > 1 || keys.left_rows > few || y->type == TAL_ENUM || !tal_row_index(y) || !tal_index_admits(y, x))
+    if (keys.count > 1 || keys.left_rows > few || y->type == TAL_ENUM || !index_of_rows(y) || !index_admits(y, x))
         return false;
     std::vector<int64_t> left, right;
     for (int64_t i = 0; i < keys.left_rows; ++i) {
         const ref item = collection_elem(x, i);
-        const std::optional<ref> rows = tal_index_rows(y, item, keys.right_rows);
+        const std::optional<ref> rows = index_rows(y, item, keys.right_rows);
         if (item.failed() || !rows) return false;
         const std::span found = items<int64_t>(*rows);
         right.insert(right.end(), found.begin(), found.end());
@@ -85,8 +85,8 @@ static bool pair_by_index(const join_keys& keys, bool keep_left, row_pairs* out)
 static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) {
     row_groups left_keys, right_keys;
     if (failure problem = check_count(keys)) return problem;
-    const tal_t* index = keys.count == 1 ? tal_index_of_kind(keys.right[0], index_kind::hash) : nullptr;
-    if (index && tal_index_values(index) == keys.right_rows) { // no two agree
+    const tal_t* index = keys.count == 1 ? index_of_kind(keys.right[0], index_kind::hash) : nullptr;
+    if (index && index_values(index) == keys.right_rows) { // no two agree
         out->right = join_first(keys);
         if (out->right.failed()) return std::move(out->right);
         return keep_left ? failure() : join_met(out);

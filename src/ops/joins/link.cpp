@@ -24,7 +24,7 @@ int64_t parted_column(const tal_t* table) {
 
 } // namespace
 
-ref tal_link_attach(ref&& v, int64_t target) {
+ref link_attach(ref&& v, int64_t target) {
     if (!v || v.failed()) return tal_error("type", "link: null/error vector");
     if (v->type != TAL_I32 && v->type != TAL_I64) {
         return tal_error("type", "link: column must be TAL_I32 or TAL_I64 (got %d)", v->type);
@@ -46,8 +46,8 @@ ref tal_link_attach(ref&& v, int64_t target) {
     return out;
 }
 
-ref tal_link_detach(ref&& v) {
-    if (!tal_is_link(v)) return std::move(v);
+ref link_detach(ref&& v) {
+    if (!is_link(v)) return std::move(v);
     ref out = tal_cow(std::move(v));
     if (out.failed()) return out;
     out->attrs &= ~TAL_ATTR_LINK;
@@ -55,8 +55,8 @@ ref tal_link_detach(ref&& v) {
     return out;
 }
 
-std::optional<ref> tal_link_deref(const tal_t* v, int64_t name) {
-    const tal_t* table = tal_is_link(v) ? table_named(tal_link_target(v)) : nullptr;
+std::optional<ref> link_deref(const tal_t* v, int64_t name) {
+    const tal_t* table = is_link(v) ? table_named(link_target(v)) : nullptr;
     if (!table) return std::nullopt;
     if (int64_t parted = parted_column(table); parted >= 0) {
         return tal_error(

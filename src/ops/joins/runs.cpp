@@ -68,12 +68,12 @@ static std::optional<ref> rows_among(tal_t* wanted, tal_t* column, int64_t most)
     if (!tal_is_vector(wanted) || !tal_is_vector(column) || wanted->type != column->type) return std::nullopt;
     const bool positions = column->type == TAL_ENUM;
     if (positions && tal_enum_domain(wanted) != tal_enum_domain(column)) return std::nullopt;
-    if (tal_row_index(column)) return tal_index_rows(column, wanted, most);
+    if (index_of_rows(column)) return index_rows(column, wanted, most);
     const ref places = positions ? tal_vec_from_raw(TAL_I64, tal_data<int64_t>(wanted), wanted->len) : share(wanted),
               values = places.failed() ? places.share() : distinct_rows(places);
     if (values.failed()) return std::nullopt;
     if (values->len > few_values) {
-        tal_index_keep_promise(column);
+        index_keep_promise(column);
         return std::nullopt;
     }
     expression e;

@@ -214,11 +214,11 @@ ref total_windows(agg op, tal_t* column, const row_windows& windows) {
             case agg::max: return fold_windows<T, extreme_of<T, true>>(column, windows);
             case agg::first: return outermost<T, true>(column, windows);
             case agg::last: return outermost<T, false>(column, windows);
-            case agg::med: return by_word(tal_med_fn, column, windows);
-            case agg::var: return by_word(tal_var_pop_fn, column, windows);
-            case agg::dev: return by_word(tal_dev_fn, column, windows);
-            case agg::svar: return by_word(tal_var_fn, column, windows);
-            default: return by_word(tal_stddev_fn, column, windows);
+            case agg::med: return by_word(med_fn, column, windows);
+            case agg::var: return by_word(var_pop_fn, column, windows);
+            case agg::dev: return by_word(dev_fn, column, windows);
+            case agg::svar: return by_word(var_fn, column, windows);
+            default: return by_word(stddev_fn, column, windows);
             }
         }
     });

@@ -16,7 +16,7 @@ bool is_sortable(const tal_t* x) { return tal_is_vector(x); }
 ref grade(tal_t* x, uint8_t descending, const char* name) {
     if (tal_is_error(x)) return share(x);
     if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
-    return tal_sort_indices(&x, &descending, nullptr, 1, x->len);
+    return sort_indices(&x, &descending, nullptr, 1, x->len);
 }
 
 ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
@@ -43,13 +43,13 @@ void restore_zeros(const tal_t* x, tal_t* sorted, bool descending) {
 
 } // namespace
 
-ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
-                     int64_t rows) {
+ref sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
+                 int64_t rows) {
     if (count > key_limit) return tal_error("nyi", nullptr);
     const tal_t* known =
-        count == 1 && !nulls_first && !(descending && descending[0]) ? tal_index_order(columns[0]) : nullptr;
+        count == 1 && !nulls_first && !(descending && descending[0]) ? index_order(columns[0]) : nullptr;
     if (known && known->len == rows) {
-        tal_index_asked(index_route::sort, true);
+        index_asked(index_route::sort, true);
         return share(const_cast<tal_t*>(known));
     }
     ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
@@ -61,7 +61,8 @@ ref tal_sort_indices(tal_t* const* columns, const uint8_t* descending, const uin
     return answer;
 }
 
-ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows) {
+ref sort_columns(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
+                 int64_t rows) {
     if (count == 1 && rows > 0) {
         sort_key key;
         if (tal_err_t status = sort_key::open_all(&key, columns, descending, nulls_first, 1)) return failure(status);
@@ -84,17 +85,17 @@ ref tal_sort(tal_t* const* columns, const uint8_t* descending, const uint8_t* nu
             return answer;
         }
     }
-    ref order = tal_sort_indices(columns, descending, nulls_first, count, rows);
+    ref order = sort_indices(columns, descending, nulls_first, count, rows);
     if (order.failed()) return order;
     return gather(columns[0], tal_data<int64_t>(order), order->len);
 }
 
-ref tal_asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
-ref tal_desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
-ref tal_iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
-ref tal_idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
+ref asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
+ref desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
+ref iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
+ref idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
 
-ref tal_rank_fn(tal_t* x) {
+ref rank_fn(tal_t* x) {
     ref order = grade(x, 0, "rank");
     if (order.failed()) return order;
     ref answer = tal_vec_of_len(TAL_I64, order->len);
@@ -103,7 +104,7 @@ ref tal_rank_fn(tal_t* x) {
     return answer;
 }
 
-ref tal_xrank_fn(tal_t* n, tal_t* x) {
+ref xrank_fn(tal_t* n, tal_t* x) {
     int64_t buckets = 0;
     bool number = tal_is_atom(n) && with_type(n->type, [&]<class T>(type_tag<T>) {
                       if constexpr (compares_as_number<T>) {
@@ -116,7 +117,7 @@ ref tal_xrank_fn(tal_t* n, tal_t* x) {
     if (!number) return tal_error("type", "xrank: first arg must be integer");
     if (!is_sortable(x)) return tal_error("type", "xrank: second arg must be a vector");
     if (buckets <= 0 || x->len == 0) return tal_vec_new(TAL_I64, 0);
-    ref order = tal_iasc_fn(x);
+    ref order = iasc_fn(x);
     if (order.failed()) return order;
     ref answer = tal_vec_of_len(TAL_I64, x->len);
     if (answer.failed()) return answer;
@@ -129,9 +130,9 @@ ref tal_xrank_fn(tal_t* n, tal_t* x) {
 
 ref asc_vec_eager(tal_t* x) {
     uint8_t descending = 0;
-    return tal_sort(&x, &descending, nullptr, 1, x->len);
+    return sort_columns(&x, &descending, nullptr, 1, x->len);
 }
 ref desc_vec_eager(tal_t* x) {
     uint8_t descending = 1;
-    return tal_sort(&x, &descending, nullptr, 1, x->len);
+    return sort_columns(&x, &descending, nullptr, 1, x->len);
 }

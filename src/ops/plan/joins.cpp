@@ -87,7 +87,7 @@ plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t) {
     const ref first = join_first(sides.keys(step.uses.size()));
     const ref none = tal_i64(0);
     if (none.failed()) return none.share();
-    const ref alone = first.failed() ? first.share() : tal_lt_fn(first, none);
+    const ref alone = first.failed() ? first.share() : lt_fn(first, none);
     if (alone.failed()) return alone.share();
     if (sides.x.rows.ascending()) sides.x.rows = sides.x.rows.keep(tal_data<uint8_t>(alone));
     else if (failure problem = sides.x.choose(true_positions(alone))) return problem;

@@ -10,7 +10,7 @@ lazy_state* state_of(const tal_t* lazy) { return reinterpret_cast<lazy_state*>(l
 
 } // namespace
 
-ref tal_lazy(std::shared_ptr<plan> steps, int root) {
+ref make_lazy(std::shared_ptr<plan> steps, int root) {
     [[maybe_unused]] static const bool known =
         (tal_free_set_graph_fn([](tal_t* lazy) { delete state_of(lazy); }), true);
     auto state = std::make_unique<lazy_state>(lazy_state{{std::move(steps), root}, {}});
@@ -21,7 +21,7 @@ ref tal_lazy(std::shared_ptr<plan> steps, int root) {
     return ref(lazy);
 }
 
-ref tal_force(tal_t* x) {
+ref force_lazy(tal_t* x) {
     if (x->type != TAL_LAZY) return share(x);
     lazy_state& state = *state_of(x);
     if (!state.value) {
@@ -37,4 +37,4 @@ ref tal_force(tal_t* x) {
     return state.value.share();
 }
 
-lazy_steps tal_lazy_steps(const tal_t* lazy) { return state_of(lazy)->of; }
+lazy_steps steps_of_lazy(const tal_t* lazy) { return state_of(lazy)->of; }

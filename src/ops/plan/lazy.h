@@ -6,13 +6,13 @@
 #include "ops/plan/plan.h"
 
 // What a step of a plan answers.
-ref tal_lazy(std::shared_ptr<plan> steps, int root);
+ref make_lazy(std::shared_ptr<plan> steps, int root);
 // The value of a lazy one; any other is its own.
-ref tal_force(tal_t* x);
+ref force_lazy(tal_t* x);
 
 // For those who want to add steps to a lazy value, not to look at it. It keeps its own.
 struct lazy_steps {
     std::shared_ptr<plan> steps;
     int root;
 };
-lazy_steps tal_lazy_steps(const tal_t* lazy);
+lazy_steps steps_of_lazy(const tal_t* lazy);

@@ -9,7 +9,7 @@ namespace {
 
 ref negation(tal_t* x) {
     const ref no = tal_bool(false);
-    return no.failed() ? no.share() : tal_eq_fn(x, no);
+    return no.failed() ? no.share() : eq_fn(x, no);
 }
 
 constexpr plan_opcode operation(plan_op op, tal_op loop, const char* name = nullptr) {
@@ -24,16 +24,16 @@ constexpr plan_opcode opcodes[] = {
     {plan_op::column, "SCAN", 0},
     {plan_op::constant, "CONST", 0},
     {plan_op::call, "CALL", 2, nullptr, nullptr, -1, 0, true},
-    {plan_op::neg, "NEG", 1, tal_neg_fn},
-    {plan_op::abs, "ABS", 1, tal_abs_fn},
+    {plan_op::neg, "NEG", 1, neg_fn},
+    {plan_op::abs, "ABS", 1, abs_fn},
     {plan_op::no, "NOT", 1, negation},
-    {plan_op::sqrt, "SQRT", 1, tal_sqrt_fn},
-    {plan_op::log, "LOG", 1, tal_log_fn},
-    {plan_op::exp, "EXP", 1, tal_exp_fn},
-    {plan_op::ceil, "CEIL", 1, tal_ceil_fn},
-    {plan_op::floor, "FLOOR", 1, tal_floor_fn},
-    {plan_op::round, "ROUND", 1, tal_round_fn},
-    {plan_op::is_null, "ISNULL", 1, tal_nil_fn, nullptr, -1, TAL_B8},
+    {plan_op::sqrt, "SQRT", 1, sqrt_fn},
+    {plan_op::log, "LOG", 1, log_fn},
+    {plan_op::exp, "EXP", 1, exp_fn},
+    {plan_op::ceil, "CEIL", 1, ceil_fn},
+    {plan_op::floor, "FLOOR", 1, floor_fn},
+    {plan_op::round, "ROUND", 1, round_fn},
+    {plan_op::is_null, "ISNULL", 1, nil_fn, nullptr, -1, TAL_B8},
     operation(plan_op::add, tal_op::add),
     operation(plan_op::sub, tal_op::sub),
     operation(plan_op::mul, tal_op::mul),
@@ -50,8 +50,8 @@ constexpr plan_opcode opcodes[] = {
     operation(plan_op::either, tal_op::max2, "OR"),
     operation(plan_op::least, tal_op::min2, "MIN2"),
     operation(plan_op::greatest, tal_op::max2, "MAX2"),
-    {plan_op::in, "IN", 2, nullptr, tal_in_fn, -1, TAL_B8, true},
-    {plan_op::trunc, "DATE_TRUNC", 2, nullptr, tal_truncate_fn, -1, TAL_TIMESTAMP, true},
+    {plan_op::in, "IN", 2, nullptr, in_fn, -1, TAL_B8, true},
+    {plan_op::trunc, "DATE_TRUNC", 2, nullptr, truncate_fn, -1, TAL_TIMESTAMP, true},
     {plan_op::choose, "IF", 3},
     of_tables(plan_op::table, "CONST", 0, run_table),
     of_tables(plan_op::filter, "FILTER", 1, run_filter),

@@ -146,8 +146,8 @@ plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most) {
         by.push_back(column);
     }
     const int64_t n = x.rows.count();
-    ref places = tal_topk_rows(by.data(), descends.data(), nullptr, int(by.size()),
-                               in_table ? x.rows.share() : row_set::all(n), std::min(most, n));
+    ref places = topk_rows(by.data(), descends.data(), nullptr, int(by.size()),
+                           in_table ? x.rows.share() : row_set::all(n), std::min(most, n));
     if (places.failed()) return places;
     if (in_table) x.rows = row_set::list(std::move(places), x.rows.table_rows());
     else if (failure problem = x.choose(places)) return problem;

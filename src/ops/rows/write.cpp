@@ -27,8 +27,8 @@ void give_index(tal_t* v, ref index) {
 
 // After items were appended behind the first n.
 void settle_attributes(tal_t* v, int64_t n, ref index) {
-    if (index && tal_index_extend(index, v)) give_index(v, std::move(index));
-    if ((v->attrs & TAL_ATTR_SORTED) && !tal_ascends(v, std::max<int64_t>(n - 1, 0), v->len))
+    if (index && index_extend(index, v)) give_index(v, std::move(index));
+    if ((v->attrs & TAL_ATTR_SORTED) && !items_ascend(v, std::max<int64_t>(n - 1, 0), v->len))
         v->attrs &= ~TAL_ATTR_SORTED;
 }
 
@@ -67,7 +67,7 @@ void append_texts(tal_t* v, const texts& more) {
 
 } // namespace
 
-bool tal_ascends(const tal_t* v, int64_t start, int64_t end) {
+bool items_ascend(const tal_t* v, int64_t start, int64_t end) {
     if (end - start < 2) return true;
     if (v->type == TAL_LIST || v->type == TAL_ENUM) return false;
     if (v->type == TAL_STR) {
@@ -97,7 +97,7 @@ bool tal_ascends(const tal_t* v, int64_t start, int64_t end) {
     });
 }
 
-ref tal_make_room(ref&& v, int64_t n) {
+ref with_room(ref&& v, int64_t n) {
     if (!tal_is_shared(v) && !tal_is_slice(v) && v->len + n <= tal_vec_capacity(v)) return std::move(v);
     // A copy does not take the index along; it is as good for the copy until that changes.
     ref index = tal_is_slice(v) ? ref() : share(tal_vec_index(v));
@@ -109,7 +109,7 @@ ref tal_make_room(ref&& v, int64_t n) {
     return out;
 }
 
-bool tal_takes_texts(const tal_t* more) {
+bool takes_texts(const tal_t* more) {
     return more->type == TAL_STR || more->type == -TAL_STR ||
            (more->type == TAL_LIST && more->len &&
             std::all_of(tal_items(more), tal_items(more) + more->len, may_be_packed));
@@ -129,13 +129,13 @@ static int64_t long_text_bytes(const tal_t* items) {
     return bytes;
 }
 
-ref tal_make_room_for(ref&& v, int64_t n, const tal_t* items, const tal_t* stored) {
-    if (v->type != TAL_STR) return tal_make_room(std::move(v), n);
+ref with_room_for(ref&& v, int64_t n, const tal_t* items, const tal_t* stored) {
+    if (v->type != TAL_STR) return with_room(std::move(v), n);
     return tal_str_vec_reserve(std::move(v), n, long_text_bytes(items) + long_text_bytes(stored));
 }
 
-void tal_append_items(tal_t* v, tal_t* more) {
-    if (tal_is_atom(more)) return tal_append_atom(v, more);
+void append_vector(tal_t* v, tal_t* more) {
+    if (tal_is_atom(more)) return append_atom(v, more);
     int64_t n = v->len, m = more->len;
     if (m == 0) return;
     ref index = take_index(v);
@@ -157,7 +157,7 @@ void tal_append_items(tal_t* v, tal_t* more) {
     settle_attributes(v, n, std::move(index));
 }
 
-void tal_append_atom(tal_t* v, const tal_t* atom) {
+void append_atom(tal_t* v, const tal_t* atom) {
     int64_t n = v->len;
     ref index = take_index(v);
     v->len = n + 1;
@@ -229,11 +229,11 @@ bool write_behind(tal_t* v, const tal_t* atom) {
 // Vectors to be written by the caller alone, with room for `more`, that take the atoms.
 bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
     for (int64_t k = 0; k < n; ++k) {
-        if (!atoms[k] || atoms[k]->type >= 0 || !tal_takes_items(columns[k], atoms[k])) return false;
+        if (!atoms[k] || atoms[k]->type >= 0 || !takes_items(columns[k], atoms[k])) return false;
     }
     for (int64_t k = 0; k < n; ++k) {
         ref& column = owner(columns[k]);
-        ref roomy = tal_make_room_for(std::move(column), more, atoms[k]);
+        ref roomy = with_room_for(std::move(column), more, atoms[k]);
         if (roomy.failed()) return false;
         column = std::move(roomy);
     }
@@ -242,7 +242,7 @@ bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) 
 
 } // namespace
 
-bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
+bool append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
     int64_t k = 0;
     while (k < n && write_behind(columns[k], atoms[k])) ++k;
     if (k == n) {
@@ -255,18 +255,18 @@ bool tal_append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
     }
     for (k = 0; k < n; ++k) {
         if (write_behind(columns[k], atoms[k])) ++columns[k]->len;
-        else tal_append_atom(columns[k], atoms[k]);
+        else append_atom(columns[k], atoms[k]);
     }
     return true;
 }
 
-bool tal_replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
+bool replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
     if (!prepare_row(columns, atoms, n, 0)) return false;
-    for (int64_t k = 0; k < n; ++k) tal_store_items(columns[k], &row, 1, atoms[k]);
+    for (int64_t k = 0; k < n; ++k) store_items(columns[k], &row, 1, atoms[k]);
     return true;
 }
 
-void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
+void store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     if (n == 0) return;
     bool sorted = v->attrs & TAL_ATTR_SORTED;
     tal_vec_touch(v);
@@ -307,7 +307,7 @@ void tal_store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     }
     // Order can only have broken beside a row that was written.
     sorted = sorted && std::all_of(rows, rows + n, [&](int64_t row) {
-                 return tal_ascends(v, std::max<int64_t>(row - 1, 0), std::min(v->len, row + 2));
+                 return items_ascend(v, std::max<int64_t>(row - 1, 0), std::min(v->len, row + 2));
              });
     if (sorted) v->attrs |= TAL_ATTR_SORTED;
 }

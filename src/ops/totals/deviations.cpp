@@ -164,13 +164,13 @@ ref variance(tal_t* x, bool sample, bool root) {
 
 } // namespace
 
-ref tal_var_fn(tal_t* x) { return variance(x, true, false); }
-ref tal_var_pop_fn(tal_t* x) { return variance(x, false, false); }
-ref tal_stddev_fn(tal_t* x) { return variance(x, true, true); }
-ref tal_stddev_pop_fn(tal_t* x) { return variance(x, false, true); }
-ref tal_dev_fn(tal_t* x) { return variance(x, false, true); }
+ref var_fn(tal_t* x) { return variance(x, true, false); }
+ref var_pop_fn(tal_t* x) { return variance(x, false, false); }
+ref stddev_fn(tal_t* x) { return variance(x, true, true); }
+ref stddev_pop_fn(tal_t* x) { return variance(x, false, true); }
+ref dev_fn(tal_t* x) { return variance(x, false, true); }
 
-ref tal_pearson_corr_fn(tal_t* x, tal_t* y) {
+ref pearson_corr_fn(tal_t* x, tal_t* y) {
     if (!tal_is_vector(x) || !tal_is_vector(y)) {
         return tal_error("type", "pearson_corr expects two vectors, got %s and %s", tal_type_name(x->type),
                          tal_type_name(y->type));
@@ -230,7 +230,7 @@ double weighted_mean(double weight, double weighted) {
 
 } // namespace
 
-ref tal_wavg_fn(tal_t* weights, tal_t* x) {
+ref wavg_fn(tal_t* weights, tal_t* x) {
     auto fits = [](const tal_t* v) { return tal_is_atom(v) || (tal_is_vector(v) && is_number_or_char(v->type)); };
     if (!fits(weights) || !fits(x) || (tal_is_atom(weights) && !is_measurable(-weights->type)) ||
         (tal_is_atom(x) && !is_measurable(-x->type))) {
@@ -253,14 +253,14 @@ ref tal_wavg_fn(tal_t* weights, tal_t* x) {
                                for (int64_t i = start; i < end; i += part_items) {
                                    const int64_t n = std::min(part_items, end - i);
                                    pairs.read(i, n, weight, weighted);
-                                   t.merge({tal_total_of(weighted, n), tal_total_of(weight, n)});
+                                   t.merge({total_of_reals(weighted, n), total_of_reals(weight, n)});
                                }
                                return t;
                            });
     return ran ? tal_f64(weighted_mean(total.weight.value(), total.weighted.value())) : tal_error("oom", nullptr);
 }
 
-std::optional<ref> tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
+std::optional<ref> weigh_items(tal_t* weights, tal_t* x, ref* weighted) {
     const bool numbers =
         tal_is_vector(weights) && tal_is_vector(x) && is_number_or_char(weights->type) && is_number_or_char(x->type);
     if (!numbers || weights->len != x->len) return std::nullopt;
@@ -289,7 +289,7 @@ std::optional<ref> tal_weigh(tal_t* weights, tal_t* x, ref* weighted) {
     });
 }
 
-ref tal_weighted_means(const tal_t* weights, const tal_t* weighted) {
+ref weighted_means(const tal_t* weights, const tal_t* weighted) {
     const real_reader totals(weights);
     const double* x = tal_data<double>(weighted);
     return make_items(TAL_F64, weights->len, [&](char* out, int64_t start, int64_t end) {
@@ -429,15 +429,15 @@ ref median(const tal_t* x, bool nulls_count) {
 
 } // namespace
 
-ref tal_med_fn(tal_t* x) {
+ref med_fn(tal_t* x) {
     if (is_null_value(x)) return tal_typed_null(-TAL_F64);
-    if (tal_is_atom(x) && is_number_or_char(-x->type)) return tal_avg_fn(x);
+    if (tal_is_atom(x) && is_number_or_char(-x->type)) return avg_fn(x);
     if (x->type == TAL_LIST) {
         ref numbers = list_numbers(x, "med");
-        return numbers.failed() ? std::move(numbers) : tal_med_fn(numbers);
+        return numbers.failed() ? std::move(numbers) : med_fn(numbers);
     }
     if (!tal_is_vector(x) || !is_measurable(x->type)) return refuse("med", x);
     return median(x, false);
 }
 
-ref tal_middle_fn(tal_t* x) { return tal_is_vector(x) && is_measurable(x->type) ? median(x, true) : tal_null(); }
+ref middle_fn(tal_t* x) { return tal_is_vector(x) && is_measurable(x->type) ? median(x, true) : tal_null(); }

@@ -167,7 +167,7 @@ bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out)
 
 } // namespace
 
-ref tal_running(running_total what, tal_t* x) {
+ref running_totals(running_total what, tal_t* x) {
     const bool extreme = what == running_total::maximum || what == running_total::minimum;
     if (!is_number(x) && !(extreme && x->type == TAL_CHARV)) return no_numbers("running total", x);
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) -> ref {
@@ -177,7 +177,7 @@ ref tal_running(running_total what, tal_t* x) {
     });
 }
 
-ref tal_moving(moving_total what, int64_t window, tal_t* x) {
+ref moving_totals(moving_total what, int64_t window, tal_t* x) {
     if (!is_number(x) && x->type != TAL_CHARV && !(x->type >= TAL_TIMESTAMP && x->type <= TAL_TIME)) {
         return no_numbers("moving total", x);
     }
@@ -201,7 +201,7 @@ ref tal_moving(moving_total what, int64_t window, tal_t* x) {
     return out;
 }
 
-ref tal_ratios(tal_t* x) {
+ref ratios_of_items(tal_t* x) {
     if (!is_number(x)) return no_numbers("ratios", x);
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         const auto* items = tal_data<typename T::item>(x);
@@ -214,7 +214,7 @@ ref tal_ratios(tal_t* x) {
     });
 }
 
-ref tal_decaying(double weight, tal_t* x) {
+ref decaying(double weight, tal_t* x) {
     if (!is_number(x) && x->type != TAL_CHARV) return no_numbers("ema", x);
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         const auto* items = tal_data<typename T::item>(x);

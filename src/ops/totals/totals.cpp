@@ -16,7 +16,7 @@ ref failed_fold() { return tal_error("oom", nullptr); }
 
 } // namespace
 
-real_total tal_total_of(const double* x, int64_t n) { return sum_real<type_row<TAL_F64>, false>(x, n).total; }
+real_total total_of_reals(const double* x, int64_t n) { return sum_real<type_row<TAL_F64>, false>(x, n).total; }
 
 namespace {
 
@@ -101,7 +101,7 @@ ref list_sum(const tal_t* x) {
 
 } // namespace
 
-ref tal_sum_fn(tal_t* x) {
+ref sum_fn(tal_t* x) {
     if (x->type == TAL_LIST) return list_sum(x);
     if (!tal_is_vector(x)) {
         if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
@@ -120,7 +120,7 @@ ref tal_sum_fn(tal_t* x) {
     });
 }
 
-ref tal_avg_fn(tal_t* x) {
+ref avg_fn(tal_t* x) {
     if (tal_is_null(x)) return tal_typed_null(-TAL_F64);
     if (x->type == TAL_LIST) {
         if (x->len == 0) return tal_error("domain", "avg: empty list has no average");
@@ -179,7 +179,7 @@ ref multiply_all(const tal_t* x) {
 
 } // namespace
 
-ref tal_prd_fn(tal_t* x) {
+ref prd_fn(tal_t* x) {
     if (tal_is_atom(x) || x->type >= TAL_LAMBDA) return share(x);
     if (!is_number_or_char(x->type)) {
         return tal_error("type", "prd expects a numeric vector, atom, or list, got %s", tal_type_name(x->type));
@@ -256,8 +256,8 @@ ref extreme_of(tal_t* x) {
 
 } // namespace
 
-ref tal_min_fn(tal_t* x) { return extreme_of<true>(x); }
-ref tal_max_fn(tal_t* x) { return extreme_of<false>(x); }
+ref min_fn(tal_t* x) { return extreme_of<true>(x); }
+ref max_fn(tal_t* x) { return extreme_of<false>(x); }
 
 // ---- the ends ---------------------------------------------------------------------------------------------
 
@@ -273,5 +273,5 @@ ref end_item(tal_t* x, bool last, const char* word) {
 
 } // namespace
 
-ref tal_first_fn(tal_t* x) { return end_item(x, false, "first"); }
-ref tal_last_fn(tal_t* x) { return end_item(x, true, "last"); }
+ref first_fn(tal_t* x) { return end_item(x, false, "first"); }
+ref last_fn(tal_t* x) { return end_item(x, true, "last"); }

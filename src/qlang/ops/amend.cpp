@@ -46,9 +46,9 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
         v = as_item_of(x, v);
         if (v.failed()) return v;
     }
-    if (v->type < 0 && tal_takes_items(x, v)) {
-        ref out = tal_make_room(std::move(x), 0);
-        if (!out.failed()) tal_store_items(out, &p, 1, v);
+    if (v->type < 0 && takes_items(x, v)) {
+        ref out = with_room(std::move(x), 0);
+        if (!out.failed()) store_items(out, &p, 1, v);
         return out;
     }
     bool null = v->type != -x->type && tal_atom_is_null(v);
@@ -123,10 +123,10 @@ struct operands {
 
 // All positions of a typed vector at once, where nothing can fail any more.
 bool scatter(ref& x, const int64_t* rows, int64_t n, tal_t* y, bool each, ref& problem) {
-    if (x->type == TAL_LIST || !tal_takes_items(x, y) || each == tal_is_atom(y)) return false;
-    ref out = tal_make_room_for(std::move(x), 0, y);
+    if (x->type == TAL_LIST || !takes_items(x, y) || each == tal_is_atom(y)) return false;
+    ref out = with_room_for(std::move(x), 0, y);
     if (out.failed()) return problem = std::move(out), true;
-    tal_store_items(out, rows, n, y);
+    store_items(out, rows, n, y);
     x = std::move(out);
     return true;
 }
@@ -284,9 +284,9 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     if (!x || x.failed()) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_SYM) return q_err(Q_ERR_DOMAIN);
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
-    bool stores = y && row && row->calls(q_index_assign_wrap);
+    bool stores = y && row && row->calls(q_index_assign);
     const q_quick_verb* quick = stores ? nullptr : q_quick(row);
-    const q_change c{stores ? nullptr : f, row, row && row->calls(q_join_wrap), y && (!f || stores),
+    const q_change c{stores ? nullptr : f, row, row && row->calls(q_join), y && (!f || stores),
                      quick ? quick->fn : nullptr};
     if (n > 0 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
         return q_amend(std::move(x), path[0], {path + 1, size_t(n - 1)}, c, y);

@@ -58,7 +58,7 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
         if (column->type == TAL_STR) return false;
         cells.push_back(row->type == TAL_DICT ? part_for(row, tal_table_col_name(table, k)) : q_item(row, k));
         const ref& cell = cells.back();
-        if (cell && !is_list_item(column, cell) && (cell->type >= 0 || !tal_takes_items(column, cell))) return false;
+        if (cell && !is_list_item(column, cell) && (cell->type >= 0 || !takes_items(column, cell))) return false;
     }
     ref out = tal_cow(std::move(table));
     if (out.failed()) return problem = std::move(out), true;
@@ -66,7 +66,7 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
         if (!cells[size_t(k)]) continue;
         ref column = share(tal_table_get_col_idx(out, k));
         tal_table_set_col_idx(out, k, &__tal_null);
-        ref own = tal_make_room(std::move(column), 0);
+        ref own = with_room(std::move(column), 0);
         if (own.failed()) problem = std::move(own);
         tal_table_set_col_idx(out, k, problem ? column : own);
     }
@@ -74,7 +74,7 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
         ref& cell = cells[size_t(k)];
         tal_t* column = tal_table_get_col_idx(out, k);
         if (cell && is_list_item(column, cell)) owner(tal_items(column)[p]) = std::move(cell);
-        else if (cell) tal_store_items(column, &p, 1, cell);
+        else if (cell) store_items(column, &p, 1, cell);
     }
     table = std::move(out);
     return true;

@@ -33,7 +33,7 @@ public:
             bool fresh = q_type_is_general(column) && column->len == 0;
             if (!fresh && column->type == TAL_LIST) items = q_list_uncollapse(items);
             if (items.failed()) return items;
-            bool whole = fresh || (items->len && !tal_takes_items(column, items));
+            bool whole = fresh || (items->len && !takes_items(column, items));
             if (whole && !fresh) items = q_join_columns(column, items);
             if (items.failed()) return items;
             more.push_back({std::move(items), whole});
@@ -46,8 +46,7 @@ public:
             ref& column = it.whole ? it.items : owner(columns[k]);
             tal_t* behind = it.whole ? nullptr : it.items.get();
             const int64_t n = it.whole ? 0 : added;
-            if (failure problem = replace(column, tal_make_room_for(std::move(column), n, behind, written)))
-                return problem;
+            if (failure problem = replace(column, with_room_for(std::move(column), n, behind, written))) return problem;
         }
         return {};
     }
@@ -55,7 +54,7 @@ public:
         grown->attrs &= ~TAL_ATTR_SORTED;
         for (size_t k = 0; k < more.size(); ++k) {
             if (more[k].whole) owner(columns[k]) = std::move(more[k].items);
-            else tal_append_items(columns[k], more[k].items);
+            else append_vector(columns[k], more[k].items);
         }
     }
 
@@ -132,7 +131,7 @@ bool q_table_append_atoms(tal_t* table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
     if (!is_open(table)) return false;
     std::optional<ref> cells = cells_of(values_in_order({table}, row), n);
-    if (!cells || !tal_append_row(column_slots(table), tal_items(*cells), n)) return false;
+    if (!cells || !append_row(column_slots(table), tal_items(*cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
     return true;
 }
@@ -144,7 +143,7 @@ namespace {
 // Where each row of `wanted` first stands in `keys`: longs, null where it does not.
 ref find_keys(tal_t* keys, tal_t* wanted) {
     std::vector<tal_t*> have = q_table_columns(keys), want = q_table_columns(wanted);
-    return tal_find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
+    return find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
 }
 
 // Where rows go that come by key: behind those that are there, or over some of them.
@@ -198,7 +197,7 @@ failure take_texts(ref& table, tal_t* more, tal_t* over) {
         const tal_t* column = tal_table_get_col_idx(table, k);
         const auto fits = [k](tal_t* rows) {
             const tal_t* items = tal_table_get_col_idx(rows, k);
-            return q_count(items) == 0 || tal_takes_texts(items);
+            return q_count(items) == 0 || takes_texts(items);
         };
         if (column->type != TAL_STR || (fits(more) && fits(over))) continue;
         const ref list = texts_as_list(const_cast<tal_t*>(column));
@@ -272,7 +271,7 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
     wider.commit();
     for (size_t k = 0; k < written.size() && to.replaced; ++k) {
         if (present && !tal_data<uint8_t>(present)[k]) continue;
-        tal_store_items(wider.columns[k], to.target.get(), to.replaced, written[k]);
+        store_items(wider.columns[k], to.target.get(), to.replaced, written[k]);
     }
     longer.pack_texts();
     wider.pack_texts();
@@ -292,8 +291,8 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
         if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
     }
     if (columns == 1) {
-        if (!tal_index_of_kind(keys[0], index_kind::hash) || keys[0]->type == TAL_ENUM) return false;
-        *row = tal_index_find(keys[0], cells[0]);
+        if (!index_of_kind(keys[0], index_kind::hash) || keys[0]->type == TAL_ENUM) return false;
+        *row = index_find(keys[0], cells[0]);
         return true;
     }
     if (columns > key_limit || !tal_has_index(keys[0])) return false;
@@ -324,8 +323,7 @@ std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     ref together = at < 0 && width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
     std::copy(column_slots(keys), column_slots(keys) + width, &slots[0]);
     std::copy(column_slots(values), column_slots(values) + n - width, &slots[width]);
-    bool done =
-        at < 0 ? tal_append_row(slots.get(), cells, n) : tal_replace_row(&slots[width], cells + width, n - width, at);
+    bool done = at < 0 ? append_row(slots.get(), cells, n) : replace_row(&slots[width], cells + width, n - width, at);
     std::copy(&slots[0], &slots[width], column_slots(keys)); // they may have moved
     std::copy(&slots[width], &slots[n], column_slots(values));
     keyed_rows_give(column_slots(keys), int(width), std::move(together));

@@ -8,21 +8,21 @@
 #include "qlang/values/provided_names.h"
 #include "runtime/calendar.h"
 
-ref q_not_wrap(tal_t* x) {
+ref q_not(tal_t* x) {
     ref zero = tal_i64(0);
-    return zero.failed() ? std::move(zero) : tal_eq_fn(x, zero);
+    return zero.failed() ? std::move(zero) : eq_fn(x, zero);
 }
 
-ref q_neg_wrap(tal_t* x) {
+ref q_neg(tal_t* x) {
     int8_t type = int8_t(std::abs(x->type));
     if (type == TAL_CHARV || type == TAL_B8) {
         ref zero = tal_i32(0);
-        return zero.failed() ? std::move(zero) : tal_sub_fn(zero, x);
+        return zero.failed() ? std::move(zero) : sub_fn(zero, x);
     }
     if (type >= TAL_TIMESTAMP && type <= TAL_TIME) return negate_items(x);
     if (q_is_vl(x)) // the same provider, and nobody waits for it
         if (const int64_t name = q_handles_vl_neg(x->i64); name >= 0) return tal_sym(name);
-    return tal_neg_fn(x);
+    return neg_fn(x);
 }
 
 namespace {
@@ -47,7 +47,7 @@ ref rounded(tal_t* x, map_fn round) {
 
 } // namespace
 
-ref q_signum_wrap(tal_t* x) {
+ref q_signum(tal_t* x) {
     if (tal_is_null(x) || (x->type == -TAL_GUID && tal_atom_is_null(x))) return tal_i32(-1);
     int8_t type = int8_t(std::abs(x->type));
     if (type == 0 || type == TAL_SYM || type == TAL_GUID || type > TAL_TIME) return q_err(Q_ERR_TYPE);
@@ -59,34 +59,34 @@ ref q_signum_wrap(tal_t* x) {
     }
 }
 
-ref q_floor_wrap(tal_t* x) { return rounded(x, real_loop<std::floor>); }
-ref q_ceiling_wrap(tal_t* x) {
-    if (std::abs(x->type) == TAL_CHARV) return tal_abs_fn(x); // its code
+ref q_floor(tal_t* x) { return rounded(x, real_loop<std::floor>); }
+ref q_ceiling(tal_t* x) {
+    if (std::abs(x->type) == TAL_CHARV) return abs_fn(x); // its code
     return rounded(x, real_loop<std::ceil>);
 }
 
-ref q_null_wrap(tal_t* x) {
+ref q_null(tal_t* x) {
     if (std::abs(x->type) == TAL_SYM) {
         ref empty = tal_sym(0);
-        return empty.failed() ? std::move(empty) : tal_eq_fn(x, empty);
+        return empty.failed() ? std::move(empty) : eq_fn(x, empty);
     }
-    return tal_nil_fn(x);
+    return nil_fn(x);
 }
 
-ref q_sin_wrap(tal_t* x) { return real_word<std::sin>(x); }
-ref q_cos_wrap(tal_t* x) { return real_word<std::cos>(x); }
-ref q_tan_wrap(tal_t* x) { return real_word<std::tan>(x); }
-ref q_asin_wrap(tal_t* x) { return real_word<std::asin>(x); }
-ref q_acos_wrap(tal_t* x) { return real_word<std::acos>(x); }
-ref q_atan_wrap(tal_t* x) { return real_word<std::atan>(x); }
+ref q_sin(tal_t* x) { return real_word<std::sin>(x); }
+ref q_cos(tal_t* x) { return real_word<std::cos>(x); }
+ref q_tan(tal_t* x) { return real_word<std::tan>(x); }
+ref q_asin(tal_t* x) { return real_word<std::asin>(x); }
+ref q_acos(tal_t* x) { return real_word<std::acos>(x); }
+ref q_atan(tal_t* x) { return real_word<std::atan>(x); }
 
 // The bucket comes first. Between atoms a null on either side gives the null of what comes out.
-ref q_xbar_wrap(tal_t* x, tal_t* y) {
+ref q_xbar(tal_t* x, tal_t* y) {
     if (tal_is_atom(x) && tal_is_atom(y) && (tal_atom_is_null(x) || tal_atom_is_null(y))) {
         int8_t type = result_type(tal_op::xbar, -y->type, -x->type);
         if (type > 0) return tal_typed_null(-type);
     }
-    return tal_xbar_fn(y, x);
+    return xbar_fn(y, x);
 }
 
 // ---- local time -------------------------------------------------------------------------------------------
@@ -126,5 +126,5 @@ ref shifted(tal_t* x, bool to_local) {
 
 } // namespace
 
-ref q_ltime_wrap(tal_t* x) { return shifted(x, true); }
-ref q_gtime_wrap(tal_t* x) { return shifted(x, false); }
+ref q_ltime(tal_t* x) { return shifted(x, true); }
+ref q_gtime(tal_t* x) { return shifted(x, false); }

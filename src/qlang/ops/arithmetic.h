@@ -3,18 +3,18 @@
 
 #include "mem/ref.h"
 
-ref q_not_wrap(tal_t* x);
-ref q_neg_wrap(tal_t* x);
-ref q_xbar_wrap(tal_t* x, tal_t* y);
-ref q_floor_wrap(tal_t* x);
-ref q_ceiling_wrap(tal_t* x);
-ref q_signum_wrap(tal_t* x);
-ref q_sin_wrap(tal_t* x);
-ref q_cos_wrap(tal_t* x);
-ref q_tan_wrap(tal_t* x);
-ref q_asin_wrap(tal_t* x);
-ref q_acos_wrap(tal_t* x);
-ref q_atan_wrap(tal_t* x);
-ref q_null_wrap(tal_t* x);
-ref q_gtime_wrap(tal_t* x);
-ref q_ltime_wrap(tal_t* x);
+ref q_not(tal_t* x);
+ref q_neg(tal_t* x);
+ref q_xbar(tal_t* x, tal_t* y);
+ref q_floor(tal_t* x);
+ref q_ceiling(tal_t* x);
+ref q_signum(tal_t* x);
+ref q_sin(tal_t* x);
+ref q_cos(tal_t* x);
+ref q_tan(tal_t* x);
+ref q_asin(tal_t* x);
+ref q_acos(tal_t* x);
+ref q_atan(tal_t* x);
+ref q_null(tal_t* x);
+ref q_gtime(tal_t* x);
+ref q_ltime(tal_t* x);

@@ -73,8 +73,8 @@ ref deflate(tal_t* y) { return q_dotq_gz_fn(&y, 1); }
 // The functions by number, from -1 down.
 tal_unary_fn numbered(int64_t n) {
     switch (n) {
-    case -1: return q_hsym_wrap;
-    case -2: return q_attr_wrap;
+    case -1: return q_hsym;
+    case -2: return q_attr;
     case -3: return q_fmt_repr_charv;
     case -4: return q_tokens_fn;
     case -5: return q_parse_builtin_fn;
@@ -178,7 +178,7 @@ ref q_bang(tal_t* x, tal_t* y) {
     return q_dict_of(x, y);
 }
 
-ref q_funsql_bang_wrap(tal_t** args, int64_t n) {
-    if (n == 4) return q_funsql_update(args, n);
+ref q_bang(tal_t** args, int64_t n) {
+    if (n == 4) return q_update(args, n);
     return n == 2 ? q_bang(args[0], args[1]) : q_err(Q_ERR_RANK);
 }

@@ -138,7 +138,7 @@ ref search_rows(tal_t* table, tal_t* y, side which) {
         for (size_t k = 0; k < leading; ++k) {
             if (!q_search_admits(keys[k], columns[k])) return q_err(Q_ERR_TYPE);
         }
-        classes = tal_find_rows_class_fn(keys.data(), columns.data(), int(leading), probe.rows);
+        classes = find_rows_class_fn(keys.data(), columns.data(), int(leading), probe.rows);
         if (classes.failed()) return classes;
     }
     tal_t *last = keys[leading], *wanted = columns[leading];
@@ -191,9 +191,9 @@ ref search_any(tal_t* x, tal_t* y, side which) {
 
 } // namespace
 
-ref q_bin_wrap(tal_t* x, tal_t* y) {
+ref q_bin(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return search_any(x, y, side::last_up_to); });
 }
-ref q_binr_wrap(tal_t* x, tal_t* y) {
+ref q_binr(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return search_any(x, y, side::first_from); });
 }

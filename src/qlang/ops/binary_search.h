@@ -3,5 +3,5 @@
 
 #include "mem/ref.h"
 
-ref q_bin_wrap(tal_t* x, tal_t* y);
-ref q_binr_wrap(tal_t* x, tal_t* y);
+ref q_bin(tal_t* x, tal_t* y);
+ref q_binr(tal_t* x, tal_t* y);

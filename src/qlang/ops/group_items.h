@@ -3,4 +3,4 @@
 
 #include "mem/ref.h"
 
-ref q_group_wrap(tal_t* x);
+ref q_group(tal_t* x);

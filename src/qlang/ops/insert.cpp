@@ -90,7 +90,7 @@ ref insert_far(tal_t* carrier, tal_t* rows) {
 
 } // namespace
 
-ref q_insert_wrap(tal_t* x, tal_t* y) {
+ref q_insert(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     if (q_is_vl(x)) {
         const ref carrier = q_provided.find(x->i64);
@@ -121,7 +121,7 @@ ref q_insert_wrap(tal_t* x, tal_t* y) {
     return row_numbers(before, after - before);
 }
 
-ref q_upsert_wrap(tal_t* x, tal_t* given) {
+ref q_upsert(tal_t* x, tal_t* given) {
     const ref y = q_provided_table(given);
     if (y.failed()) return y.share();
     if (q_is_any_table(x)) {

@@ -3,5 +3,5 @@
 
 #include "mem/ref.h"
 
-ref q_insert_wrap(tal_t* x, tal_t* y);
-ref q_upsert_wrap(tal_t* x, tal_t* y);
+ref q_insert(tal_t* x, tal_t* y);
+ref q_upsert(tal_t* x, tal_t* y);

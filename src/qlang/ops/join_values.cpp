@@ -31,10 +31,10 @@ ref concat(tal_t* x, tal_t* y) {
     if (is_empty_list(right)) return left;
     if (left->type == TAL_LIST && right->type == TAL_LIST)
         return texts_packed(q_list_collapse(tal_vec_concat(left, right)));
-    if (tal_takes_items(left, right)) {
+    if (takes_items(left, right)) {
         // A copy of the first with room for both, which keeps what still holds of its attributes.
-        ref out = tal_make_room_for(std::move(left), right->len, right);
-        if (!out.failed()) tal_append_items(out, right);
+        ref out = with_room_for(std::move(left), right->len, right);
+        if (!out.failed()) append_vector(out, right);
         return out;
     }
     if (left->type == right->type && left->type != TAL_ENUM) return tal_vec_concat(left, right);
@@ -61,9 +61,9 @@ bool are_rows_alike(tal_t* x, tal_t* y) {
 } // namespace
 
 ref q_join_columns(tal_t* x, tal_t* y) {
-    if (!q_type_is_table(x) && !q_type_is_table(y)) return q_join_wrap(x, y);
+    if (!q_type_is_table(x) && !q_type_is_table(y)) return q_join(x, y);
     const ref rows = q_list_collapse(share(y)); // new records can come as a list
-    if (are_rows_alike(x, rows)) return q_join_wrap(x, rows);
+    if (are_rows_alike(x, rows)) return q_join(x, rows);
     ref records = q_list_uncollapse(x), more = q_list_uncollapse(y);
     if (records.failed()) return records;
     return more.failed() ? std::move(more) : concat(records, more);
@@ -127,11 +127,11 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     if (added) more_keys = q_keys_like(held, std::move(more_keys));
     if (more_keys.failed()) return more_keys;
     if (more_values.failed()) return more_values;
-    ref all_keys = added ? q_join_wrap(held, more_keys) : share(held);
+    ref all_keys = added ? q_join(held, more_keys) : share(held);
     if (all_keys.failed()) return all_keys;
     ref values = !added                  ? share(old)
                  : old->type == TAL_LIST ? tal_vec_concat(old, more_values)
-                                         : q_join_wrap(old, more_values);
+                                         : q_join(old, more_values);
     if (values.failed()) return values;
     tal_t* path = places;
     ref out = q_index_amend(std::move(values), &path, 1, nullptr, next);
@@ -184,10 +184,10 @@ std::optional<ref> grown(ref& x, tal_t* y) {
     if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
     ref more = x->type == TAL_LIST && is_collection(y) ? q_list_uncollapse(y) : share(y);
     if (more.failed()) return more;
-    if (!tal_takes_items(x, more)) return std::nullopt;
-    ref out = tal_make_room_for(std::move(x), q_count(more), more);
+    if (!takes_items(x, more)) return std::nullopt;
+    ref out = with_room_for(std::move(x), q_count(more), more);
     if (out.failed()) return out;
-    tal_append_items(out, more);
+    append_vector(out, more);
     return texts_packed_in_growth(std::move(out), q_count(more));
 }
 
@@ -201,14 +201,14 @@ ref each_key_once(tal_t* keyed) {
 
 } // namespace
 
-ref q_join_wrap(tal_t* x, tal_t* y) {
+ref q_join(tal_t* x, tal_t* y) {
     if (q_is_any_table(x) && q_is_any_table(y)) {
         if (q_count(x) == 0) return q_type_is_keyed(x) && q_type_is_keyed(y) ? each_key_once(y) : share(y);
         if (q_count(y) == 0) return share(x);
     }
     if (q_provider_carrier_is(x) || q_provider_carrier_is(y)) {
         const ref left = q_provided_table(x), right = q_provided_table(y);
-        return left.failed() ? left.share() : right.failed() ? right.share() : q_join_wrap(left, right);
+        return left.failed() ? left.share() : right.failed() ? right.share() : q_join(left, right);
     }
     return join(share(x), y, false);
 }
@@ -219,7 +219,7 @@ ref q_join_grow(ref&& x, tal_t* y) {
         const bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
         return q_table_upsert(std::move(x), y, keys, keys); // in place when nobody else holds it
     }
-    ref out = q_join_wrap(x, y);
+    ref out = q_join(x, y);
     if (!out.failed()) x = ref();
     return out;
 }
@@ -300,7 +300,7 @@ ref q_drop_last(ref x) {
     return out;
 }
 
-ref q_raze_wrap(tal_t* x) {
+ref q_raze(tal_t* x) {
     while (x->type == TAL_DICT) x = tal_dict_vals(x);
     if (x->type > 0 && x->type <= TAL_ENUM) return share(x);
     int64_t n = q_count(x);

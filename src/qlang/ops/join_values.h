@@ -10,7 +10,7 @@ ref q_drop_last(ref x);
 // New keys for a dictionary that holds these: ints become longs and longs ints; 'type for what cannot stand among them.
 ref q_keys_like(const tal_t* held, ref keys);
 
-ref q_join_wrap(tal_t* x, tal_t* y); // `x,y`
+ref q_join(tal_t* x, tal_t* y); // `x,y`
 // One column behind another. A record is one item, whatever else a table would make of the other items.
 ref q_join_columns(tal_t* x, tal_t* y);
-ref q_raze_wrap(tal_t* x); // `raze`
+ref q_raze(tal_t* x); // `raze`

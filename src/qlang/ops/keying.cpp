@@ -36,7 +36,7 @@ ref with_columns_first(tal_t* table, const int64_t* names, int n) {
 
 } // namespace
 
-ref q_xkey_wrap(tal_t* x, tal_t* y) {
+ref q_xkey(tal_t* x, tal_t* y) {
     int64_t names[64], variable = -1;
     int n = sym_ids(x, names);
     if (n < 0) return q_err(Q_ERR_TYPE);
@@ -48,7 +48,7 @@ ref q_xkey_wrap(tal_t* x, tal_t* y) {
     return status ? q_env_err(status) : share(y);
 }
 
-ref q_xgroup_wrap(tal_t* x, tal_t* y) {
+ref q_xgroup(tal_t* x, tal_t* y) {
     int64_t names[64];
     int n = sym_ids(x, names);
     if (n < 1) return q_err(Q_ERR_TYPE);
@@ -81,8 +81,8 @@ ref q_xgroup_wrap(tal_t* x, tal_t* y) {
     return tal_dict_new(std::move(keys), std::move(values));
 }
 
-ref q_ungroup_wrap(tal_t* x) {
+ref q_ungroup(tal_t* x) {
     ref flat = q_table_open(x);
     if (flat.failed()) return flat;
-    return tal_table_ncols(flat) > most_lists ? q_err(Q_ERR_LIMIT) : spread_lists(flat, q_raze_wrap);
+    return tal_table_ncols(flat) > most_lists ? q_err(Q_ERR_LIMIT) : spread_lists(flat, q_raze);
 }

@@ -3,6 +3,6 @@
 
 #include "mem/ref.h"
 
-ref q_xkey_wrap(tal_t* x, tal_t* y);
-ref q_xgroup_wrap(tal_t* x, tal_t* y);
-ref q_ungroup_wrap(tal_t* x);
+ref q_xkey(tal_t* x, tal_t* y);
+ref q_xgroup(tal_t* x, tal_t* y);
+ref q_ungroup(tal_t* x);

@@ -9,7 +9,7 @@
 #include "qlang/values/text_lists.h"
 #include "vec/vec.h"
 
-ref q_like_wrap(tal_t* x, tal_t* y) {
+ref q_like(tal_t* x, tal_t* y) {
     std::string_view text;
     if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
     const glob pattern(text);
@@ -30,7 +30,7 @@ void each_match(const glob_piece& pattern, std::string_view text, F f) {
 
 } // namespace
 
-ref q_ss_wrap(tal_t* x, tal_t* y) {
+ref q_ss(tal_t* x, tal_t* y) {
     std::string_view text, pattern_text;
     if (!q_text_of(x, &text) || !q_text_of(y, &pattern_text)) return q_err(Q_ERR_TYPE);
     const glob pattern(pattern_text);
@@ -65,7 +65,7 @@ static ref replace_in_each(tal_t* strings, tal_t* pattern_text, tal_t* by) {
     });
 }
 
-ref q_ssr_wrap(tal_t** args, int64_t n) {
+ref q_ssr(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
     if (args[0]->type == TAL_STR) return replace_in_each(args[0], args[1], args[2]);
     std::string_view text, pattern_text, replacement;

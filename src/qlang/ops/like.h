@@ -3,6 +3,6 @@
 
 #include "mem/ref.h"
 
-ref q_ssr_wrap(tal_t** args, int64_t n);
-ref q_ss_wrap(tal_t* x, tal_t* y);
-ref q_like_wrap(tal_t* x, tal_t* y);
+ref q_ssr(tal_t** args, int64_t n);
+ref q_ss(tal_t* x, tal_t* y);
+ref q_like(tal_t* x, tal_t* y);

@@ -56,7 +56,7 @@ ref solution(bool solved, const matrix& m) {
 
 } // namespace
 
-ref q_mmu_wrap(tal_t* x, tal_t* y) {
+ref q_mmu(tal_t* x, tal_t* y) {
     const shape left = shape_of(x), right = shape_of(y);
     if (left == shape::other || right == shape::other) return q_err(Q_ERR_TYPE);
     if (left == shape::ragged || right == shape::ragged) return q_err(Q_ERR_LENGTH);
@@ -70,7 +70,7 @@ ref q_mmu_wrap(tal_t* x, tal_t* y) {
     return right == shape::vector ? row_of(transposed(out), 0) : rows_of(out);
 }
 
-ref q_inv_wrap(tal_t* x) {
+ref q_inv(tal_t* x) {
     const shape kind = shape_of(x);
     if (kind == shape::other || kind == shape::vector) return q_err(Q_ERR_TYPE);
     if (kind == shape::ragged || x->len != tal_items(x)[0]->len) return q_err(Q_ERR_LENGTH);
@@ -79,7 +79,7 @@ ref q_inv_wrap(tal_t* x) {
     return solution(solved, out);
 }
 
-ref q_lsq_wrap(tal_t* x, tal_t* y) {
+ref q_lsq(tal_t* x, tal_t* y) {
     const shape left = shape_of(x), right = shape_of(y);
     for (shape kind : {left, right}) {
         if (kind == shape::other || kind == shape::vector) return q_err(Q_ERR_TYPE);

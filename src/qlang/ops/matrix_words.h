@@ -3,6 +3,6 @@
 
 #include "mem/ref.h"
 
-ref q_mmu_wrap(tal_t* x, tal_t* y);
-ref q_inv_wrap(tal_t* x);
-ref q_lsq_wrap(tal_t* x, tal_t* y);
+ref q_mmu(tal_t* x, tal_t* y);
+ref q_inv(tal_t* x);
+ref q_lsq(tal_t* x, tal_t* y);

@@ -27,7 +27,7 @@ ref far_table(tal_t* x) {
 }
 
 ref of_file(tal_t* x, tal_unary_fn f) {
-    const ref table = q_eval_value_wrap(x);
+    const ref table = q_eval_value(x);
     return table.failed() ? table.share() : f(table);
 }
 
@@ -76,7 +76,7 @@ ref q_cols_fn(tal_t* x) {
     return q_type_is_plain_dict(value) ? share(tal_dict_keys(value)) : table_colnames(value);
 }
 
-ref q_fkeys_wrap(tal_t* x) {
+ref q_fkeys(tal_t* x) {
     ref flat = q_table_open(x);
     if (flat.failed()) return flat;
     std::vector<int64_t> names, tables;
@@ -138,17 +138,17 @@ ref key_of_name(int64_t name) {
 
 } // namespace
 
-ref q_key_wrap(tal_t* x) {
+ref q_key(tal_t* x) {
     if (q_enum_is(x)) return tal_sym(q_enum_domain(x));
     if (x->type > 0 && x->type < TAL_ENUM) return tal_sym(tal_sym_intern(q_type_qname(x->type)));
-    if (q_type_is_int_atom(x) && !tal_atom_is_null(x) && q_type_as_i64(x) >= 0) return q_til_wrap(x);
+    if (q_type_is_int_atom(x) && !tal_atom_is_null(x) && q_type_as_i64(x) >= 0) return q_til(x);
     if (x->type == -TAL_SYM) return key_of_name(x->i64);
     return x->type == TAL_DICT ? share(tal_dict_keys(x)) : q_err(Q_ERR_TYPE);
 }
 
-ref q_keys_wrap(tal_t* x) {
+ref q_keys(tal_t* x) {
     if (const ref far = far_table(x)) return far.failed() ? far.share() : q_provider_carrier_keys(far);
-    if (q_io_is_fsym(x)) return of_file(x, q_keys_wrap);
+    if (q_io_is_fsym(x)) return of_file(x, q_keys);
     int64_t name = -1;
     tal_t* table = q_table_operand(x, &name);
     if (!table) return q_err(Q_ERR_TYPE);

@@ -3,9 +3,9 @@
 
 #include "mem/ref.h"
 
-ref q_key_wrap(tal_t* x);
-ref q_keys_wrap(tal_t* x);
-ref q_fkeys_wrap(tal_t* x);
+ref q_key(tal_t* x);
+ref q_keys(tal_t* x);
+ref q_fkeys(tal_t* x);
 ref q_meta_fn(tal_t* x);
 ref q_cols_fn(tal_t* x);
 

@@ -239,7 +239,7 @@ constexpr struct {
 
 } // namespace
 
-ref q_rlike_wrap(tal_t* x, tal_t* y) { return test(x, y, false); }
+ref q_rlike(tal_t* x, tal_t* y) { return test(x, y, false); }
 
 void q_regex_register() {
     for (auto& native : natives)

@@ -3,5 +3,5 @@
 
 #include "mem/ref.h"
 
-ref q_rlike_wrap(tal_t* x, tal_t* y);
+ref q_rlike(tal_t* x, tal_t* y);
 void q_regex_register();

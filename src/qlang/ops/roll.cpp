@@ -179,7 +179,7 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
 
 } // namespace
 
-ref q_roll_wrap(tal_t* x, tal_t* y) {
+ref q_roll(tal_t* x, tal_t* y) {
     if (std::optional<ref> extended = q_enum_extend_try(x, y)) return std::move(*extended);
     if (is_collection(x) || q_type_is_dict(x) || q_type_is_table(x)) return q_search_find(x, y);
     int64_t n;

@@ -8,7 +8,7 @@ namespace {
 bool is_single(const tal_t* x) { return x->type < 0 || x->type >= TAL_LAMBDA; }
 
 ref running(running_total what, tal_t* x) {
-    if (!is_single(x)) return tal_running(what, x);
+    if (!is_single(x)) return running_totals(what, x);
     if (what != running_total::average) return share(x);
     double value;
     if (x->type == -TAL_B8 || x->type == -TAL_CHARV) value = x->u8;
@@ -24,38 +24,38 @@ ref moving(moving_total what, tal_t* window, tal_t* x) {
     if (!counts || !q_type_count_i64(window, &width)) return q_err(Q_ERR_TYPE);
     const bool extreme = what == moving_total::maximum || what == moving_total::minimum;
     if (!is_single(x))
-        return what == moving_total::minimum && width <= 0 && x->type ? share(x) : tal_moving(what, width, x);
+        return what == moving_total::minimum && width <= 0 && x->type ? share(x) : moving_totals(what, width, x);
     if (x->type >= 0 || x->type == -TAL_SYM || x->type == -TAL_GUID || x->type < -TAL_TIME) {
         return extreme ? share(x) : q_err(Q_ERR_TYPE);
     }
     ref one = tal_vec_of_len(-x->type, 1);
     if (one.failed()) return one;
     store_typed_elem(one, 0, x);
-    ref out = what == moving_total::minimum && width <= 0 ? std::move(one) : tal_moving(what, width, one);
+    ref out = what == moving_total::minimum && width <= 0 ? std::move(one) : moving_totals(what, width, one);
     return out.failed() ? std::move(out) : collection_elem(out, 0);
 }
 
 } // namespace
 
-ref q_sums_wrap(tal_t* x) { return running(running_total::sum, x); }
-ref q_prds_wrap(tal_t* x) { return running(running_total::product, x); }
-ref q_maxs_wrap(tal_t* x) { return running(running_total::maximum, x); }
-ref q_mins_wrap(tal_t* x) { return running(running_total::minimum, x); }
-ref q_avgs_wrap(tal_t* x) { return running(running_total::average, x); }
-ref q_ratios_wrap(tal_t* x) { return is_single(x) ? share(x) : tal_ratios(x); }
+ref q_sums(tal_t* x) { return running(running_total::sum, x); }
+ref q_prds(tal_t* x) { return running(running_total::product, x); }
+ref q_maxs(tal_t* x) { return running(running_total::maximum, x); }
+ref q_mins(tal_t* x) { return running(running_total::minimum, x); }
+ref q_avgs(tal_t* x) { return running(running_total::average, x); }
+ref q_ratios(tal_t* x) { return is_single(x) ? share(x) : ratios_of_items(x); }
 
-ref q_msum_wrap(tal_t* x, tal_t* y) { return moving(moving_total::sum, x, y); }
-ref q_mmax_wrap(tal_t* x, tal_t* y) { return moving(moving_total::maximum, x, y); }
-ref q_mmin_wrap(tal_t* x, tal_t* y) { return moving(moving_total::minimum, x, y); }
-ref q_mcount_wrap(tal_t* x, tal_t* y) { return moving(moving_total::count, x, y); }
-ref q_mdev_wrap(tal_t* x, tal_t* y) { return moving(moving_total::deviation, x, y); }
+ref q_msum(tal_t* x, tal_t* y) { return moving(moving_total::sum, x, y); }
+ref q_mmax(tal_t* x, tal_t* y) { return moving(moving_total::maximum, x, y); }
+ref q_mmin(tal_t* x, tal_t* y) { return moving(moving_total::minimum, x, y); }
+ref q_mcount(tal_t* x, tal_t* y) { return moving(moving_total::count, x, y); }
+ref q_mdev(tal_t* x, tal_t* y) { return moving(moving_total::deviation, x, y); }
 
-ref q_ema_wrap(tal_t* x, tal_t* y) {
+ref q_ema(tal_t* x, tal_t* y) {
     if (!is_single(x)) return q_err(Q_ERR_TYPE);
     if (is_single(y)) return share(y);
     double weight = 0;
     if (x->type == -TAL_B8) weight = x->u8 != 0;
     else if (tal_atom_is_null(x)) weight = type_row<TAL_F64>::null();
     else if (!q_type_strict_f64(x, &weight)) return q_err(Q_ERR_TYPE);
-    return tal_decaying(weight, y);
+    return decaying(weight, y);
 }

@@ -3,15 +3,15 @@
 
 #include "mem/ref.h"
 
-ref q_sums_wrap(tal_t* x);
-ref q_prds_wrap(tal_t* x);
-ref q_maxs_wrap(tal_t* x);
-ref q_mins_wrap(tal_t* x);
-ref q_avgs_wrap(tal_t* x);
-ref q_ratios_wrap(tal_t* x);
-ref q_msum_wrap(tal_t* x, tal_t* y);
-ref q_mmax_wrap(tal_t* x, tal_t* y);
-ref q_mmin_wrap(tal_t* x, tal_t* y);
-ref q_mcount_wrap(tal_t* x, tal_t* y);
-ref q_mdev_wrap(tal_t* x, tal_t* y);
-ref q_ema_wrap(tal_t* x, tal_t* y);
+ref q_sums(tal_t* x);
+ref q_prds(tal_t* x);
+ref q_maxs(tal_t* x);
+ref q_mins(tal_t* x);
+ref q_avgs(tal_t* x);
+ref q_ratios(tal_t* x);
+ref q_msum(tal_t* x, tal_t* y);
+ref q_mmax(tal_t* x, tal_t* y);
+ref q_mmin(tal_t* x, tal_t* y);
+ref q_mcount(tal_t* x, tal_t* y);
+ref q_mdev(tal_t* x, tal_t* y);
+ref q_ema(tal_t* x, tal_t* y);

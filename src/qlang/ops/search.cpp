@@ -43,7 +43,7 @@ ref miss_is_count(ref positions, int64_t n) {
 ref find_item(tal_t* x, tal_t* y) {
     ref probe = tal_list_of(share(y));
     if (probe.failed()) return probe;
-    ref found = miss_is_count(tal_find_fn(x, probe), x->len);
+    ref found = miss_is_count(find_fn(x, probe), x->len);
     return found.failed() ? std::move(found) : tal_i64(tal_data<int64_t>(found)[0]);
 }
 
@@ -63,7 +63,7 @@ ref find_each(tal_t* x, tal_t* y, int64_t n) {
         return rank <= 1 && tal_is_vector(item) && item->type <= TAL_TIME ? items : apart;
     };
     if (n > 0 && std::all_of(wanted.begin(), wanted.end(), [&](tal_t* item) { return role_of(item) == whole; }))
-        return miss_is_count(tal_find_fn(x, y), n);
+        return miss_is_count(find_fn(x, y), n);
 
     ref together = tal_list_new(y->len);
     for (tal_t* item : wanted) {
@@ -73,7 +73,7 @@ ref find_each(tal_t* x, tal_t* y, int64_t n) {
             together = tal_list_push(std::move(together), collection_elem(item, i));
         if (together.failed()) return together;
     }
-    const ref places = miss_is_count(tal_find_fn(x, together), n);
+    const ref places = miss_is_count(find_fn(x, together), n);
     if (places.failed()) return places.share();
     const int64_t* place = tal_data<int64_t>(places);
     q_results found(y->len);
@@ -97,7 +97,7 @@ ref find_in_list(tal_t* x, tal_t* y) {
         return wrapped.failed() ? std::move(wrapped) : find_item(x, wrapped);
     }
     if (y->type == TAL_LIST) return n > 0 && probe_rank == rank - 1 ? find_item(x, y) : find_each(x, y, n);
-    if (rank <= 1 || !q_iterates(y)) return miss_is_count(tal_find_fn(x, y), n);
+    if (rank <= 1 || !q_iterates(y)) return miss_is_count(find_fn(x, y), n);
     return find_item(x, y);
 }
 
@@ -108,8 +108,8 @@ ref find_rows(tal_t* table, tal_t* y) {
         if (!q_search_admits(probe.keys[k], probe.columns[k])) return q_err(Q_ERR_TYPE);
     }
     std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()), columns(probe.columns.begin(), probe.columns.end());
-    return probe.answer(miss_is_count(tal_find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows),
-                                      tal_table_nrows(table)));
+    return probe.answer(
+        miss_is_count(find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows), tal_table_nrows(table)));
 }
 
 // positions < n, through nested answers.
@@ -135,7 +135,7 @@ bool is_real(const tal_t* x) { return real_number(int8_t(x->type < 0 ? -x->type 
 template <class F>
 ref each_stretch(tal_t* list, tal_t* values, F&& f) {
     return q_each_item(list, [&](tal_t* item) {
-        tal_index_on_search(values, q_count(item));
+        index_on_search(values, q_count(item));
         return f(values, item);
     });
 }
@@ -164,7 +164,7 @@ static ref search(tal_t* x, tal_t* y);
 // Where a side is a long list of strings: texts among texts as they are kept, all else as lists.
 static ref search_texts(tal_t* x, tal_t* y) {
     const auto has_texts = [](const tal_t* v) { return v->len > 0 && (v->type == TAL_STR || is_text_list(v)); };
-    if (has_texts(x) && is_collection(y) && has_texts(y)) return miss_is_count(tal_find_fn(x, y), x->len);
+    if (has_texts(x) && is_collection(y) && has_texts(y)) return miss_is_count(find_fn(x, y), x->len);
     if (has_texts(x) && y->type == TAL_CHARV) return find_item(x, y);
     const ref a = texts_as_list(x), b = texts_as_list(y);
     return a.failed() ? a.share() : b.failed() ? b.share() : search(a, b);
@@ -188,17 +188,17 @@ static ref search(tal_t* x, tal_t* y) {
     }
     if (!tal_is_vector(x) || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
     if (q_holds_lists(y)) return each_stretch(y, x, search);
-    return miss_is_count(tal_find_fn(x, y), x->len);
+    return miss_is_count(find_fn(x, y), x->len);
 }
 
 ref q_search_find(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return search(x, y); });
 }
 
-ref q_in_wrap(tal_t* x, tal_t* y) {
-    if (q_type_is_plain_dict(y)) return q_in_wrap(x, tal_dict_vals(y));
+ref q_in(tal_t* x, tal_t* y) {
+    if (q_type_is_plain_dict(y)) return q_in(x, tal_dict_vals(y));
     if (q_type_is_plain_dict(x) && !q_type_is_general(y) && y->type != TAL_TABLE) {
-        ref found = q_in_wrap(tal_dict_vals(x), y);
+        ref found = q_in(tal_dict_vals(x), y);
         return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
     }
     if (q_type_is_general(y) || y->type == TAL_TABLE) {
@@ -207,24 +207,24 @@ ref q_in_wrap(tal_t* x, tal_t* y) {
     }
     if (x->type == TAL_STR) {
         const ref texts = texts_as_list(x);
-        return texts.failed() ? texts.share() : q_in_wrap(texts, y);
+        return texts.failed() ? texts.share() : q_in(texts, y);
     }
     if (is_number(x) && is_number(y) && is_real(x) != is_real(y)) {
         // Whole numbers and floats meet only where one number is asked for, and a null is none.
         if (q_count(y) != 1) return q_err(Q_ERR_TYPE);
         ref number = q_item(y, 0), nothing = tal_vec_new(TAL_I64, 0);
-        if (tal_atom_is_null(number)) return tal_in_fn(x, nothing);
+        if (tal_atom_is_null(number)) return in_fn(x, nothing);
     } else if (tal_is_vector(y) && y->len != 1 && !q_search_admits(y, x)) {
         return q_err(Q_ERR_TYPE);
     }
     if (q_type_is_empty_list(x)) return q_type_empty(TAL_B8);
 
     if (!tal_is_atom(y) && !tal_is_vector(y)) return q_err(Q_ERR_TYPE);
-    if (q_holds_lists(x)) return each_stretch(x, y, [](tal_t* values, tal_t* item) { return q_in_wrap(item, values); });
-    return tal_in_fn(x, y);
+    if (q_holds_lists(x)) return each_stretch(x, y, [](tal_t* values, tal_t* item) { return q_in(item, values); });
+    return in_fn(x, y);
 }
 
-ref q_within_wrap(tal_t* x, tal_t* y) {
+ref q_within(tal_t* x, tal_t* y) {
     if (!q_iterates(y) && !q_type_is_dict(y)) return q_err(Q_ERR_TYPE);
     if (q_count(y) != 2) return q_err(Q_ERR_LENGTH);
     ref low = bound(x, y, 0, ">=");

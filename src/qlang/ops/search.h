@@ -7,10 +7,10 @@
 // miss is the count of x, for a dictionary the null of its keys.
 ref q_search_find(tal_t* x, tal_t* y);
 
-ref q_roll_wrap(tal_t* x, tal_t* y); // `x?y`, whatever x is
+ref q_roll(tal_t* x, tal_t* y); // `x?y`, whatever x is
 
 // Whether a typed vector may be searched for values of the probe's type.
 bool q_search_admits(const tal_t* x, const tal_t* probe);
 
-ref q_in_wrap(tal_t* x, tal_t* y);     // `in`
-ref q_within_wrap(tal_t* x, tal_t* y); // `within`
+ref q_in(tal_t* x, tal_t* y);     // `in`
+ref q_within(tal_t* x, tal_t* y); // `within`

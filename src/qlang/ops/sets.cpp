@@ -38,8 +38,8 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (!std::ranges::equal(mine, other, may_match)) return wanted ? gather(x, no_rows, 0) : share(x);
         // Vectors of one type match where they are equal, and their rows may have been looked up before.
         const bool lists = std::ranges::any_of(mine, is_list) || std::ranges::any_of(other, is_list);
-        ref found = tal_find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x),
-                                     lists ? q_matches : atom_eq);
+        ref found =
+            find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x), lists ? q_matches : atom_eq);
         if (found.failed()) return found;
         flags = tal_vec_of_len(TAL_B8, found->len);
         if (flags.failed()) return flags;
@@ -48,17 +48,17 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
     } else if (q_type_is_dict(x) || q_type_is_dict(y) || q_type_is_table(x) || q_type_is_table(y)) {
         return q_err(Q_ERR_NYI);
     } else {
-        ref in = q_in_wrap(x, y);
+        ref in = q_in(x, y);
         if (in.failed()) return in;
         if (in->type == -TAL_B8) { // an atom is a list of one item here
             const ref one = q_enlist(x);
             return one.failed() || bool(in->i64) == wanted ? one.share() : gather(one, no_rows, 0);
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
-        flags = wanted ? std::move(in) : q_not_wrap(in);
+        flags = wanted ? std::move(in) : q_not(in);
         if (flags.failed()) return flags;
     }
-    ref rows = q_where_wrap(flags);
+    ref rows = q_where(flags);
     if (rows.failed()) return rows;
     if (q_type_is_table(x)) return *q_table_at(x, rows);
     return q_typed_empty_like(q_list_collapse(gather(x, tal_data<int64_t>(rows), rows->len)), x);
@@ -66,17 +66,17 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
 
 } // namespace
 
-ref q_except_wrap(tal_t* x, tal_t* y) { return members(x, y, false); }
+ref q_except(tal_t* x, tal_t* y) { return members(x, y, false); }
 
-ref q_inter_wrap(tal_t* x, tal_t* y) {
-    if (q_type_is_plain_dict(x) && q_type_is_plain_dict(y)) return q_inter_wrap(tal_dict_vals(x), tal_dict_vals(y));
+ref q_inter(tal_t* x, tal_t* y) {
+    if (q_type_is_plain_dict(x) && q_type_is_plain_dict(y)) return q_inter(tal_dict_vals(x), tal_dict_vals(y));
     return members(x, y, true);
 }
 
-ref q_union_wrap(tal_t* x, tal_t* y) {
+ref q_union(tal_t* x, tal_t* y) {
     if (q_type_is_dict(x) || q_type_is_dict(y)) return q_err(Q_ERR_NYI);
-    ref both = q_join_wrap(x, y);
-    return both.failed() ? std::move(both) : q_distinct_wrap(both);
+    ref both = q_join(x, y);
+    return both.failed() ? std::move(both) : q_distinct(both);
 }
 
 // Whether each row occurs four times or more, as far as equal ones among some of them tell. So many are looked at that
@@ -109,7 +109,7 @@ static std::optional<ref> first_of_each(tal_t* table) {
     return q_table_map_cols(table, [&](tal_t* column) { return rows.column(column); });
 }
 
-ref q_distinct_wrap(tal_t* x) {
+ref q_distinct(tal_t* x) {
     if (q_type_is_table(x)) {
         if (std::optional<ref> rows = first_of_each(x)) return std::move(*rows);
         return distinct_rows(x, q_matches);
@@ -147,7 +147,7 @@ ref cross_tables(tal_t* x, tal_t* y) {
 
 } // namespace
 
-ref q_cross_wrap(tal_t* x, tal_t* y) {
+ref q_cross(tal_t* x, tal_t* y) {
     if (q_type_is_dict(x) || q_type_is_dict(y)) return q_err(Q_ERR_NYI);
     if (q_type_is_table(x) && q_type_is_table(y)) return cross_tables(x, y);
     if (q_type_is_table(x) || q_type_is_table(y)) return q_err(Q_ERR_TYPE);
@@ -160,7 +160,7 @@ ref q_cross_wrap(tal_t* x, tal_t* y) {
         for (int64_t j = 0; j < m; ++j) {
             ref right = q_item(y, j);
             if (left.failed() || right.failed()) return left.failed() ? std::move(left) : std::move(right);
-            if (!pairs.add(q_join_wrap(left, right))) return pairs.done();
+            if (!pairs.add(q_join(left, right))) return pairs.done();
         }
     }
     return pairs.done();

@@ -3,8 +3,8 @@
 
 #include "mem/ref.h"
 
-ref q_distinct_wrap(tal_t* x);
-ref q_except_wrap(tal_t* x, tal_t* y);
-ref q_union_wrap(tal_t* x, tal_t* y);
-ref q_inter_wrap(tal_t* x, tal_t* y);
-ref q_cross_wrap(tal_t* x, tal_t* y);
+ref q_distinct(tal_t* x);
+ref q_except(tal_t* x, tal_t* y);
+ref q_union(tal_t* x, tal_t* y);
+ref q_inter(tal_t* x, tal_t* y);
+ref q_cross(tal_t* x, tal_t* y);

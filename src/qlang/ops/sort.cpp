@@ -63,8 +63,7 @@ ref grade_by_comparing(tal_t* list, bool descending) {
 }
 
 ref grade_list(tal_t* list, bool descending) {
-    if (const uint8_t down = descending; is_text_list(list))
-        return tal_sort_indices(&list, &down, nullptr, 1, list->len);
+    if (const uint8_t down = descending; is_text_list(list)) return sort_indices(&list, &down, nullptr, 1, list->len);
     ref plain = q_list_collapse(share(list));
     if (plain.failed() || plain->type != TAL_LIST)
         return plain.failed() ? std::move(plain) : q_sort_grade(plain, descending);
@@ -157,8 +156,8 @@ ref q_sort_grade(tal_t* x, bool descending) {
     }
     if (q_type_is_table(x)) return grade_table(x, descending);
     if (x->type == TAL_LIST) return grade_list(x, descending);
-    return descending ? tal_idesc_fn(x) : tal_iasc_fn(x);
+    return descending ? idesc_fn(x) : iasc_fn(x);
 }
 
-ref q_iasc_wrap(tal_t* x) { return grade(x, false); }
-ref q_idesc_wrap(tal_t* x) { return grade(x, true); }
+ref q_iasc(tal_t* x) { return grade(x, false); }
+ref q_idesc(tal_t* x) { return grade(x, true); }

@@ -65,7 +65,7 @@ q_probe::q_probe(tal_t* table, tal_t* y) {
     ref probe = share(y), place; // by column of the table: where it stands in the probe
     if (has_columns) probe = tal_table_to_dict(y);
     else if (q_type_is_dict(y)) probe = share(y);
-    else if (is_rows(table, y)) probe = q_flip_wrap(y);
+    else if (is_rows(table, y)) probe = q_flip(y);
     else probe = q_as_row(table, y);
     if (!probe.failed() && !q_iterates(probe) && !q_type_is_dict(probe)) problem = q_err(Q_ERR_TYPE);
     if (problem || probe.failed()) {

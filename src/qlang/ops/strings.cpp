@@ -98,7 +98,7 @@ ref with_case(tal_t* x, char (*map)(char)) {
         return out;
     }
     if (x->type == -TAL_SYM || x->type == TAL_SYM || x->type == TAL_STR)
-        return map == upper ? tal_upper_fn(x) : tal_lower_fn(x);
+        return map == upper ? upper_fn(x) : lower_fn(x);
     if (x->type == -TAL_STR) {
         ref text = q_str_charv_out(share(x));
         if (text.failed()) return text;

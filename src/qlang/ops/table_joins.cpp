@@ -155,7 +155,7 @@ enum class shared {
 
 ref with_zeros(ref x) {
     ref zero = tal_i64(0);
-    return x.failed() ? std::move(x) : q_fill_wrap(zero, x);
+    return x.failed() ? std::move(x) : q_fill(zero, x);
 }
 
 // ---- the result ----------------------------------------------------------------------------------
@@ -379,18 +379,18 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
 
 } // namespace
 
-ref q_lj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, false); }
-ref q_ljf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, false); }
-ref q_ij_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, true); }
-ref q_ijf_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, true); }
-ref q_pj_wrap(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::summed, false); }
+ref q_lj(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, false); }
+ref q_ljf(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, false); }
+ref q_ij(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::matched, true); }
+ref q_ijf(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::filled, true); }
+ref q_pj(tal_t* x, tal_t* y) { return qj_lj_core(x, y, shared::summed, false); }
 
-ref q_aj_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::right); }
-ref q_aj0_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::right); }
-ref q_ajf_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::filled); }
-ref q_ajf0_wrap(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::filled); }
+ref q_aj(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::right); }
+ref q_aj0(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::right); }
+ref q_ajf(tal_t** args, int64_t n) { return qj_aj_core(args, n, false, shared::filled); }
+ref q_ajf0(tal_t** args, int64_t n) { return qj_aj_core(args, n, true, shared::filled); }
 
-ref q_ej_wrap(tal_t** args, int64_t n) {
+ref q_ej(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
     tal_t *x = args[1], *y = args[2];
     names keys;
@@ -404,19 +404,19 @@ ref q_ej_wrap(tal_t** args, int64_t n) {
     return build(x, y, keys, pairs, shared::right);
 }
 
-ref q_uj_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }
-ref q_ujf_wrap(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::filled); }
+ref q_uj(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }
+ref q_ujf(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::filled); }
 
-ref q_wj_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, true); }
-ref q_wj1_wrap(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
+ref q_wj(tal_t** args, int64_t n) { return qj_wj_core(args, n, true); }
+ref q_wj1(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
 
 // What the table held at each row of y, a table or one row as a dictionary, whose last column is the time.
-ref q_asof_wrap(tal_t* t, tal_t* y) {
+ref q_asof(tal_t* t, tal_t* y) {
     if (!q_type_is_table(t)) return q_err(Q_ERR_TYPE);
     if (q_type_is_plain_dict(y)) {
         ref row = q_enlist(y);
         if (row.failed()) return row;
-        ref found = q_type_is_table(row) ? q_asof_wrap(t, row) : q_err(Q_ERR_TYPE);
+        ref found = q_type_is_table(row) ? q_asof(t, row) : q_err(Q_ERR_TYPE);
         return found.failed() ? std::move(found) : q_table_row_at(found, 0);
     }
     const names keys = q_type_is_table(y) ? names_of(y) : names();

@@ -3,18 +3,18 @@
 
 #include "mem/ref.h"
 
-ref q_lj_wrap(tal_t* x, tal_t* y);
-ref q_ljf_wrap(tal_t* x, tal_t* y);
-ref q_ij_wrap(tal_t* x, tal_t* y);
-ref q_ijf_wrap(tal_t* x, tal_t* y);
-ref q_uj_wrap(tal_t* x, tal_t* y);
-ref q_ujf_wrap(tal_t* x, tal_t* y);
-ref q_pj_wrap(tal_t* x, tal_t* y);
-ref q_asof_wrap(tal_t* x, tal_t* y);
-ref q_ej_wrap(tal_t** args, int64_t n);
-ref q_aj_wrap(tal_t** args, int64_t n);
-ref q_aj0_wrap(tal_t** args, int64_t n);
-ref q_ajf_wrap(tal_t** args, int64_t n);
-ref q_ajf0_wrap(tal_t** args, int64_t n);
-ref q_wj_wrap(tal_t** args, int64_t n);
-ref q_wj1_wrap(tal_t** args, int64_t n);
+ref q_lj(tal_t* x, tal_t* y);
+ref q_ljf(tal_t* x, tal_t* y);
+ref q_ij(tal_t* x, tal_t* y);
+ref q_ijf(tal_t* x, tal_t* y);
+ref q_uj(tal_t* x, tal_t* y);
+ref q_ujf(tal_t* x, tal_t* y);
+ref q_pj(tal_t* x, tal_t* y);
+ref q_asof(tal_t* x, tal_t* y);
+ref q_ej(tal_t** args, int64_t n);
+ref q_aj(tal_t** args, int64_t n);
+ref q_aj0(tal_t** args, int64_t n);
+ref q_ajf(tal_t** args, int64_t n);
+ref q_ajf0(tal_t** args, int64_t n);
+ref q_wj(tal_t** args, int64_t n);
+ref q_wj1(tal_t** args, int64_t n);

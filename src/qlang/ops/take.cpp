@@ -278,7 +278,7 @@ bool is_count(const tal_t* x, int64_t* n) { return x->type < 0 && q_type_count_i
 
 } // namespace
 
-ref q_take_wrap(tal_t* x, tal_t* y) {
+ref q_take(tal_t* x, tal_t* y) {
     int64_t n = 0;
     if (x->type == -TAL_SYM) return q_attr_set_dispatch(x, y);
     if (is_count(x, &n)) return take_count(tal_atom_is_null(x) ? null_i64 : n, y);
@@ -294,7 +294,7 @@ ref q_take_wrap(tal_t* x, tal_t* y) {
     return q_type_is_int_vec(x) ? take_shape(x, y) : q_err(Q_ERR_TYPE);
 }
 
-ref q_drop_wrap(tal_t* x, tal_t* y) {
+ref q_drop(tal_t* x, tal_t* y) {
     int64_t n = 0;
     if (x->type == TAL_DICT && (!has_items(y) || (is_collection(y) && q_index_is_one_key(x, y)))) {
         const ref key = keys_of(x, y);
@@ -309,13 +309,13 @@ ref q_drop_wrap(tal_t* x, tal_t* y) {
     return q_type_is_int_vec(x) && has_items(y) ? cut_at(x, y) : q_err(Q_ERR_TYPE);
 }
 
-ref q_cut_wrap(tal_t* x, tal_t* y) {
+ref q_cut(tal_t* x, tal_t* y) {
     int64_t n = 0;
     if (is_count(x, &n) && has_items(y)) return pieces(y, n);
-    return q_drop_wrap(x, y);
+    return q_drop(x, y);
 }
 
-ref q_rotate_wrap(tal_t* x, tal_t* y) {
+ref q_rotate(tal_t* x, tal_t* y) {
     int64_t n = 0;
     if (!is_count(x, &n) || tal_atom_is_null(x)) return q_err(Q_ERR_TYPE);
     if (!has_items(y)) return share(y);

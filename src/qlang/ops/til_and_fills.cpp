@@ -64,7 +64,7 @@ ref fill_symbols(tal_t* x, tal_t* y, int64_t n) {
 
 } // namespace
 
-ref q_enlist_wrap(tal_t** args, int64_t n) {
+ref q_enlist_all(tal_t** args, int64_t n) {
     if (n == 0) return tal_vec_new(TAL_I64, 0);
     if (n == 1) return q_collect(args, 1); // a record becomes a table of one row
     bool numbers = true, real = false;
@@ -79,7 +79,7 @@ ref q_enlist_wrap(tal_t** args, int64_t n) {
     return q_type_is_dict(args[0]) ? std::move(list) : q_list_collapse(std::move(list));
 }
 
-ref q_til_wrap(tal_t* x) {
+ref q_til(tal_t* x) {
     switch (x->type) {
     case -TAL_B8:
     case -TAL_U8:
@@ -92,9 +92,9 @@ ref q_til_wrap(tal_t* x) {
     return first_numbers(x->i64);
 }
 
-ref q_where_wrap(tal_t* x) {
+ref q_where(tal_t* x) {
     if (q_type_is_plain_dict(x)) {
-        ref at = q_where_wrap(tal_dict_vals(x));
+        ref at = q_where(tal_dict_vals(x));
         if (at.failed()) return at;
         return q_index_at(tal_dict_keys(x), at);
     }
@@ -104,7 +104,7 @@ ref q_where_wrap(tal_t* x) {
     return tal_error("type", "where: argument must be a b8 vector, got %s", tal_type_name(x->type));
 }
 
-ref q_xprev_wrap(tal_t* n, tal_t* y) {
+ref q_xprev(tal_t* n, tal_t* y) {
     int64_t by;
     if (!q_type_strict_i64(n, &by) || tal_atom_is_null(n)) return q_err(Q_ERR_TYPE);
     if (!q_type_is_general(y) && (!tal_is_vector(y) || y->type > TAL_TIME)) return q_err(Q_ERR_TYPE);
@@ -125,7 +125,7 @@ ref q_xprev_wrap(tal_t* n, tal_t* y) {
     return gather(y, rows.get(), y->len, filler);
 }
 
-ref q_fills_wrap(tal_t* x) {
+ref q_fills(tal_t* x) {
     if (tal_is_atom(x) || uint8_t(x->type) > TAL_DICT || q_type_is_empty_list(x)) return share(x);
     if (x->type == TAL_SYM) {
         ref out = tal_vec_like(x, x->len);
@@ -150,7 +150,7 @@ ref q_fills_wrap(tal_t* x) {
     });
 }
 
-ref q_fill_wrap(tal_t* x, tal_t* y) {
+ref q_fill(tal_t* x, tal_t* y) {
     bool one_x = tal_is_atom(x), one_y = tal_is_atom(y);
     if (!one_x && !one_y && is_collection(x) && is_collection(y) && x->len != y->len) return q_err(Q_ERR_LENGTH);
     int64_t n = !one_y ? y->len : one_x ? 1 : x->len;

@@ -27,21 +27,21 @@ bool is_full_list(const tal_t* x) { return x->type == TAL_LIST && x->len > 0; }
 
 } // namespace
 
-ref q_sum_wrap(tal_t* x) { return is_full_list(x) ? fold(x, "+") : tal_sum_fn(x); }
+ref q_sum(tal_t* x) { return is_full_list(x) ? fold(x, "+") : sum_fn(x); }
 
-ref q_prd_wrap(tal_t* x) {
+ref q_prd(tal_t* x) {
     if (x->type == TAL_LIST) return x->len ? fold(x, "*") : tal_i64(1);
-    return tal_prd_fn(x);
+    return prd_fn(x);
 }
 
 // In a general list a null adds nothing but counts.
-ref q_avg_wrap(tal_t* x) {
-    if (!is_full_list(x)) return tal_avg_fn(x);
+ref q_avg(tal_t* x) {
+    if (!is_full_list(x)) return avg_fn(x);
     double sum = 0;
     for (int64_t i = 0; i < x->len; ++i) {
         tal_t* item = tal_items(x)[i];
         if (!tal_is_atom(item)) return q_err(Q_ERR_TYPE);
-        ref value = tal_avg_fn(item);
+        ref value = avg_fn(item);
         if (value.failed()) return value;
         if (value->type != -TAL_F64 || !(q_type_is_num_tag(item->type) || item->type == -TAL_CHARV))
             return q_err(Q_ERR_TYPE);
@@ -52,10 +52,8 @@ ref q_avg_wrap(tal_t* x) {
 
 // What an empty list lacks is shown by an empty list, as when it is indexed.
 static bool lacks_items(const tal_t* x) { return q_type_is_empty_list(x); }
-ref q_first_wrap(tal_t* x) { return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, 0) : tal_first_fn(x); }
-ref q_last_wrap(tal_t* x) {
-    return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, x->len - 1) : tal_last_fn(x);
-}
+ref q_first(tal_t* x) { return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, 0) : first_fn(x); }
+ref q_last(tal_t* x) { return lacks_items(x) ? share(x) : x->type == TAL_STR ? q_item(x, x->len - 1) : last_fn(x); }
 
 // ---- by group ----------------------------------------------------------------------------------
 
@@ -80,34 +78,33 @@ void q_truth_column(tal_t* const* x, ref* columns) {
 void q_wsum_columns(tal_t* const* args, ref* columns) {
     tal_t *x = args[0], *y = args[1];
     if (!is_typed(x) || !is_typed(y)) return;
-    columns[0] = compute(tal_mul_fn, share(x), is_whole(x) && is_whole(y) ? q_dollar_cast(TAL_F64, y) : share(y));
+    columns[0] = compute(mul_fn, share(x), is_whole(x) && is_whole(y) ? q_dollar_cast(TAL_F64, y) : share(y));
 }
 
 void q_wavg_columns(tal_t* const* args, ref* columns) {
-    columns[0] = tal_weigh(args[0], args[1], &columns[1]).value_or(ref());
+    columns[0] = weigh_items(args[0], args[1], &columns[1]).value_or(ref());
 }
-ref q_wavg_of(const ref* totals) { return tal_weighted_means(totals[0], totals[1]); }
+ref q_wavg_of(const ref* totals) { return weighted_means(totals[0], totals[1]); }
 
 // A pair counts when both are known: of the others x and y become null, too.
 void q_cov_columns(tal_t* const* args, ref* columns) {
     if (!is_typed(args[0]) || !is_typed(args[1])) return;
     columns[1] = q_dollar_cast(TAL_F64, args[0]);
     columns[2] = q_dollar_cast(TAL_F64, args[1]);
-    columns[0] = compute(tal_mul_fn, columns[1].share(), columns[2].share());
+    columns[0] = compute(mul_fn, columns[1].share(), columns[2].share());
     if (columns[0].failed() || !tal_may_have_nulls(columns[0])) return;
-    const ref less = tal_min2_fn(columns[1], columns[2]); // the product is null for an infinity and 0, too
-    const ref known = less.failed() ? less.share() : compute(tal_add_fn, tal_f64(HUGE_VAL), tal_abs_fn(less));
-    for (ref* column : {&columns[1], &columns[2]}) *column = compute(tal_min2_fn, std::move(*column), known.share());
+    const ref less = min2_fn(columns[1], columns[2]); // the product is null for an infinity and 0, too
+    const ref known = less.failed() ? less.share() : compute(add_fn, tal_f64(HUGE_VAL), abs_fn(less));
+    for (ref* column : {&columns[1], &columns[2]}) *column = compute(min2_fn, std::move(*column), known.share());
 }
 void q_scov_columns(tal_t* const* args, ref* columns) {
     q_cov_columns(args, columns);
     if (!columns[0]) return;
-    ref unknown = columns[1].failed() ? columns[1].share() : tal_nil_fn(columns[1]);
-    columns[3] = unknown.failed() ? std::move(unknown) : q_not_wrap(unknown);
+    ref unknown = columns[1].failed() ? columns[1].share() : nil_fn(columns[1]);
+    columns[3] = unknown.failed() ? std::move(unknown) : q_not(unknown);
 }
-ref q_cov_of(const ref* totals) { return compute(tal_sub_fn, totals[0].share(), tal_mul_fn(totals[1], totals[2])); }
+ref q_cov_of(const ref* totals) { return compute(sub_fn, totals[0].share(), mul_fn(totals[1], totals[2])); }
 ref q_scov_of(const ref* totals) {
     const ref& n = totals[3];
-    return compute(tal_mul_fn, q_cov_of(totals),
-                   compute(tal_div_fn, n.share(), compute(tal_add_fn, tal_i64(-1), n.share())));
+    return compute(mul_fn, q_cov_of(totals), compute(div_fn, n.share(), compute(add_fn, tal_i64(-1), n.share())));
 }

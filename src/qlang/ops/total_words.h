@@ -3,11 +3,11 @@
 
 #include "mem/ref.h"
 
-ref q_sum_wrap(tal_t* x);
-ref q_prd_wrap(tal_t* x);
-ref q_avg_wrap(tal_t* x);
-ref q_first_wrap(tal_t* x);
-ref q_last_wrap(tal_t* x);
+ref q_sum(tal_t* x);
+ref q_prd(tal_t* x);
+ref q_avg(tal_t* x);
+ref q_first(tal_t* x);
+ref q_last(tal_t* x);
 
 // For `q_group_rule`, totals that are made of others: the columns to aggregate, and the values made from what
 // comes out, group by group.

@@ -69,9 +69,9 @@ ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
 ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     std::string_view text = tal_sym_text(name);
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
-    const bool entire = dot && y && q_type_is_empty_list(i), replaced = entire && is_verb(f, q_index_assign_wrap);
+    const bool entire = dot && y && q_type_is_empty_list(i), replaced = entire && is_verb(f, q_index_assign);
     if (!text.empty() && text[0] == ':') {
-        if (entire && is_verb(f, q_join_wrap)) return q_wirefile_append(args[0], y);
+        if (entire && is_verb(f, q_join)) return q_wirefile_append(args[0], y);
         return replaced ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
     }
     ref value = share(q_env_handle_get(name));
@@ -127,7 +127,7 @@ static ref q_apply_list(tal_t* f, tal_t* list) {
     return q_apply(f, args, n);
 }
 
-ref q_eval_at_wrap(tal_t** args, int64_t n) {
+ref q_eval_at(tal_t** args, int64_t n) {
     if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
     if (n == 2) return q_apply(args[0], args + 1, 1);
@@ -135,7 +135,7 @@ ref q_eval_at_wrap(tal_t** args, int64_t n) {
     return protect(args[2], [&] { return q_apply(args[0], args + 1, 1); });
 }
 
-ref q_eval_dot_wrap(tal_t** args, int64_t n) {
+ref q_eval_dot(tal_t** args, int64_t n) {
     if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
     if (n == 2) return q_apply_list(args[0], args[1]);
@@ -144,4 +144,4 @@ ref q_eval_dot_wrap(tal_t** args, int64_t n) {
 }
 
 // `:` as a function answers its second argument.
-ref q_index_assign_wrap(tal_t*, tal_t* y) { return share(y); }
+ref q_index_assign(tal_t*, tal_t* y) { return share(y); }

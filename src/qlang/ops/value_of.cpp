@@ -97,7 +97,7 @@ ref list_value(tal_t* list) {
     tal_t* head = tal_items(list)[0];
     if (!head) return q_err(Q_ERR_TYPE);
     bool stands_for = head->type == -TAL_SYM || head->type == -TAL_CHARV || head->type == TAL_CHARV;
-    ref f = stands_for ? q_eval_value_wrap(head) : share(head);
+    ref f = stands_for ? q_eval_value(head) : share(head);
     return f.failed() || n == 1 ? std::move(f) : q_apply(f, tal_items(list) + 1, n - 1);
 }
 
@@ -113,7 +113,7 @@ ref name_value(int64_t name) {
 
 } // namespace
 
-ref q_eval_value_wrap(tal_t* x) {
+ref q_eval_value(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (tal_is_null(x)) return tal_i64(0);
     if (q_enum_is(x)) return q_enum_decay(x);

@@ -3,4 +3,4 @@
 
 #include "mem/ref.h"
 
-ref q_eval_value_wrap(tal_t* x);
+ref q_eval_value(tal_t* x);

@@ -170,7 +170,7 @@ ref join_names(const tal_t* names) {
 
 } // namespace
 
-ref q_vs_wrap(tal_t* x, tal_t* y) {
+ref q_vs(tal_t* x, tal_t* y) {
     std::string_view separator, text;
     if (const int8_t type = text_type(x)) {
         if (type == TAL_CHARV && y->type == TAL_STR && q_text_of(x, &separator) && !separator.empty())
@@ -206,13 +206,13 @@ static ref join_texts(tal_t* strings, std::string_view separator) {
     return out;
 }
 
-ref q_sv_wrap(tal_t* x, tal_t* y) {
+ref q_sv(tal_t* x, tal_t* y) {
     std::string_view separator;
     const int8_t type = text_type(x);
     if (y->type == TAL_STR) {
         if (type == TAL_CHARV && y->len && q_text_of(x, &separator)) return join_texts(y, separator);
         const ref list = texts_as_list(y);
-        return list.failed() ? list.share() : q_sv_wrap(x, list);
+        return list.failed() ? list.share() : q_sv(x, list);
     }
     if (type && y->type == TAL_LIST && q_text_of(x, &separator, Q_TEXT_BYTES)) return join(type, y, separator, false);
     if (is_null_symbol(x)) {

@@ -3,8 +3,8 @@
 
 #include "mem/ref.h"
 
-ref q_vs_wrap(tal_t* x, tal_t* y);
-ref q_sv_wrap(tal_t* x, tal_t* y);
+ref q_vs(tal_t* x, tal_t* y);
+ref q_sv(tal_t* x, tal_t* y);
 
 // The same where x is the base of digits, or a base for each of them.
 ref q_digits_of(tal_t* x, tal_t* y);

@@ -107,7 +107,7 @@ total total_of(const tal_t* phrase, const q_source& source) {
     const std::span<tal_t* const> args(tal_items(phrase) + 1, size_t(phrase->len) - 1);
     if (rule->ops[0] == agg::count) {
         const q_op_row* inner = word_of(args[0], source);
-        if (inner && args[0]->len == 2 && inner->calls(q_distinct_wrap))
+        if (inner && args[0]->len == 2 && inner->calls(q_distinct))
             return {&distinct_count, {tal_items(args[0]) + 1, 1}};
     }
     return {rule, args};

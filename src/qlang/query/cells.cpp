@@ -47,7 +47,7 @@ bool is_total(const tal_t* f, int valence) {
 bool is_fold(const tal_t* f) {
     if (!f || f->type != TAL_LIST || f->len != 2) return false;
     const tal_t *iterator = tal_items(f)[0], *verb = tal_items(f)[1];
-    return q_carrier(iterator) == Q_ITERATOR && q_fn_iter(iterator) == Q_OVER && !is_call(verb, q_join_wrap);
+    return q_carrier(iterator) == Q_ITERATOR && q_fn_iter(iterator) == Q_OVER && !is_call(verb, q_join);
 }
 
 class reader {
@@ -86,14 +86,14 @@ public:
 
 private:
     static bool is_aggregate(const call& c, const tal_t* f) {
-        return is_total(f, c.args()) || (c.args() == 2 && is_call(f, q_sv_wrap)) || is_fold(f);
+        return is_total(f, c.args()) || (c.args() == 2 && is_call(f, q_sv)) || is_fold(f);
     }
 
     // `max(a;b)` compares columns, row by row.
     static bool is_list_of_parts(const tal_t* x) {
         if (!call::is(x) || x->type != TAL_LIST) return false;
         const q_op_row* word = row_of(tal_items(x)[0], 1);
-        return word && word->monadic.fv == q_enlist_wrap;
+        return word && word->monadic.fv == q_enlist_all;
     }
 
     bool holds_lists(const tal_t* name) const {
@@ -104,7 +104,7 @@ private:
 
     // `s[0]`, `s 0` and `s@0` of a column of lists, at a place that is the same for all rows.
     bool picks_item(const call& c, const tal_t* head) const {
-        const bool at = c.args() == 2 && is_call(head, q_eval_at_wrap);
+        const bool at = c.args() == 2 && is_call(head, q_eval_at);
         const ref of = at ? c.at(1) : share(const_cast<tal_t*>(head));
         if (!holds_lists(of)) return false;
         const int first = at ? 2 : 1;
@@ -123,7 +123,7 @@ std::optional<ref> q_item_of_none(const tal_t* phrase, const q_source& source) {
     const call c(phrase);
     const ref f = c.at(0), name = c.at(1);
     const q_op_row* word = row_of(f, 1);
-    if (c.args() != 1 || !word || !(word->calls(q_first_wrap) || word->calls(q_last_wrap)) || name->type != -TAL_SYM)
+    if (c.args() != 1 || !word || !(word->calls(q_first) || word->calls(q_last)) || name->type != -TAL_SYM)
         return std::nullopt;
     const std::optional<ref> column = source.column(name->i64);
     if (!column || !q_type_is_general(*column)) return std::nullopt;

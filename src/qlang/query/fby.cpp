@@ -11,7 +11,7 @@ namespace {
 
 // Places a group's results, one for each of its rows, where the rows are.
 ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
-    ref values = q_raze_wrap(results), rows = q_raze_wrap(group_rows);
+    ref values = q_raze(results), rows = q_raze(group_rows);
     if (values.failed() || rows.failed()) return values.failed() ? std::move(values) : std::move(rows);
     if (!is_collection(values) || values->len != n) return q_err(Q_ERR_LENGTH);
     buffer<int64_t> from(n);
@@ -22,7 +22,7 @@ ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
 
 } // namespace
 
-ref q_fby_wrap(tal_t* x, tal_t* keys) {
+ref q_fby(tal_t* x, tal_t* keys) {
     if (x->type != TAL_LIST || x->len != 2 || !tal_items(x)[0] || !tal_items(x)[1]) return q_err(Q_ERR_TYPE);
     tal_t *f = tal_items(x)[0], *values = tal_items(x)[1];
     int64_t n = q_count(keys);
@@ -47,7 +47,7 @@ ref q_fby_wrap(tal_t* x, tal_t* keys) {
             if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
         }
     }
-    ref groups = q_group_wrap(keys);
+    ref groups = q_group(keys);
     if (groups.failed()) return groups;
     tal_t* rows = tal_dict_vals(groups);
     q_results results(rows->len);

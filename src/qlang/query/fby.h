@@ -3,4 +3,4 @@
 
 #include "mem/ref.h"
 
-ref q_fby_wrap(tal_t* x, tal_t* y);
+ref q_fby(tal_t* x, tal_t* y);

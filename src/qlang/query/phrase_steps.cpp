@@ -50,7 +50,7 @@ int add_place(expression& e, int column, int symbol) {
         if (tal_sym_at(values, i) == x->i64) place = i, ++times;
     }
     if (times > 1) return expression::refused;
-    if (tal_t* narrow = place <= INT16_MAX ? tal_index_narrow(enumeration) : nullptr) {
+    if (tal_t* narrow = place <= INT16_MAX ? index_narrow(enumeration) : nullptr) {
         const ref at = make_atom<type_row<TAL_I16>>(int16_t(place));
         return e.apply(tal_op::eq, e.column(narrow), e.constant(at));
     }
@@ -66,9 +66,9 @@ int add_places(expression& e, int column, int symbols) {
     for (int64_t i = 0; i < x->len; ++i) {
         if (tal_sym_text(tal_sym_at(x, i)).empty()) return expression::refused; // no position says that
     }
-    const ref known = tal_in_fn(values, x);
+    const ref known = in_fn(values, x);
     if (known.failed()) return expression::refused;
-    tal_t* narrow = values->len <= INT16_MAX ? tal_index_narrow(enumeration) : nullptr;
+    tal_t* narrow = values->len <= INT16_MAX ? index_narrow(enumeration) : nullptr;
     ref places = tal_vec_new(narrow ? TAL_I16 : TAL_I64, 0);
     for (int64_t i = 0; i < values->len; ++i) {
         if (!tal_data<uint8_t>(known)[i]) continue;
@@ -119,14 +119,14 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
     if (enumeration >= 0 && n == 2 && form.op == tal_op::eq) {
         if (const int place = add_place(e, args[enumeration], args[1 - enumeration]); place >= 0) return place;
     }
-    if (enumeration == 0 && row->calls(q_in_wrap)) {
+    if (enumeration == 0 && row->calls(q_in)) {
         if (const int places = add_places(e, args[0], args[1]); places >= 0) return places;
     }
     if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration);
-    if (row->calls(q_in_wrap)) return e.in(args[0], e.constant_of(args[1]));
-    if (row->calls(q_within_wrap)) return e.within(args[0], e.constant_of(args[1]));
+    if (row->calls(q_in)) return e.in(args[0], e.constant_of(args[1]));
+    if (row->calls(q_within)) return e.within(args[0], e.constant_of(args[1]));
     if (form.op) return e.apply(*form.op, args[0], args[1]);
-    if (form.f1 == q_not_wrap) {
+    if (form.f1 == q_not) {
         const ref zero = tal_i64(0);
         return e.apply(tal_op::eq, args[0], e.constant(zero));
     }

@@ -49,7 +49,7 @@ failure q_source::open(tal_t* operand) {
     for (int named = 0; value->type == -TAL_SYM; ++named) {
         if (named == name_limit) return q_err(Q_ERR_TYPE);
         int64_t name = value->i64;
-        std::optional<ref> known = names_file(value) ? q_eval_value_wrap(value) : q_env_handle_resolve(name);
+        std::optional<ref> known = names_file(value) ? q_eval_value(value) : q_env_handle_resolve(name);
         if (!known) return q_err_name(tal_sym_text(name));
         value = q_carrier(*known) == Q_VIEW ? q_view_value(std::move(*known)) : std::move(*known);
         if (value.failed()) return std::move(value);
@@ -265,7 +265,7 @@ failure q_scope::keep(ref flags) {
         if (in_force.failed()) return no_rows();
         return {};
     }
-    ref places = q_where_wrap(flags);
+    ref places = q_where(flags);
     if (!places) return q_err(Q_ERR_TYPE);
     if (places.failed()) return places;
     ref numbers = now.numbers();

@@ -41,7 +41,7 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
     const bool several = names && names->type == TAL_SYM && names->len;
     if (!grade || !names || (names->type != -TAL_SYM && !several)) return q_err(Q_ERR_TYPE);
     const q_op_row* row = q_registry_row_of(grade, 1);
-    const bool descending = row && row->calls(q_idesc_wrap), ascending = row && row->calls(q_iasc_wrap);
+    const bool descending = row && row->calls(q_idesc), ascending = row && row->calls(q_iasc);
     const int64_t wanted = rows_wanted(limit);
     row_scan* const scan = wanted < scope.source.rows / 64 ? scope.scan() : nullptr;
     if ((descending || ascending) && !scope.source.is_dict() &&
@@ -55,8 +55,7 @@ failure ordered(q_scope& scope, tal_t* order, tal_t* limit, row_set* out) {
         if (columns.size() == by.size()) {
             const std::vector<uint8_t> down(columns.size(), descending), nulls_first(columns.size(), !descending);
             const auto first_of = [&](auto& rows) {
-                return tal_topk_rows(columns.data(), down.data(), nulls_first.data(), int(columns.size()), rows,
-                                     wanted);
+                return topk_rows(columns.data(), down.data(), nulls_first.data(), int(columns.size()), rows, wanted);
             };
             ref rows = scan ? first_of(*scan) : first_of(scope.rows());
             if (rows.failed()) return rows;
@@ -277,7 +276,7 @@ ref answered(tal_t** args, int64_t n, q_scope& scope) {
     bool whole = q_is_empty_clause(columns);
     if (!whole && columns->type != TAL_DICT) return q_err(Q_ERR_NYI);
     ref rows = whole ? whole_rows(scope) : selected(columns, scope);
-    if (!rows.failed() && by->i64) rows = q_distinct_wrap(rows);
+    if (!rows.failed() && by->i64) rows = q_distinct(rows);
     const int64_t keys = scope.source.keys;
     return rows.failed() || !whole || by->i64 || !keys ? std::move(rows) : q_key_by(keys, rows);
 }
@@ -353,8 +352,8 @@ ref phrase_at_rows(tal_t* table, tal_t* rows, tal_t* phrase) {
 
 } // namespace
 
-ref q_funsql_ques_wrap(tal_t** args, int64_t n) {
-    if (n == 2) return q_roll_wrap(args[0], args[1]);
+ref q_select(tal_t** args, int64_t n) {
+    if (n == 2) return q_roll(args[0], args[1]);
     if (n == 3 && args[0]) {
         bool condition = args[0]->type == TAL_B8 || args[0]->type == -TAL_B8;
         return condition ? choose(args[0], args[1], args[2]) : phrase_at_rows(args[0], args[1], args[2]);

@@ -3,5 +3,5 @@
 
 #include "mem/ref.h"
 
-ref q_funsql_ques_wrap(tal_t** args, int64_t n);
-ref q_funsql_update(tal_t** args, int64_t n); // `![t;c;b;a]`
+ref q_select(tal_t** args, int64_t n);
+ref q_update(tal_t** args, int64_t n); // `![t;c;b;a]`

@@ -33,7 +33,7 @@ ref delete_names(tal_t* space, tal_t* names) {
 
 ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
     if (columns->type != TAL_DICT) {
-        return columns->type == TAL_SYM && q_is_empty_clause(where) ? q_drop_wrap(columns, dict) : q_err(Q_ERR_NYI);
+        return columns->type == TAL_SYM && q_is_empty_clause(where) ? q_drop(columns, dict) : q_err(Q_ERR_NYI);
     }
     if (!no_groups(by)) return q_err(Q_ERR_TYPE);
     if (!q_is_empty_clause(where)) return q_err(Q_ERR_NYI);
@@ -47,7 +47,7 @@ ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
     }
     ref list = values.done();
     ref entries = list.failed() ? std::move(list) : tal_dict_new(share(tal_dict_keys(columns)), std::move(list));
-    return entries.failed() ? std::move(entries) : q_join_wrap(dict, entries);
+    return entries.failed() ? std::move(entries) : q_join(dict, entries);
 }
 
 // ---- new columns -------------------------------------------------------------------------------
@@ -183,7 +183,7 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
 }
 
 ref delete_columns(const q_source& source, tal_t* names, int64_t* keys) {
-    ref left = q_drop_wrap(names, source.value);
+    ref left = q_drop(names, source.value);
     if (left.failed()) return left;
     if (tal_table_ncols(left) == 0) return q_err(Q_ERR_DOMAIN);
     for (int64_t k = 0, was = *keys; k < was; ++k) {
@@ -227,7 +227,7 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
 
 } // namespace
 
-ref q_funsql_update(tal_t** args, int64_t n) {
+ref q_update(tal_t** args, int64_t n) {
     if (n != 4) return q_err(Q_ERR_RANK);
     tal_t *target = args[0], *where = args[1], *by = args[2], *columns = args[3];
     if (!target || !where || !by || !columns) return q_err(Q_ERR_TYPE);

@@ -152,8 +152,8 @@ bool store_value(tal_t* v, int64_t i, const val& y) {
     constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
     if (v->attrs & marks) return false;
     if (y.is(val::b8) && v->type == TAL_B8) return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
-    if (!y.is_boxed() || type >= 0 || !tal_takes_items(v, y.get())) return false;
-    tal_store_items(v, &i, 1, y.get());
+    if (!y.is_boxed() || type >= 0 || !takes_items(v, y.get())) return false;
+    store_items(v, &i, 1, y.get());
     return true;
 }
 

@@ -322,7 +322,7 @@ ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
     {
         q_dbg_trap trap;
         tal_t* call[] = {args[0], args[1]};
-        result = trap.caught(dot ? q_eval_dot_wrap(call, 2) : q_apply(args[0], args + 1, 1));
+        result = trap.caught(dot ? q_eval_dot(call, 2) : q_apply(args[0], args + 1, 1));
     }
     if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;
     tal_t* payload = q_err_payload(result);

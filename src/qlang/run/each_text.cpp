@@ -125,7 +125,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
         ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();
         if (cast && !cast.failed()) return cast;
     }
-    if (n == 2 && row && row->calls(q_match_wrap)) {
+    if (n == 2 && row && row->calls(q_match)) {
         const tal_t* other = args[1 - text_at];
         const ref nothing = tal_null();
         return q_match_texts(strings, other && other->type != TAL_STR ? other : nothing.get()); // no text is a list

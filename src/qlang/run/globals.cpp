@@ -133,7 +133,7 @@ std::optional<ref> step(tal_t* v, int64_t segment) {
     if (!v) return std::nullopt;
     if (q_carrier(v) == Q_VIEW) return q_err(Q_ERR_NYI);
     if (q_enum_is(v)) return q_enum_deref(v, segment); // a foreign key: the column of its table
-    if (tal_is_link(v)) return tal_link_deref(v, segment);
+    if (is_link(v)) return link_deref(v, segment);
     if (q_type_is_table(v)) return shared_if_there(tal_table_get_col(v, segment));
     if (q_provider_carrier_is(v)) {
         const ref table = q_provided.fetch(v);
@@ -705,7 +705,7 @@ bool q_env_ctx_ok(std::string_view text) {
 }
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.
-ref q_setg_wrap(tal_t* x, tal_t* y) {
+ref q_setg(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set(x, y);
     if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
     if (failure damage = q_damage()) return damage;

@@ -106,4 +106,4 @@ int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
 bool q_env_ctx_ok(std::string_view text);
 
-ref q_setg_wrap(tal_t* x, tal_t* y); // `set`
+ref q_setg(tal_t* x, tal_t* y); // `set`

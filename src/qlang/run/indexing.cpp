@@ -115,13 +115,13 @@ ref step_fill(tal_t* dict_keys, ref positions, tal_t* keys) {
     }
     if (positions->type == -TAL_I64) {
         if (positions->i64 < n) return positions;
-        ref below = q_bin_wrap(dict_keys, keys);
+        ref below = q_bin(dict_keys, keys);
         return below && below->type == -TAL_I64 ? std::move(below) : std::move(positions);
     }
     if (positions->type != TAL_I64) return positions;
     std::span<int64_t> all = items<int64_t>(positions);
     if (std::none_of(all.begin(), all.end(), [&](int64_t p) { return p >= n; })) return positions;
-    ref below = q_bin_wrap(dict_keys, keys);
+    ref below = q_bin(dict_keys, keys);
     if (!below || below->type != TAL_I64 || below->len != positions->len) return positions;
     positions = tal_cow(std::move(positions));
     if (positions.failed()) return positions;
@@ -183,7 +183,7 @@ ref each_further(ref values, q_path rest) {
         return rest.size() == 1 && q_index_elided(rest[0]) ? std::move(values) : map(values, nullptr, rest);
     ref cells = table_read(values, rest[0]);
     if (rest[0]->type < 0) return each_further(std::move(cells), rest.subspan(1));
-    if (!cells.failed()) cells = q_flip_wrap(cells); // a list for each row
+    if (!cells.failed()) cells = q_flip(cells); // a list for each row
     if (cells.failed() || rest.size() == 1) return cells;
     q_results rows(cells->len);
     for (int64_t k = 0; k < cells->len; ++k) {
@@ -293,7 +293,7 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
         const ref one = tal_list_of(share(keys)), found = one.failed() ? one.share() : q_search_find(held, one);
         return found.failed() ? found.share() : q_item(found, 0);
     }
-    if (is_collection(held)) tal_index_on_search(held, q_count(keys));
+    if (is_collection(held)) index_on_search(held, q_count(keys));
     return q_search_find(held, keys);
 }
 

@@ -192,7 +192,7 @@ ref joined_rows(tal_t* join, tal_t* x, tal_t* y) {
     const ref left = tal_table_to_dict(x), right = tal_table_to_dict(y);
     if (left.failed() || right.failed()) return left.failed() ? left.share() : right.share();
     const ref columns = q_apply2(join, left, right);
-    return columns.failed() ? columns.share() : q_flip_wrap(columns);
+    return columns.failed() ? columns.share() : q_flip(columns);
 }
 
 // Bit i of `mask` says that argument i is taken item by item.
@@ -236,7 +236,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
         if (std::optional<ref> out = q_each_text(f, row, from, n, text_at)) return with_keys(dict, std::move(*out));
     }
     if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row &&
-        row->calls(q_match_wrap))
+        row->calls(q_match))
         return with_keys(dict, q_match_texts(from[0], from[1]));
     q_results results(count);
     q_caller call(f, row, n);
@@ -272,7 +272,7 @@ ref like_prior(tal_t* x) {
 ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     if (x->type == TAL_DICT) return with_keys(x, prior_each(f, row, seed, tal_dict_vals(x)));
     const bool typed = x->type > 0 && x->type <= TAL_TIME && x->len > 0;
-    const bool first_alone = !seed && row && row->calls(q_match_wrap);
+    const bool first_alone = !seed && row && row->calls(q_match);
     if (x->type > 0 && x->type <= TAL_ENUM && x->len == 0 && row) {
         // No items, but of the type that they would have.
         if (first_alone) return q_type_empty(TAL_B8);

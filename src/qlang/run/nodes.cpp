@@ -330,7 +330,7 @@ private:
         if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
         if (levels > max_args) return error(Q_ERR_NYI);
 
-        bool joins = op && op->calls(q_join_wrap);
+        bool joins = op && op->calls(q_join);
         q_node* made = node(indexed     ? run::store
                             : joins     ? run::extend
                             : op        ? run::change

@@ -12,7 +12,7 @@ namespace {
 [[gnu::noinline]] q_out properly(const q_node& self, tal_op op, q_out x, q_out y) {
     ref left = val(x).box(), right = val(y).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (std::optional<ref> answer = tal_binary_in_place(op, left, right)) return val(std::move(*answer));
+        if (std::optional<ref> answer = apply_binary_in_place(op, left, right)) return val(std::move(*answer));
     }
     tal_t* args[] = {left, right};
     return val(q_apply_row(self.value, self.row, args, 2));
@@ -109,5 +109,5 @@ const q_quick_verb* q_quick(const q_op_row* row) {
 
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
     if (!row || !row->dyadic.op) return std::nullopt;
-    return tal_binary_in_place(*row->dyadic.op, x, y);
+    return apply_binary_in_place(*row->dyadic.op, x, y);
 }

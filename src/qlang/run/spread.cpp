@@ -185,7 +185,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     for (ref& part : parts) {
         if (part.failed()) return std::move(part);
         if (q_count(part) == 0) continue;
-        values = q_join_wrap(values, part);
+        values = q_join(values, part);
         if (values.failed()) return values;
     }
     ref ordered = gather(values, order.get(), n + only_y);
@@ -193,7 +193,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     ref more = gather(y_keys, y_only.get(), only_y);
     if (!more.failed() && only_y) more = q_keys_like(x_keys, std::move(more));
     if (more.failed()) return more;
-    ref keys = only_y ? q_join_wrap(x_keys, more) : share(x_keys);
+    ref keys = only_y ? q_join(x_keys, more) : share(x_keys);
     if (keys.failed()) return keys;
     return tal_dict_new(std::move(keys), q_list_collapse(std::move(ordered)));
 }
@@ -290,7 +290,7 @@ ref each_of_flipped(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     int64_t count = -1;
     for (int64_t i = 0; i < n; ++i) {
         if (!is_nested(args[i])) continue;
-        flipped[i] = q_flip_wrap(args[i]);
+        flipped[i] = q_flip(args[i]);
         if (flipped[i].failed()) return std::move(flipped[i]);
         if (count >= 0 && count != q_count(flipped[i])) return q_err(Q_ERR_LENGTH);
         count = q_count(flipped[i]);
@@ -386,7 +386,7 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (x->len == 0) return share(x);
     nesting level;
     if (level.too_deep()) return q_err(Q_ERR_STACK);
-    ref flipped = q_flip_wrap(x);
+    ref flipped = q_flip(x);
     if (flipped.failed()) return flipped;
     if (!q_count(flipped)) { // an atom beside empty lists is as empty as they are
         q_results none(x->len);
@@ -403,5 +403,5 @@ ref q_map_lists(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         if (!results.add(part.failed() ? std::move(part) : apply(part))) break;
     }
     ref rows = results.done();
-    return rows.failed() ? std::move(rows) : q_flip_wrap(rows);
+    return rows.failed() ? std::move(rows) : q_flip(rows);
 }

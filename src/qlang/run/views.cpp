@@ -200,7 +200,7 @@ ref q_view_value(ref view) {
     return value;
 }
 
-ref q_view_wrap(tal_t* x) {
+ref q_view(tal_t* x) {
     if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     root_scope root;
     tal_t* view = view_at(x->i64);

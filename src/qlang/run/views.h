@@ -9,6 +9,6 @@
 void q_view_start(); // from now on the environment tells of changes
 void q_view_reset();
 
-ref q_view_wrap(tal_t* x); // `view`
+ref q_view(tal_t* x); // `view`
 std::optional<ref> q_view_names(int64_t ns, bool stale);
 ref q_view_dependencies();

@@ -31,7 +31,7 @@ std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64
         down[k] = descending;
         if (!columns[k] || !tal_is_vector(columns[k])) return std::nullopt;
     }
-    ref rows = tal_topk_indices(columns, down, nullptr, int(count), tal_table_nrows(table), n);
+    ref rows = topk_indices(columns, down, nullptr, int(count), tal_table_nrows(table), n);
     if (rows.failed()) return std::nullopt;
     return q_index_at(table, rows);
 }

@@ -34,9 +34,9 @@ void bind_dotq() {
     bind(".Q.c.atob", q_dotq_atob_fn);
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
-    bind(".Q.c.middle", tal_middle_fn);
-    bind(".Q.c.asc", tal_asc_fn, 1, TAL_FN_TEXTS);
-    bind(".Q.c.desc", tal_desc_fn, 1, TAL_FN_TEXTS);
+    bind(".Q.c.middle", middle_fn);
+    bind(".Q.c.asc", asc_fn, 1, TAL_FN_TEXTS);
+    bind(".Q.c.desc", desc_fn, 1, TAL_FN_TEXTS);
     bind(".Q.c.parted", q_attr_stamp_parted, 1, TAL_FN_TEXTS);
     bind(".Q.c.ops", q_dotq_ops_fn, 1);
     bind(".Q.c.w", q_dotq_w_fn, 1);

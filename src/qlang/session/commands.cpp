@@ -411,14 +411,14 @@ ref q_system_fn(tal_t* x) {
     return answer ? std::move(*answer) : tal_null();
 }
 
-ref q_getenv_wrap(tal_t* name) {
+ref q_getenv(tal_t* name) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
     const char* value = getenv(tal_sym_text(name->i64).data());
     return tal_charv(value ? value : "");
 }
 
-ref q_setenv_wrap(tal_t* name, tal_t* value) {
+ref q_setenv(tal_t* name, tal_t* value) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     std::string_view text;
     if (!name || name->type != -TAL_SYM || !q_text_of(value, &text)) return q_err(Q_ERR_TYPE);

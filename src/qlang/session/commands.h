@@ -27,7 +27,7 @@ struct q_timing {
 };
 failure q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out);
 
-ref q_system_fn(tal_t* x);             // `system`
-ref q_getenv_wrap(tal_t* x);           // `getenv`
-ref q_setenv_wrap(tal_t* x, tal_t* y); // `setenv`
+ref q_system_fn(tal_t* x);        // `system`
+ref q_getenv(tal_t* x);           // `getenv`
+ref q_setenv(tal_t* x, tal_t* y); // `setenv`
 ref q_sys_ts_apply(tal_t* x, tal_t* y);

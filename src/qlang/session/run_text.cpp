@@ -345,7 +345,7 @@ ref q_ctx_remote_value(tal_t* request) {
     std::string_view text;
     // A list is a function and its arguments, which are taken as they are.
     const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
-    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value_wrap(request) : q_eval(request);
+    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value(request) : q_eval(request);
     if (tal_interrupted()) answer = stopped_by_interrupt();
     collect_when_asked();
     q_ctx_trace(answer);

@@ -136,7 +136,7 @@ void q_sys_exit(int status, bool idle) {
     exit(first_status);
 }
 
-ref q_exit_wrap(tal_t* x) {
+ref q_exit(tal_t* x) {
     int64_t status;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!x || !q_type_is_int_atom(x) || tal_atom_is_null(x) || !q_type_strict_i64(x, &status)) return q_err(Q_ERR_TYPE);

@@ -20,4 +20,4 @@ bool q_sys_ends();             // such a signal has come
 // A script stored in the program, by its path in the repository; empty when there is none.
 std::string_view q_stored_script(std::string_view path);
 
-ref q_exit_wrap(tal_t* x); // `exit`
+ref q_exit(tal_t* x); // `exit`

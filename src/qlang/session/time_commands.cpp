@@ -59,7 +59,7 @@ ref q_sys_ts_apply(tal_t* f, tal_t* arguments) {
     ref answer;
     failure problem = measure(&timing, [&] {
         tal_t* both[] = {f, arguments};
-        answer = q_eval_dot_wrap(both, 2);
+        answer = q_eval_dot(both, 2);
         return answer.share();
     });
     if (problem) return problem;

@@ -253,7 +253,7 @@ int64_t count_distinct(tal_t* v, int64_t rows) {
 
 std::string range_text(tal_t* v) {
     text_out out;
-    const ref least = tal_min_fn(v), greatest = tal_max_fn(v);
+    const ref least = min_fn(v), greatest = max_fn(v);
     if (least.failed() || greatest.failed()) return "";
     q_fmt_atom(out, least);
     out.put(" to ");

@@ -42,12 +42,12 @@ ref set_on_vector(char letter, tal_t* x) {
     if (x->type == TAL_LIST && x->len == 0) return letter == 's' ? marked_sorted(share(x)) : tal_attr_drop_fn(x);
     if (letter == 's') {
         if (!is_plain_vector(x) || x->type == TAL_GUID || x->type == TAL_STR) return q_err(Q_ERR_TYPE);
-        if (!(x->attrs & TAL_ATTR_SORTED) && !tal_ascends(x, 0, x->len)) return q_err(Q_ERR_S_FAIL);
+        if (!(x->attrs & TAL_ATTR_SORTED) && !items_ascend(x, 0, x->len)) return q_err(Q_ERR_S_FAIL);
         ref out = tal_attr_drop_fn(x);
         return out.failed() ? std::move(out) : marked_sorted(std::move(out));
     }
     if (!is_plain_vector(x)) return q_err(Q_ERR_TYPE);
-    ref out = tal_index_attach(tal_attr_drop_fn(x), mark_of(letter));
+    ref out = index_attach(tal_attr_drop_fn(x), mark_of(letter));
     return out.failed() ? index_problem(std::move(out), letter) : std::move(out);
 }
 
@@ -55,7 +55,7 @@ ref set_on_vector(char letter, tal_t* x) {
 bool ascends(tal_t* x) {
     ref image = x->type == TAL_ENUM ? q_enum_val_image(x) : share(x);
     return !image.failed() && (image->type != TAL_STR || image->len < 2) &&
-           ((image->attrs & TAL_ATTR_SORTED) || tal_ascends(image, 0, image->len));
+           ((image->attrs & TAL_ATTR_SORTED) || items_ascend(image, 0, image->len));
 }
 
 // A table is sorted by its first column, whose equal values then stand together.
@@ -105,8 +105,8 @@ ref cleared(tal_t* x) {
 char q_attr_letter(const tal_t* x) {
     if (!x) return 0;
     if (x->type == TAL_ENUM) return q_enum_attr(x);
-    const tal_t* index = tal_row_index(x);
-    if (const std::optional<index_mark> mark = index ? tal_index_mark(index) : tal_index_promised(x)) {
+    const tal_t* index = index_of_rows(x);
+    if (const std::optional<index_mark> mark = index ? mark_of_index(index) : index_promised(x)) {
         switch (*mark) {
         case index_mark::unique: return 'u';
         case index_mark::parted: return 'p';
@@ -122,7 +122,7 @@ uint8_t q_attr_byte(const tal_t* x) {
     return letter ? uint8_t(letters.find(letter) + 1) : 0;
 }
 
-ref q_attr_wrap(tal_t* x) {
+ref q_attr(tal_t* x) {
     char letter = q_attr_letter(x);
     return tal_sym(tal_sym_intern(std::string_view(&letter, letter != 0)));
 }
@@ -155,7 +155,7 @@ ref q_attr_rebuild(ref x, char letter) {
         return may_be_marked(x) ? marked_sorted(std::move(x)) : std::move(x);
     }
     if (!is_plain_vector(x) || letters.find(letter) == letters.npos) return x;
-    ref out = tal_index_attach(std::move(x), mark_of(letter));
+    ref out = index_attach(std::move(x), mark_of(letter));
     if (!out.failed()) return out;
     std::string_view code = tal_err_code(out);
     return code == "type" || code == "domain" ? std::move(x) : std::move(out);

@@ -18,6 +18,6 @@ ref q_attr_rebuild(ref x, char letter);
 ref q_attr_stamp_byte(ref x, uint8_t byte);
 
 ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``
-ref q_attr_wrap(tal_t* x);                        // `attr, -2!x`
+ref q_attr(tal_t* x);                             // `attr, -2!x`
 ref q_attr_stamp_sorted(tal_t* x);
 ref q_attr_stamp_parted(tal_t* x);

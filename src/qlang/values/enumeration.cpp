@@ -21,8 +21,8 @@ namespace {
 int64_t place_of_nothing(int64_t domain) {
     tal_t* values = nullptr;
     if (q_enum_domain_kind(domain, &values) != Q_ENUM_SYMBOLS) return INT64_MIN;
-    tal_index_on_search(values, 1);
-    const ref nothing = tal_sym(0), place = nothing.failed() ? nothing.share() : tal_find_fn(values, nothing);
+    index_on_search(values, 1);
+    const ref nothing = tal_sym(0), place = nothing.failed() ? nothing.share() : find_fn(values, nothing);
     return place.failed() || place->i64 < 0 ? INT64_MIN : place->i64;
 }
 
@@ -41,7 +41,7 @@ ref row_positions(tal_t* keys, tal_t* y) {
     q_probe probe(keys, y);
     if (probe.problem) return std::move(probe.problem);
     std::vector<tal_t*> have(probe.keys.begin(), probe.keys.end()), want(probe.columns.begin(), probe.columns.end());
-    return probe.answer(tal_find_rows_fn(have.data(), want.data(), int(have.size()), probe.rows));
+    return probe.answer(find_rows_fn(have.data(), want.data(), int(have.size()), probe.rows));
 }
 
 // Positions of values in a domain, as a long or longs; 'cast for a value that it lacks.
@@ -55,7 +55,7 @@ ref positions_in(int64_t domain, tal_t* y) {
         ref plain = q_enum_is(y) ? q_enum_decay(y) : q_list_collapse(share(y));
         if (plain.failed()) return plain;
         if (is_symbols(values) != is_symbols(plain)) return q_err(values->type == TAL_SYM ? Q_ERR_TYPE : Q_ERR_CAST);
-        found = tal_find_fn(values, plain);
+        found = find_fn(values, plain);
         break;
     }
     case Q_ENUM_KEYED_WIDE: found = row_positions(tal_dict_keys(q_env_handle_get(domain)), y); break;
@@ -183,7 +183,7 @@ std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols) {
     for (int64_t i = 0; i < symbols->len; ++i) {
         if (tal_sym_at(symbols, i) == 0) return std::nullopt;
     }
-    ref places = tal_find_fn(values, symbols);
+    ref places = find_fn(values, symbols);
     if (places.failed()) return places;
     places = tal_cow(std::move(places));
     if (places.failed()) return places;
@@ -204,7 +204,7 @@ std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
     ref held = bound ? share(bound) : tal_column_new(TAL_SYM, 0);
     if (held.failed()) return held;
     ref added = tal_is_atom(y) ? q_enlist(y) : share(y);
-    added = added.failed() ? std::move(added) : tal_except_fn(added, held);
+    added = added.failed() ? std::move(added) : except_fn(added, held);
     added = added.failed() ? std::move(added) : distinct_rows(added);
     if (added.failed()) return added;
     if (!bound || added->len) {
@@ -212,7 +212,7 @@ std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
         if (held.failed()) return held;
         if (int status = q_env_handle_set(domain->i64, held)) return q_env_err(status);
     }
-    return q_enum_stamp(tal_find_fn(held, y), domain->i64);
+    return q_enum_stamp(find_fn(held, y), domain->i64);
 }
 
 std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
@@ -250,8 +250,8 @@ std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
     bool one = symbols->type == -TAL_SYM, set = !op && first && is_symbols(symbols);
     if (x->type != TAL_ENUM || !(set || (one && op))) return std::nullopt;
     if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return std::nullopt;
-    ref hit = tal_in_fn(values, symbols), nothing = tal_sym(0);
-    ref null_hit = hit.failed() || nothing.failed() ? ref() : tal_in_fn(nothing, symbols);
+    ref hit = in_fn(values, symbols), nothing = tal_sym(0);
+    ref null_hit = hit.failed() || nothing.failed() ? ref() : in_fn(nothing, symbols);
     if (!null_hit || null_hit.failed()) return std::nullopt;
     const uint8_t* is_hit = tal_data<uint8_t>(hit);
     const int64_t *at = tal_data<int64_t>(x), n = values->len;

@@ -104,6 +104,6 @@ bool q_match_rec(tal_t* x, tal_t* y) {
 
 bool q_matches(const tal_t* x, const tal_t* y) { return q_match_rec(const_cast<tal_t*>(x), const_cast<tal_t*>(y)); }
 
-ref q_match_wrap(tal_t* x, tal_t* y) {
+ref q_match(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return tal_bool(q_match_rec(x, y)); });
 }

@@ -15,4 +15,4 @@ ref q_unless_too_deep(F&& f) {
 bool q_match_rec(tal_t* x, tal_t* y);           // values nested too deeply do not match; `~` itself answers 'stack
 bool q_matches(const tal_t* x, const tal_t* y); // the same, for who asks for an `equality`
 
-ref q_match_wrap(tal_t* x, tal_t* y); // `x~y`
+ref q_match(tal_t* x, tal_t* y); // `x~y`

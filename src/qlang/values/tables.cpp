@@ -172,7 +172,7 @@ ref null_cell_like(tal_t* column) {
     return q_join_item(column, -1);
 }
 
-ref q_flip_wrap(tal_t* x) {
+ref q_flip(tal_t* x) {
     if (q_type_is_mounted(x)) return tal_dict_new(table_colnames(x), tal_sym(q_type_coord_sym(x)));
     if (x->type == TAL_TABLE) return tal_table_to_dict(x);
     if (q_provider_carrier_is(x)) return q_provider_unflip(x);
@@ -181,7 +181,7 @@ ref q_flip_wrap(tal_t* x) {
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
     if (x->type == TAL_STR) {
         const ref texts = texts_as_list(x);
-        return texts.failed() ? texts.share() : q_flip_wrap(texts);
+        return texts.failed() ? texts.share() : q_flip(texts);
     }
     if (x->type != TAL_LIST) return q_err(Q_ERR_RANK);
     if (x->len == 0) return share(x);

@@ -41,4 +41,4 @@ ref q_table_map_cols(tal_t* table, F&& f) {
 // One item of anything, the null of its type for a place that it does not have.
 ref q_join_item(tal_t* x, int64_t i);
 
-ref q_flip_wrap(tal_t* x); // `flip`
+ref q_flip(tal_t* x); // `flip`

@@ -36,8 +36,8 @@ TEST(expression, computes_as_the_words_do) {
             for (int op = 0; op <= int(tal_op::fill); ++op) {
                 if (tal_op(op) == tal_op::xbar) continue;
                 const auto second = tal_op(random() % (int(tal_op::fill) + 1));
-                const ref first = tal_binary(tal_op(op), a, b);
-                const ref whole = first.failed() ? ref() : tal_binary(second, first, a);
+                const ref first = apply_binary(tal_op(op), a, b);
+                const ref whole = first.failed() ? ref() : apply_binary(second, first, a);
                 expression e;
                 const int x = e.column(a), y = e.column(b), step = e.apply(second, e.apply(tal_op(op), x, y), x);
                 const std::string what = std::string(tal_type_name(a->type)) + " " + std::to_string(op) + " " +
@@ -79,7 +79,7 @@ TEST(expression, chooses_looks_up_and_calls_words) {
     };
     EXPECT_EQ(longs(e.choose(below, a, limit)), (std::vector<int64_t>{1, INT64_MIN, 3, 3, -1}));
     EXPECT_EQ(longs(e.at(table, a)), (std::vector<int64_t>{20, 40, 40, 40, 40}));
-    EXPECT_EQ(longs(e.call(tal_abs_fn, a)), (std::vector<int64_t>{1, INT64_MIN, 3, 40, 1}));
+    EXPECT_EQ(longs(e.call(abs_fn, a)), (std::vector<int64_t>{1, INT64_MIN, 3, 40, 1}));
     EXPECT_EQ(longs(e.row_number()), (std::vector<int64_t>{0, 1, 2, 3, 4}));
 }
 

@@ -75,7 +75,7 @@ TEST_P(searching, finds_what_comparing_each_pair_finds) {
         for (int8_t y_type : column_types) {
             int64_t n = random() % 120, m = random() % 4 ? random() % 120 : random() % 5;
             ref x = random_column(x_type, n, 60, random), y = random_column(y_type, m, 60, random);
-            ref found = tal_find_fn(x, y);
+            ref found = find_fn(x, y);
             ASSERT_FALSE(found.failed());
             for (int64_t j = 0; j < m; ++j) {
                 ref probe = collection_elem(y, j);
@@ -97,7 +97,7 @@ TEST_P(searching, first_rows_of_long_columns) {
         ref x = tal_vec_of_len(TAL_I64, n), y = tal_vec_of_len(TAL_I64, 2'000);
         for (int64_t i = 0; i < n; ++i) tal_data<int64_t>(x)[i] = i * 7919 % 1'000 * step;
         for (int64_t i = 0; i < 2'000; ++i) tal_data<int64_t>(y)[i] = i * step;
-        ref found = tal_find_fn(x, y), found_back = tal_find_fn(y, x);
+        ref found = find_fn(x, y), found_back = find_fn(y, x);
         key_rows keys;
         row_groups groups;
         tal_t* column = x;
@@ -167,7 +167,7 @@ INSTANTIATE_TEST_SUITE_P(threads, searching, testing::Values(0, 3));
 TEST(find, rows_by_several_columns) {
     ref a = longs({1, 1, 2, 1}), b = floats({0, 5, 5, 5}), one = longs({1}), want = floats({5, 7, -0.0});
     tal_t *keys[] = {a, b}, *probes[] = {one, want};
-    ref found = tal_find_rows_fn(keys, probes, 2, 3), all = tal_find_rows_class_fn(keys, probes, 2, 3);
+    ref found = find_rows_fn(keys, probes, 2, 3), all = find_rows_class_fn(keys, probes, 2, 3);
     EXPECT_EQ(as_longs(found), (std::vector<int64_t>{1, INT64_MIN, 0}));
     EXPECT_EQ(as_longs(tal_items(all)[0]), (std::vector<int64_t>{1, 3}));
     EXPECT_EQ(tal_items(all)[1]->len, 0);
@@ -175,14 +175,13 @@ TEST(find, rows_by_several_columns) {
 
 TEST(sets, keep_order_and_repeats_of_the_first) {
     ref x = longs({1, 2, 2, 3}), y = longs({2, 3, 4, 4}), three = tal_f64(3);
-    ref except = tal_except_fn(x, y), sect = tal_sect_fn(x, y), both = tal_union_fn(x, y),
-        without = tal_except_fn(x, three);
+    ref except = except_fn(x, y), sect = sect_fn(x, y), both = union_fn(x, y), without = except_fn(x, three);
     EXPECT_EQ(as_longs(except), (std::vector<int64_t>{1}));
     EXPECT_EQ(as_longs(sect), (std::vector<int64_t>{2, 2, 3}));
     EXPECT_EQ(as_longs(both), (std::vector<int64_t>{1, 2, 2, 3, 4, 4}));
     EXPECT_EQ(as_longs(without), (std::vector<int64_t>{1, 2, 2}));
     ref dict = tal_dict_new(longs({1}), longs({1}));
-    EXPECT_TRUE(tal_except_fn(x, dict).failed());
+    EXPECT_TRUE(except_fn(x, dict).failed());
 }
 
 // Row -1 gives the null of any column, and a slice is read where it begins.

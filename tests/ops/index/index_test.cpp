@@ -31,16 +31,16 @@ std::map<int64_t, std::vector<int64_t>> rows_by_value(const tal_t* v) {
 
 void expect_right(const tal_t* v) {
     auto rows = rows_by_value(v);
-    ASSERT_EQ(tal_index_values(v->index), int64_t(rows.size()));
+    ASSERT_EQ(index_values(v->index), int64_t(rows.size()));
     std::vector<int64_t> first;
     for (auto& [value, all] : rows) {
-        ref item = collection_elem(v, all[0]), found = tal_index_rows(v, item, v->len).value();
-        EXPECT_EQ(tal_index_find(v, item), all[0]);
+        ref item = collection_elem(v, all[0]), found = index_rows(v, item, v->len).value();
+        EXPECT_EQ(index_find(v, item), all[0]);
         EXPECT_EQ(as_longs(found), all);
         first.push_back(all[0]);
     }
     std::sort(first.begin(), first.end());
-    ref known = tal_index_first_rows(v).value(), groups = tal_index_group_rows(v).value();
+    ref known = index_first_rows(v).value(), groups = index_group_rows(v).value();
     EXPECT_EQ(as_longs(known), first);
     for (int64_t g = 0; g < groups->len; ++g) EXPECT_EQ(tal_data<int64_t>(tal_items(groups)[g])[0], first[size_t(g)]);
 }
@@ -52,13 +52,13 @@ TEST(index, grows_with_its_vector) {
         for (uint64_t values : {1, 50, 30'000}) {
             auto some = [&](int64_t n) { return random_column(type, n, values, random); };
             SCOPED_TRACE(std::string(tal_type_name(type)) + " " + std::to_string(values));
-            ref v = tal_index_attach(some(1000), index_mark::grouped);
+            ref v = index_attach(some(1000), index_mark::grouped);
             expect_right(v);
             ref other = v.share();
             for (int i = 0; i < 300; ++i) {
                 ref more = some(i % 20 == 0 ? 100 : 1);
-                v = tal_make_room(std::move(v), more->len);
-                tal_append_items(v, more);
+                v = with_room(std::move(v), more->len);
+                append_vector(v, more);
             }
             ASSERT_TRUE(tal_vec_index(v));
             expect_right(v);
@@ -85,7 +85,7 @@ TEST(index, refuses_what_does_not_hold) {
     };
     for (auto& c : cases) {
         for (index_mark mark : {index_mark::unique, index_mark::parted}) {
-            ref v = tal_index_attach(c.v.share(), mark);
+            ref v = index_attach(c.v.share(), mark);
             EXPECT_EQ(!v.failed(), mark == index_mark::unique ? c.unique : c.parted);
             if (!v.failed()) expect_right(v);
             else EXPECT_STREQ(tal_err_code(v), "domain");
@@ -96,14 +96,14 @@ TEST(index, refuses_what_does_not_hold) {
 // A value that comes again ends the promise, and every other write the index.
 TEST(index, goes_when_it_would_be_wrong) {
     int64_t one_to_three[] = {1, 2, 3}, again = 2;
-    ref v = tal_index_attach(tal_vec_from_raw(TAL_I64, one_to_three, 3), index_mark::unique);
+    ref v = index_attach(tal_vec_from_raw(TAL_I64, one_to_three, 3), index_mark::unique);
     ref two = tal_i64(2), four = tal_i64(4);
-    v = tal_make_room(std::move(v), 2);
-    tal_append_atom(v, four);
+    v = with_room(std::move(v), 2);
+    append_atom(v, four);
     EXPECT_TRUE(tal_vec_index(v));
-    tal_append_atom(v, two);
+    append_atom(v, two);
     EXPECT_FALSE(tal_vec_index(v));
-    v = tal_index_attach(std::move(v), index_mark::grouped);
+    v = index_attach(std::move(v), index_mark::grouped);
     v = tal_vec_set(std::move(v), 0, &again);
     EXPECT_FALSE(tal_vec_index(v));
 }
@@ -114,13 +114,12 @@ constexpr index_kind kinds[] = {index_kind::hash,  index_kind::sort,       index
                                 index_kind::bloom, index_kind::chunk_zone, index_kind::dict};
 
 ref with_kind(const ref& v, index_kind kind) {
-    return kind == index_kind::chunk_zone ? tal_index_attach_chunk_zone(v.share(), 8)
-                                          : tal_index_attach(v.share(), kind);
+    return kind == index_kind::chunk_zone ? index_attach_chunk_zone(v.share(), 8) : index_attach(v.share(), kind);
 }
 
 // In the order of arrival: ascending but for neighbours that changed places.
 ref in_rough_order(const ref& v, std::mt19937_64& random) {
-    ref order = tal_iasc_fn(v);
+    ref order = iasc_fn(v);
     std::vector<int64_t> rows = as_longs(order);
     for (size_t i = 0; i + 300 < rows.size(); i += 300) std::shuffle(rows.begin() + i, rows.begin() + i + 300, random);
     return gather(v, rows.data(), v->len);
@@ -197,7 +196,7 @@ TEST(index, answers_conditions_as_a_scan_does) {
         if (type == TAL_LIST || type == TAL_GUID || type == TAL_STR) continue;
         for (uint64_t values : {5, 1'000'000}) {
             ref mixed = random_column(type, 9'000, values, random), rough = in_rough_order(mixed, random);
-            ref sorted = tal_cow(tal_asc_fn(mixed));
+            ref sorted = tal_cow(asc_fn(mixed));
             ref plain = sorted.share();
             plain = tal_cow(std::move(plain));
             plain->attrs &= ~TAL_ATTR_SORTED;
@@ -205,7 +204,7 @@ TEST(index, answers_conditions_as_a_scan_does) {
             SCOPED_TRACE(std::string(tal_type_name(type)) + " " + std::to_string(values));
             expect_same_rows(plain, sorted, random);
             for (index_kind kind : kinds) {
-                SCOPED_TRACE(tal_index_name(kind));
+                SCOPED_TRACE(index_name(kind));
                 for (const ref* column : {&mixed, &rough}) {
                     ref known = with_kind(*column, kind);
                     if (known.failed()) EXPECT_STREQ(tal_err_code(known), "nyi");
@@ -223,8 +222,8 @@ TEST(index, answers_searches_and_sorts_as_a_scan_does) {
         for (index_kind kind : kinds) {
             ref known = with_kind(plain, kind);
             if (known.failed()) continue;
-            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + tal_index_name(kind));
-            ref order = tal_iasc_fn(plain), same_order = tal_iasc_fn(known);
+            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + index_name(kind));
+            ref order = iasc_fn(plain), same_order = iasc_fn(known);
             EXPECT_EQ(as_longs(order), as_longs(same_order));
             tal_t *a = plain, *b = known;
             ref groups = group_columns(&a, 1), same_groups = group_columns(&b, 1);
@@ -234,7 +233,7 @@ TEST(index, answers_searches_and_sorts_as_a_scan_does) {
             ref others = random_column(type, 100, 800, random);
             for (int64_t i = 0; i < others->len; ++i) {
                 ref item = collection_elem(others, i);
-                ref row = tal_find_fn(plain, item), same_row = tal_find_fn(known, item);
+                ref row = find_fn(plain, item), same_row = find_fn(known, item);
                 EXPECT_EQ(row->i64, same_row->i64);
             }
         }
@@ -248,12 +247,12 @@ TEST(index, of_any_kind_grows_or_goes) {
         for (index_kind kind : kinds) {
             ref v = with_kind(random_column(type, 300, 1000, random), kind);
             if (v.failed()) continue;
-            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + tal_index_name(kind));
+            SCOPED_TRACE(std::string(tal_type_name(type)) + " " + index_name(kind));
             ref before = v.share();
             for (int i = 0; i < 400; ++i) {
                 ref more = random_column(type, i % 20 == 0 ? 100 : 1, 1000, random);
-                v = tal_make_room(std::move(v), more->len);
-                tal_append_items(v, more);
+                v = with_room(std::move(v), more->len);
+                append_vector(v, more);
             }
             EXPECT_EQ(tal_vec_index(v) != nullptr, kind != index_kind::sort);
             ref plain = tal_cow(v.share());
@@ -261,15 +260,15 @@ TEST(index, of_any_kind_grows_or_goes) {
             expect_same_rows(plain, v, random);
             EXPECT_EQ(before->len, 300);
             EXPECT_TRUE(tal_vec_index(before));
-            if (tal_index_zones(v).count) {
+            if (index_zones(v).count) {
                 ref again = with_kind(plain, kind);
-                zones grown = tal_index_zones(v), built = tal_index_zones(again);
+                zones grown = index_zones(v), built = index_zones(again);
                 EXPECT_TRUE(atom_eq(grown.least, built.least) && atom_eq(grown.greatest, built.greatest));
                 EXPECT_TRUE(std::equal(grown.nulls, grown.nulls + grown.count, built.nulls));
             }
             auto row = int64_t(random() % 300);
             ref item = collection_elem(plain, 5);
-            tal_store_items(v, &row, 1, item);
+            store_items(v, &row, 1, item);
             EXPECT_FALSE(tal_vec_index(v));
         }
     }
@@ -285,9 +284,9 @@ TEST(index, comes_by_itself) {
         condition above{condition::compare, tal_op::ge, v, tal_i64(500)};
         std::vector<int64_t> first = rows_that_meet(above, row_set::all(n));
         for (int i = 0; i < 10; ++i) EXPECT_EQ(rows_that_meet(above, row_set::all(n)), first);
-        EXPECT_EQ(tal_index_gives_way(v), rough);
-        for (int i = 0; i < 20; ++i) tal_index_on_search(v, 1);
-        EXPECT_TRUE(tal_index_of_kind(v, index_kind::hash));
+        EXPECT_EQ(index_gives_way(v), rough);
+        for (int i = 0; i < 20; ++i) index_on_search(v, 1);
+        EXPECT_TRUE(index_of_kind(v, index_kind::hash));
     }
 }
 

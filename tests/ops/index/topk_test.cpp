@@ -26,9 +26,9 @@ TEST_P(first_rows, are_those_of_a_sort) {
         ref x = random_column(type, n, random() % 2 ? 5 : 1 << 20, random);
         const int form = int(random() % 3);
         if (form == with_zones && type != TAL_LIST && type != TAL_STR && type != TAL_GUID && type != TAL_SYM) {
-            x = tal_index_attach_chunk_zone(std::move(x), 8);
+            x = index_attach_chunk_zone(std::move(x), 8);
         } else if (form == in_order && type != TAL_LIST) {
-            x = tal_cow(tal_asc_fn(x));
+            x = tal_cow(asc_fn(x));
             x->attrs |= TAL_ATTR_SORTED;
         }
         ASSERT_FALSE(x.failed()) << tal_type_name(type);
@@ -47,14 +47,14 @@ TEST_P(first_rows, are_those_of_a_sort) {
         ASSERT_FALSE(filter(e, &test, 1, &untested, &scan));
 
         std::vector<uint8_t> is_kept(static_cast<size_t>(n));
-        const ref numbers = kept.numbers(), order = tal_sort_indices(columns, descending, nulls_first, keys, n);
+        const ref numbers = kept.numbers(), order = sort_indices(columns, descending, nulls_first, keys, n);
         for (const int64_t row : items<int64_t>(numbers)) is_kept[size_t(row)] = 1;
         std::vector<int64_t> want;
         for (const int64_t row : items<int64_t>(order)) {
             if (is_kept[size_t(row)] && int64_t(want.size()) < k) want.push_back(row);
         }
-        const ref found = tal_topk_rows(columns, descending, nulls_first, keys, kept, std::min(k, kept.count())),
-                  met = scan ? tal_topk_rows(columns, descending, nulls_first, keys, *scan, k) : found.share();
+        const ref found = topk_rows(columns, descending, nulls_first, keys, kept, std::min(k, kept.count())),
+                  met = scan ? topk_rows(columns, descending, nulls_first, keys, *scan, k) : found.share();
         for (const ref& rows : {found.share(), met.share()}) {
             ASSERT_FALSE(rows.failed());
             const auto got = items<int64_t>(rows);
@@ -73,8 +73,8 @@ TEST_P(first_rows, of_all) {
         tal_t* columns[] = {a, b};
         uint8_t descending[] = {uint8_t(random() % 2), 0};
         int keys = 1 + int(random() % 2);
-        ref order = tal_sort_indices(columns, descending, nullptr, keys, n),
-            first = tal_topk_indices(columns, descending, nullptr, keys, n, k);
+        ref order = sort_indices(columns, descending, nullptr, keys, n),
+            first = topk_indices(columns, descending, nullptr, keys, n, k);
         ASSERT_FALSE(first.failed());
         ASSERT_EQ(first->len, std::min(n, k));
         ASSERT_FALSE(memcmp(tal_raw_data(order), tal_raw_data(first), first->len * 8))

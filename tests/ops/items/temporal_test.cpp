@@ -13,21 +13,21 @@ struct {
     ref (*fn)(tal_t*);
     const char *x, *result;
 } cases[] = {
-    {tal_extract_yyyy_fn, days, "j: 1999 2000 1900 2400 0N"},
-    {tal_extract_mm_fn, days, "j: 12 2 3 12 0N"},
-    {tal_extract_dd_fn, days, "j: 31 29 1 31 0N"},
-    {tal_extract_dow_fn, "d: 0 -1 2", "j: 6 5 1"},
-    {tal_extract_doy_fn, days, "j: 365 60 60 366 0N"},
-    {tal_extract_hh_fn, "p: -1 0N", "j: 23 0N"}, // a nanosecond before 2000
-    {tal_extract_minute_fn, "p -1", "j 59"},
-    {tal_extract_ss_fn, "p: -1 999", "j: 59 0"},
-    {tal_extract_dd_fn, "p -1", "j 31"},
-    {tal_extract_mm_fn, "t 45296789", "j 34"},
-    {tal_extract_yyyy_fn, "t: -1 1", "j: 1999 2000"},
-    {tal_extract_hh_fn, "j 1", "'type"},
-    {tal_date_clock_fn, "p: -1 0N", "d: -1 0N"},
-    {tal_date_clock_fn, "t -1", "d -1"},
-    {tal_time_clock_fn, "p: -1 0N", "t: 86399999 0N"},
+    {extract_yyyy_fn, days, "j: 1999 2000 1900 2400 0N"},
+    {extract_mm_fn, days, "j: 12 2 3 12 0N"},
+    {extract_dd_fn, days, "j: 31 29 1 31 0N"},
+    {extract_dow_fn, "d: 0 -1 2", "j: 6 5 1"},
+    {extract_doy_fn, days, "j: 365 60 60 366 0N"},
+    {extract_hh_fn, "p: -1 0N", "j: 23 0N"}, // a nanosecond before 2000
+    {extract_minute_fn, "p -1", "j 59"},
+    {extract_ss_fn, "p: -1 999", "j: 59 0"},
+    {extract_dd_fn, "p -1", "j 31"},
+    {extract_mm_fn, "t 45296789", "j 34"},
+    {extract_yyyy_fn, "t: -1 1", "j: 1999 2000"},
+    {extract_hh_fn, "j 1", "'type"},
+    {date_clock_fn, "p: -1 0N", "d: -1 0N"},
+    {date_clock_fn, "t -1", "d -1"},
+    {time_clock_fn, "p: -1 0N", "t: 86399999 0N"},
 };
 
 TEST(temporal, fields) {

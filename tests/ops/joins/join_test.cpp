@@ -44,7 +44,7 @@ struct tables {
             add(left, random_column(type, n, 4, random));
             add(right, random_column(other, m, 4, random));
             if (random() % 3 == 0 && right.keys[size_t(k)]->type < TAL_ENUM && m) {
-                ref indexed = tal_index_attach(std::move(right.owned[size_t(k)]), index_mark::grouped);
+                ref indexed = index_attach(std::move(right.owned[size_t(k)]), index_mark::grouped);
                 if (!indexed.failed()) right.owned[size_t(k)] = std::move(indexed);
                 right.keys[size_t(k)] = right.owned[size_t(k)];
             }

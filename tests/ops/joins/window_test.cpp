@@ -13,9 +13,8 @@ TEST(windows, aggregates_are_those_of_the_words) {
         agg what;
         ref (*word)(tal_t*);
     } cases[] = {
-        {agg::sum, tal_sum_fn}, {agg::prd, tal_prd_fn},  {agg::min, tal_min_fn},
-        {agg::max, tal_max_fn}, {agg::avg, tal_avg_fn},  {agg::var, tal_var_pop_fn},
-        {agg::dev, tal_dev_fn}, {agg::svar, tal_var_fn}, {agg::sdev, tal_stddev_fn},
+        {agg::sum, sum_fn},     {agg::prd, prd_fn}, {agg::min, min_fn},  {agg::max, max_fn},     {agg::avg, avg_fn},
+        {agg::var, var_pop_fn}, {agg::dev, dev_fn}, {agg::svar, var_fn}, {agg::sdev, stddev_fn},
     };
     std::mt19937_64 random(13);
     const int64_t n = 20'000;

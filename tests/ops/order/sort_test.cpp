@@ -41,7 +41,7 @@ void expect_sorted(const std::vector<key>& keys, int64_t n, const std::string& w
         descending.push_back(k.descending);
         nulls_first.push_back(k.nulls_first);
     }
-    ref order = tal_sort_indices(columns.data(), descending.data(), nulls_first.data(), int(keys.size()), n);
+    ref order = sort_indices(columns.data(), descending.data(), nulls_first.data(), int(keys.size()), n);
     ASSERT_FALSE(order.failed()) << what;
     std::vector<int64_t> wanted = plain_order(keys, n);
     ASSERT_TRUE(std::equal(wanted.begin(), wanted.end(), tal_data<int64_t>(order))) << what;
@@ -117,8 +117,8 @@ TEST_P(sorting, values_come_out_like_their_rows) {
         ref column = random_column(type, 5'000, 1 << 20, random);
         ref slice = tal_vec_slice(column, 100, 4'000);
         tal_t* x = slice;
-        ref order = tal_sort_indices(&x, nullptr, nullptr, 1, x->len),
-            sorted = tal_sort(&x, nullptr, nullptr, 1, x->len);
+        ref order = sort_indices(&x, nullptr, nullptr, 1, x->len),
+            sorted = sort_columns(&x, nullptr, nullptr, 1, x->len);
         ASSERT_FALSE(sorted.failed()) << tal_type_name(type);
         ASSERT_EQ(sorted->type, type);
         for (int64_t i = 0; i < x->len; ++i) {
@@ -137,14 +137,13 @@ TEST(sort, limits) {
     ref column = tal_vec_of_len(TAL_I64, 0);
     tal_t* keys[17];
     std::fill(std::begin(keys), std::end(keys), column.get());
-    EXPECT_TRUE(tal_sort_indices(keys, nullptr, nullptr, 17, 0).failed());
-    EXPECT_EQ(tal_sort_indices(keys, nullptr, nullptr, 16, 0)->len, 0);
+    EXPECT_TRUE(sort_indices(keys, nullptr, nullptr, 17, 0).failed());
+    EXPECT_EQ(sort_indices(keys, nullptr, nullptr, 16, 0)->len, 0);
 }
 
 TEST(sort, ranks) {
     int64_t items[] = {30, 10, 20, 10, 50, 60, 70, 80};
-    ref x = tal_vec_from_raw(TAL_I64, items, 8), rank = tal_rank_fn(x), four = tal_i64(4),
-        bucket = tal_xrank_fn(four, x);
+    ref x = tal_vec_from_raw(TAL_I64, items, 8), rank = rank_fn(x), four = tal_i64(4), bucket = xrank_fn(four, x);
     const int64_t ranks[] = {3, 0, 2, 1, 4, 5, 6, 7}, buckets[] = {1, 0, 1, 0, 2, 2, 3, 3};
     EXPECT_TRUE(std::equal(ranks, ranks + 8, tal_data<int64_t>(rank)));
     EXPECT_TRUE(std::equal(buckets, buckets + 8, tal_data<int64_t>(bucket)));

@@ -271,27 +271,27 @@ TEST(plan, truncates_times) {
 TEST(plan, is_run_once_for_all_who_hold_a_lazy_value) {
     const ref t = trades();
     auto p = std::make_shared<notes>();
-    const ref all = tal_lazy(p, p->sort(p->table(t), {{p->column("size")}}));
-    const lazy_steps begun = tal_lazy_steps(all);
-    const ref two = tal_lazy(begun.steps, begun.steps->head(begun.root, 2)), other = all.share();
-    EXPECT_EQ(table_text(tal_force(two)), "sym s: a c; size j: 0N 1; price f: 2 0N");
-    const ref first = tal_force(all), second = tal_force(other);
+    const ref all = make_lazy(p, p->sort(p->table(t), {{p->column("size")}}));
+    const lazy_steps begun = steps_of_lazy(all);
+    const ref two = make_lazy(begun.steps, begun.steps->head(begun.root, 2)), other = all.share();
+    EXPECT_EQ(table_text(force_lazy(two)), "sym s: a c; size j: 0N 1; price f: 2 0N");
+    const ref first = force_lazy(all), second = force_lazy(other);
     EXPECT_EQ(first.get(), second.get());
     EXPECT_EQ(tal_table_nrows(first), 6);
-    const lazy_steps more = tal_lazy_steps(all);
-    const ref last = tal_lazy(more.steps, more.steps->tail(more.root, 1));
-    EXPECT_EQ(table_text(tal_force(last)), "sym s: b; size j: 5; price f: 3");
-    EXPECT_EQ(tal_force(t).get(), t.get());
+    const lazy_steps more = steps_of_lazy(all);
+    const ref last = make_lazy(more.steps, more.steps->tail(more.root, 1));
+    EXPECT_EQ(table_text(force_lazy(last)), "sym s: b; size j: 5; price f: 3");
+    EXPECT_EQ(force_lazy(t).get(), t.get());
 }
 
 TEST(plan, asks_again_for_a_lazy_value_that_was_interrupted) {
     const ref t = trades();
     auto p = std::make_shared<notes>();
-    const ref two = tal_lazy(p, p->head(p->table(t), 2));
+    const ref two = make_lazy(p, p->head(p->table(t), 2));
     tal_interrupt();
-    EXPECT_EQ(table_text(tal_force(two)), "'cancel");
+    EXPECT_EQ(table_text(force_lazy(two)), "'cancel");
     tal_interrupt_clear();
-    EXPECT_EQ(table_text(tal_force(two)), "sym s: b a; size j: 3 0N; price f: 1.5 2");
+    EXPECT_EQ(table_text(force_lazy(two)), "sym s: b a; size j: 3 0N; price f: 1.5 2");
 }
 
 TEST(plan, tells_how_far_its_steps_are) {

@@ -40,10 +40,10 @@ TEST(column_in_pieces, has_the_rows_of_the_whole) {
         EXPECT_TRUE(alike(gather(column, some.data(), 100), gather(whole, some.data(), 100))) << int(type);
         if (type != TAL_I64) continue;
         expression e; // a word sees a block's items as a vector
-        const int negated = e.call(tal_neg_fn, e.column(column));
+        const int negated = e.call(neg_fn, e.column(column));
         for (const row_set& rows : sets) {
             const ref items = rows.column(whole);
-            EXPECT_TRUE(alike(evaluate(e, negated, rows), tal_neg_fn(items)));
+            EXPECT_TRUE(alike(evaluate(e, negated, rows), neg_fn(items)));
         }
     }
 }

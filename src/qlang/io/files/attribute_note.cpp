@@ -84,7 +84,7 @@ ref q_attr_believed(ref column, char letter) {
     if (column.failed() || !letter || letter == 's') return column;
     if (letter == 'u' && column->type != TAL_ENUM) return q_attr_rebuild(std::move(column), 'u'); // searches rely on it
     if (letter != 'u')
-        column = tal_index_promise(std::move(column), letter == 'p' ? index_mark::parted : index_mark::grouped);
+        column = index_promise(std::move(column), letter == 'p' ? index_mark::parted : index_mark::grouped);
     if (!column.failed() && column->type == TAL_ENUM) q_enum_attr_set(column, letter);
     return column;
 }

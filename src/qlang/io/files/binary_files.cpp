@@ -143,7 +143,7 @@ ref read_records(tal_t* format, tal_t* y) {
 
 } // namespace
 
-ref q_io_filebinary_wrap(tal_t* x, tal_t* y) {
+ref q_io_filebinary(tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_SYM) return save(x, y, nullptr);
     if (x->type != TAL_LIST) return q_err(Q_ERR_TYPE);

@@ -100,7 +100,7 @@ ref real_path(tal_t* x) {
 
 } // namespace
 
-ref q_hdel_wrap(tal_t* x) {
+ref q_hdel(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
     if (q_is_vl(x)) return q_provided.remove(x->i64);

@@ -67,7 +67,7 @@ ref combined(const std::string& path, tal_t* value) {
     const ref old = q_wirefile_read_column(path);
     if (old.failed()) return old.share();
     if (q_type_is_plain_dict(old)) return q_err(Q_ERR_TYPE);
-    ref both = old->type == TAL_TABLE || q_type_is_keyed(old) ? q_upsert_wrap(old, value) : q_join_wrap(old, value);
+    ref both = old->type == TAL_TABLE || q_type_is_keyed(old) ? q_upsert(old, value) : q_join(old, value);
     const char letter = both.failed() ? 0 : q_attr_letter(both);
     return letter && letter != 's' ? q_attr_set_letter(0, both) : std::move(both);
 }
@@ -292,7 +292,7 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
         // What an address holds is read first: to take it for missing would replace it.
         if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
         const ref rows = q_io_get(target->i64);
-        const ref more = rows.failed() ? rows.share() : q_upsert_wrap(rows, value);
+        const ref more = rows.failed() ? rows.share() : q_upsert(rows, value);
         return more.failed() ? more.share() : q_io_set(target, more);
     }
     failure problem = q_catch_full([&] { return q_wirefile_append_path(q_io_file_path(target), value); });

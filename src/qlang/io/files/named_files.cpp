@@ -258,7 +258,7 @@ ref as_chars(ref bytes) {
 
 } // namespace
 
-ref q_hsym_wrap(tal_t* x) {
+ref q_hsym(tal_t* x) {
     if (x->type == -TAL_SYM) return tal_sym(file_symbol(x->i64));
     if (x->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     ref out = tal_vec_of_len(TAL_SYM, x->len);
@@ -277,7 +277,7 @@ ref q_io_file_size(tal_t* x) {
     return tal_i64(expanded >= 0 ? expanded : about.st_size);
 }
 
-ref q_read1_wrap(tal_t* x) {
+ref q_read1(tal_t* x) {
     if (x->type == -TAL_SYM) {
         const std::string path = q_io_path_operand(x);
         return path.empty() ? q_err(Q_ERR_DOMAIN) : q_io_resource_read(path);
@@ -298,10 +298,10 @@ ref q_read1_wrap(tal_t* x) {
     return q_io_resource_read(part.path, part.offset, part.length);
 }
 
-ref q_read0_wrap(tal_t* x) {
+ref q_read0(tal_t* x) {
     if (q_type_is_int_atom(x) && q_type_as_i64(x) == 0)
         return tal_eval_get_restricted() ? q_err(Q_ERR_ACCESS) : read_stdin();
-    ref bytes = q_read1_wrap(x);
+    ref bytes = q_read1(x);
     if (bytes.failed()) return bytes;
     if (x->type == -TAL_SYM) {
         return q_catch_full([&]() -> ref {

@@ -84,7 +84,7 @@ ref set_target(tal_t* x, tal_t* y) {
         tal_t* args[] = {x, text.get()};
         return q_apply_name(tal_sym_intern(".duckdb.i.write0"), args, 2);
     }
-    if (text->type != TAL_U8 && text->type != TAL_CHARV) return q_io_filetext_wrap(x, text);
+    if (text->type != TAL_U8 && text->type != TAL_CHARV) return q_io_filetext(x, text);
     if (failure problem = q_io_write_all(q_io_file_path(x), {{tal_data<uint8_t>(text), size_t(text->len)}}))
         return problem;
     return share(x);

@@ -337,7 +337,7 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
     }
     // Compressed columns are written anew, and then all are.
     const ref old = q_splay_read(directory), plain = old.failed() ? old.share() : q_table_map_cols(old, q_enum_plain),
-              both = plain.failed() ? plain.share() : q_join_wrap(plain, more);
+              both = plain.failed() ? plain.share() : q_join(plain, more);
     if (both.failed()) return both.share();
     q_io_zip_how how;
     if (failure problem = q_io_zip_setting(column_path(directory, names, 0), &how)) return problem;

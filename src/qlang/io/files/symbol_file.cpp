@@ -46,11 +46,11 @@ struct {
         return !more.failed() && extend(more, now);
     }
     bool extend(tal_t* more, const q_symbol_places::stamp& now) {
-        if (!tal_takes_items(list, more)) return false;
+        if (!takes_items(list, more)) return false;
         ref own = std::move(list);
         q_env_take(name, own);
-        const failure no_room = replace(own, tal_make_room(std::move(own), more->len));
-        if (!no_room) tal_append_items(own, more);
+        const failure no_room = replace(own, with_room(std::move(own), more->len));
+        if (!no_room) append_vector(own, more);
         if (q_env_set(name, own) || no_room) return false;
         list = share(q_env_peek(name));
         count += more->len;

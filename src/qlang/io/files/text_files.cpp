@@ -300,7 +300,7 @@ ref file_text(tal_t* x, tal_t* y) {
 
 } // namespace
 
-ref q_io_filetext_wrap(tal_t* x, tal_t* y) {
+ref q_io_filetext(tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
     const ref format = texts_as_list(x);
     return format.failed() ? format.share() : q_catch_full([&] { return file_text(format, y); });

@@ -220,13 +220,13 @@ K jv(K* x, K more) {
             return longer;
         });
     }
-    if (!tal_takes_items(k_engine_value(old), k_engine_value(more))) return old;
+    if (!takes_items(k_engine_value(old), k_engine_value(more))) return old;
     return k_call::grow(x, [&](K target) {
         const bool itself = target == more;
         ref vector(k_engine_value(target));
-        ref longer = tal_make_room(std::move(vector), more->n);
+        ref longer = with_room(std::move(vector), more->n);
         if (longer.failed()) return (void)vector.detach(), target;
-        tal_append_items(longer, itself ? longer.get() : k_engine_value(more));
+        append_vector(longer, itself ? longer.get() : k_engine_value(more));
         return k_overlay(std::move(longer));
     });
 }

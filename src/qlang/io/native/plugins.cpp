@@ -79,7 +79,7 @@ ref not_loaded(const std::vector<std::string>& paths, const std::vector<std::str
 
 } // namespace
 
-ref q_dl_wrap(tal_t* library, tal_t* function) {
+ref q_dl(tal_t* library, tal_t* function) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     std::string_view file, name;
     int64_t rank;

@@ -3,7 +3,7 @@
 
 #include "mem/ref.h"
 
-ref q_dl_wrap(tal_t* library, tal_t* function); // `` `lib 2:(`name;rank) ``
+ref q_dl(tal_t* library, tal_t* function); // `` `lib 2:(`name;rank) ``
 
 void q_dl_start();
 void q_dl_reset();

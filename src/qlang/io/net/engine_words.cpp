@@ -80,7 +80,7 @@ ref tal_hopen_fn(tal_t** args, int64_t n) {
     }
     ref where = tal_sym(tal_sym_intern(target));
     if (timeout) where = tal_list_of(std::move(where), tal_i32(int32_t(timeout)));
-    const ref handle = where.failed() ? std::move(where) : q_hopen_wrap(where);
+    const ref handle = where.failed() ? std::move(where) : q_hopen(where);
     return handle.failed() ? handle.share() : tal_i64(integer(handle));
 }
 

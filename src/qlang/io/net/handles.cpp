@@ -146,10 +146,10 @@ ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
     if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
     if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);
     if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
-    const ref target = tal_sym(name), handle = q_hopen_wrap(target);
+    const ref target = tal_sym(name), handle = q_hopen(target);
     if (handle.failed()) return handle.share();
     ref answer = q_handles_apply(handle, args[0]);
-    if (handle->i64 > 0) const ref closed = q_hclose_wrap(handle);
+    if (handle->i64 > 0) const ref closed = q_hclose(handle);
     return answer;
 }
 

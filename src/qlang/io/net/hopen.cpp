@@ -159,7 +159,7 @@ bool q_handles_vl_in(tal_t* x, std::string_view* out) {
 
 // A port, `:host:port` or a file; or a list of one of them and the milliseconds to wait. A provider's name, alone or
 // with what it is to be opened with.
-ref q_hopen_wrap(tal_t* x) {
+ref q_hopen(tal_t* x) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (!x) return q_err(Q_ERR_TYPE);
     if (std::string_view name; q_handles_vl_in(x, &name)) {
@@ -202,7 +202,7 @@ ref q_hopen_wrap(tal_t* x) {
 
 ref q_hopen_problem(tal_t*) { return tal_charv(last_problem); }
 
-ref q_hclose_wrap(tal_t* x) {
+ref q_hclose(tal_t* x) {
     int64_t handle;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (x && x->type == -TAL_SYM) return q_provider_hclose_name(x->i64);

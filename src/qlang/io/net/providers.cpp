@@ -50,7 +50,7 @@ ref connect_q(tal_t* argument) {
     }
     if (q_handles_vl_in(target)) return q_err(Q_ERR_DOMAIN);
     if (timeout) target = tal_list_of(std::move(target), std::move(timeout));
-    return target.failed() ? std::move(target) : q_hopen_wrap(target);
+    return target.failed() ? std::move(target) : q_hopen(target);
 }
 
 // Starting again, a worker finds its files where they were, wherever we are then.
@@ -100,7 +100,7 @@ failure connect(q_provider& p, tal_t* argument) {
         if (handle.failed()) return handle;
         const q_connection_ref c = q_ipc_find(handle->i64);
         if (!c) { // ourselves, or a file
-            if (handle->i64 > 0) const ref closed = q_hclose_wrap(handle);
+            if (handle->i64 > 0) const ref closed = q_hclose(handle);
             return q_err(Q_ERR_DOMAIN);
         }
         c->provider = p.handle;

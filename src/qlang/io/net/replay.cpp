@@ -52,7 +52,7 @@ failure open_journal(const std::string& path, journal_text* journal) {
 ref run(tal_t* message) {
     static const int64_t callback = tal_sym_intern(".z.ps");
     tal_t* handler = q_env_get(callback);
-    return handler ? q_apply1(share(handler).get(), message) : q_eval_value_wrap(message);
+    return handler ? q_apply1(share(handler).get(), message) : q_eval_value(message);
 }
 
 ref replay(const std::string& path, int64_t wanted) {
