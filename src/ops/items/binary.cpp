@@ -151,7 +151,9 @@ bool adapt(tal_op op, const tal_t* atom, int8_t column, tal_t* out) {
     return true;
 }
 
-ref binary(tal_op op, tal_t* x, tal_t* y) {
+} // namespace
+
+ref apply_binary(tal_op op, tal_t* x, tal_t* y) {
     bool left = tal_is_atom(x), right = tal_is_atom(y);
     if (!(left || tal_is_vector(x)) || !(right || tal_is_vector(y))) return refuse(op, x, y, type_refused);
     int a = std::abs(x->type), b = std::abs(y->type);
@@ -182,8 +184,6 @@ ref binary(tal_op op, tal_t* x, tal_t* y) {
     return run_vector(kernel, std::move(out), x, y);
 }
 
-} // namespace
-
 ref atom_of_item(int8_t type, const void* item) {
     if (type == TAL_I64) return tal_i64(*static_cast<const int64_t*>(item));
     if (type == TAL_F64) return tal_f64(*static_cast<const double*>(item));
@@ -191,8 +191,6 @@ ref atom_of_item(int8_t type, const void* item) {
     return with_type(type,
                      [&]<class T>(type_tag<T>) { return make_atom<T>(*static_cast<const typename T::item*>(item)); });
 }
-
-ref apply_binary(tal_op op, tal_t* x, tal_t* y) { return binary(op, x, y); }
 
 const char* item_type_name(const tal_t* x) {
     return tal_type_name(x->type > 0 && x->type <= TAL_STR ? int8_t(-x->type) : x->type);

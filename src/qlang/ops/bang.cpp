@@ -178,7 +178,7 @@ ref q_bang(tal_t* x, tal_t* y) {
     return q_dict_of(x, y);
 }
 
-ref q_bang(tal_t** args, int64_t n) {
+ref q_bang_or_update(tal_t** args, int64_t n) {
     if (n == 4) return q_update(args, n);
     return n == 2 ? q_bang(args[0], args[1]) : q_err(Q_ERR_RANK);
 }

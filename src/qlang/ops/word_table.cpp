@@ -209,7 +209,7 @@ constexpr q_op_row Q_OPS[] = {
           "structural", {.wire = 12, .over = "raze", .identity = {q_identity::empty, seeds}}),
     glyph("~", native("not", q_not, atomic), native("match", q_match, texts, whole), "none", {.wire = 15}),
     glyph("^", native("nil?", q_null, q_spread::atomic), native("fill", q_fill, whole), "atomic", {.wire = 7}),
-    glyph("!", native("key", q_key, texts, whole, carriers), native("dict", q_bang, texts, whole, carriers),
+    glyph("!", native("key", q_key, texts, whole, carriers), native("dict", q_bang_or_update, texts, whole, carriers),
           "structural", {.wire = 16}),
     glyph("?", native("distinct", q_distinct, any_thread, texts), native("rand", q_select, texts), "index",
           {.wire = 17, .random = true}),
