@@ -9,7 +9,9 @@
 
 int main(int count, char** arguments) {
     char why[512];
-    rd_kafka_t* handle = rd_kafka_new(RD_KAFKA_PRODUCER, rd_kafka_conf_new(), why, sizeof why);
+    rd_kafka_conf_t* settings = rd_kafka_conf_new();
+    rd_kafka_conf_set(settings, "log_level", "0", why, sizeof why); // it would tell that it has no brokers of others
+    rd_kafka_t* handle = rd_kafka_new(RD_KAFKA_PRODUCER, settings, why, sizeof why);
     if (!handle) return fprintf(stderr, "%s\n", why), 1;
     rd_kafka_mock_cluster_t* cluster = rd_kafka_mock_cluster_new(handle, count > 1 ? atoi(arguments[1]) : 1);
     for (int i = 2; i + 1 < count; i += 2) rd_kafka_mock_topic_create(cluster, arguments[i], atoi(arguments[i + 1]), 1);

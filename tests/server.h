@@ -15,36 +15,37 @@ inline sockaddr_in loopback(int port = 0) {
     return where;
 }
 
+// For all that it sends, receives and accepts.
+inline void limit_waiting(int socket) {
+    const timeval limit{patience.count(), 0};
+    setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    setsockopt(socket, SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
 // A program that listens on a port of the system's choice, until it is asked to exit.
-struct server {
-    FILE* output;
-    std::string port;
+struct server : running_process {
+    const std::string port;
 
-    explicit server(const std::string& code = "", const std::string& options = "") {
-        const std::string command = "timeout 60 " VORLEN_PROGRAM " -q -p 0W " + options + " -eval '" + code +
-                                    "' -eval '-1 string system\"p\"' </dev/null 2>&1";
-        output = popen(command.c_str(), "re");
-        port = line();
-    }
-    ~server() {
-        if (output) stop();
-    }
-    server(const server&) = delete;
+    explicit server(const std::string& code = "", const std::vector<std::string>& options = {})
+        : running_process(command(code, options)), port(line()) {}
 
-    std::string line() {
-        char text[256] = "";
-        if (!fgets(text, sizeof text, output)) return "";
-        return std::string(text, strcspn(text, "\n"));
-    }
     int stop(const std::string& login = "") {
         ask("(neg h)\"exit 0\"", login);
-        while (!line().empty()) {
+        while (read_some()) {
         }
-        return pclose(std::exchange(output, nullptr));
+        return wait();
     }
     // What a second program prints that runs this with `h` connected to us.
     std::string ask(const std::string& code, const std::string& login = "") const {
-        return run_code("h:hopen(`:127.0.0.1:" + port + login + ";40000)\n" + code);
+        return run_code("h:hopen(`:127.0.0.1:" + port + login + ";100000)\n" + code);
+    }
+
+private:
+    static std::vector<std::string> command(const std::string& code, const std::vector<std::string>& options) {
+        std::vector<std::string> words = {VORLEN_PROGRAM, "-q", "-p", "0W"};
+        words.insert(words.end(), options.begin(), options.end());
+        words.insert(words.end(), {"-eval", code, "-eval", "-1 string system\"p\""});
+        return words;
     }
 };
 
@@ -54,8 +55,7 @@ struct stranger {
     explicit stranger(const server& to) {
         const sockaddr_in where = loopback(std::stoi(to.port));
         EXPECT_EQ(connect(socket, reinterpret_cast<const sockaddr*>(&where), sizeof where), 0);
-        const timeval limit{20, 0};
-        setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+        limit_waiting(socket);
     }
     ~stranger() { close(socket); }
     stranger(const stranger&) = delete;
@@ -84,6 +84,7 @@ struct listener {
         socklen_t size = sizeof where;
         EXPECT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&where), size) | listen(socket, 10), 0);
         getsockname(socket, reinterpret_cast<sockaddr*>(&where), &size);
+        limit_waiting(socket);
         port = std::to_string(ntohs(where.sin_port));
     }
     ~listener() { close(socket); }

@@ -1,7 +1,6 @@
 // A program at a terminal of its own, for tests that type and look.
 #pragma once
 
-#include <chrono>
 #include <csignal>
 #include <poll.h>
 #include <pty.h>
@@ -11,6 +10,8 @@
 #include <termios.h>
 #include <unistd.h>
 #include <vector>
+
+#include "patience.h"
 
 class terminal_session {
 public:
@@ -35,8 +36,8 @@ public:
     void type(const std::string& text) { (void)!write(screen, text.data(), text.size()); }
 
     // All that appears up to and including `text`; what came so far when it does not appear in time.
-    std::string until(const std::string& text, int seconds = 20) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    std::string until(const std::string& text, std::chrono::seconds limit = patience) {
+        const auto end = std::chrono::steady_clock::now() + limit;
         while (std::chrono::steady_clock::now() < end) {
             if (const size_t at = seen.find(text); at != std::string::npos) return take(at + text.size());
             if (!read_some()) break;
@@ -59,8 +60,8 @@ public:
     void send(int signal) { kill(child, signal); }
 
     // The exit status, or -1 when it does not end in time.
-    int status(int seconds = 20) {
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    int status() {
+        const auto end = std::chrono::steady_clock::now() + patience;
         for (int result; std::chrono::steady_clock::now() < end;) {
             if (waitpid(child, &result, WNOHANG) == child) {
                 child = 0;

@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "patience.h"
 #include "runtime/interrupt.h"
 #include "vec/vec.h"
 
@@ -113,11 +114,7 @@ TEST_P(pool, a_collection_reaches_workers_that_sleep) {
     if (GetParam()) {
         EXPECT_GT(int64_t(tal_heap_pool_bytes()), before + each);
     }
-    for (int tries = 0; tries < 2000 && int64_t(tal_heap_pool_bytes()) > before + each; ++tries) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        tal_heap_gc();
-    }
-    EXPECT_LT(int64_t(tal_heap_pool_bytes()), before + each);
+    EXPECT_TRUE(becomes([&] { return tal_heap_gc(), int64_t(tal_heap_pool_bytes()) <= before + each; }));
 }
 #endif
 

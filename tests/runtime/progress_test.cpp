@@ -6,6 +6,8 @@
 #include <string>
 #include <vector>
 
+#include "patience.h"
+
 namespace {
 
 struct seen {
@@ -26,7 +28,7 @@ TEST(progress, is_told_of_long_operations_only) {
     EXPECT_TRUE(reports.empty());
 
     tal_progress_set_callback(listen, &reports, 1, hour);
-    while (reports.empty()) tal_progress_update("GROUP", "scan", 3, 10);
+    ASSERT_TRUE(becomes([&] { return tal_progress_update("GROUP", "scan", 3, 10), !reports.empty(); }));
     tal_progress_update(nullptr, nullptr, 5, 10); // too early for another one
     tal_progress_end();
     tal_progress_end();
@@ -38,7 +40,7 @@ TEST(progress, is_told_of_long_operations_only) {
 
     reports.clear();
     tal_progress_update("SORT", "keys", 0, 0);
-    while (reports.empty()) tal_progress_update(nullptr, "", 0, 0);
+    ASSERT_TRUE(becomes([&] { return tal_progress_update(nullptr, "", 0, 0), !reports.empty(); }));
     EXPECT_EQ(reports[0].operation + reports[0].phase, "SORT");
     tal_progress_end();
     tal_progress_set_callback(nullptr, nullptr, 2000, 100);

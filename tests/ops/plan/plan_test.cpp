@@ -6,6 +6,7 @@
 #include "../columns.h"
 #include "../notation.h"
 #include "mem/blocks.h"
+#include "patience.h"
 #include "runtime/interrupt.h"
 #include "runtime/progress.h"
 
@@ -165,6 +166,7 @@ TEST(plan, looks_at_neighbours) {
 }
 
 TEST(plan, reads_of_a_table_in_parts_what_it_needs) {
+    (void)tal_sym_init();
     ref size = tal_list_of(value("j: 1 2"), value("f: 0.5"), value("j: 3 4 5")); // one part is damaged
     size->type = TAL_PARTED + TAL_I64;
     ref day = tal_list_of(value("j: 1 2 3"), value("j: 2 1 3"));
@@ -306,7 +308,7 @@ TEST(plan, tells_how_far_its_steps_are) {
     const ref t = tal_table_add_col(tal_table_new(1), tal_sym_intern("x"), x);
     const int sorted = p.sort(p.filter(p.table(t), {p.compare("x", plan_op::ge, 100)}), {{p.column("x")}});
     tal_progress_set_callback(listen, &seen, 1, 1);
-    while (seen.empty()) (void)p.run(sorted);
+    ASSERT_TRUE(becomes([&] { return (void)p.run(sorted), !seen.empty(); }));
     tal_progress_set_callback(nullptr, nullptr, 2000, 100);
     for (const progress_report& r : seen) EXPECT_LE(r.done, r.total);
     EXPECT_STREQ(seen.back().operation, "SORT");

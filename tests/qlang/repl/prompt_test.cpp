@@ -31,22 +31,20 @@ public:
 
     // Whether keys reach the prompt, or else what runs; waits for it to become so.
     bool becomes_editing(bool wanted) {
-        for (int i = 0; i < 200 && session.edits() != wanted; ++i) view.show(session.news());
-        return session.edits() == wanted;
+        return becomes([&] { return session.edits() == wanted || (view.show(session.news()), false); });
     }
 
-    // Types, and gives the last rows as soon as they are as expected, or when nothing more comes.
-    std::string after(const std::string& keys, const std::string& expected) {
+    // Types, and gives the last rows as soon as they are as expected, or when that takes too long.
+    std::string after(const std::string& keys, const std::string& expected, std::chrono::seconds limit = patience) {
         session.type(keys);
-        std::string text;
-        for (int quiet = 0; quiet < 50;) {
-            const std::string news = session.news();
-            quiet = news.empty() ? quiet + 1 : 0;
-            view.show(news);
-            text = view.text();
-            if (text == expected || text.ends_with("\n" + expected)) return expected;
-        }
-        return text;
+        const bool seen = becomes(
+            [&] {
+                view.show(session.news());
+                const std::string text = view.text();
+                return text == expected || text.ends_with("\n" + expected);
+            },
+            limit);
+        return seen ? expected : view.text();
     }
     // Enters a number, which answers itself, and waits for the next prompt.
     void runs(const std::string& number) {
@@ -228,10 +226,15 @@ TEST_F(prompt, waits_for_enter_behind_pasted_text) {
 
 TEST_F(prompt, knows_escape_from_keys_that_begin_with_it) {
     typist user(home);
-    user.session.type("zu\033");
-    EXPECT_EQ(user.after("", "zu|"), "zu|");
-    usleep(100'000);
-    EXPECT_EQ(user.after("v", "zuv|"), "zuv|");
+    std::string shown;
+    // Only time tells them apart, and a busy machine needs more of it.
+    for (int seconds = 1; shown != "zuv|" && seconds < 100; seconds *= 3) {
+        user.after("\x05\x15", "|");
+        user.after("zu\033", "zu|");
+        usleep(useconds_t(seconds) * 100'000);
+        shown = user.after("v", "zuv|", std::chrono::seconds(seconds));
+    }
+    EXPECT_EQ(shown, "zuv|");
 }
 
 // A terminal that does not lay out its text anew: the old rows go.
@@ -262,30 +265,30 @@ TEST_F(prompt, asks_about_failed_requests) {
                 {"-q", "-p", "0W", "-e", "1", "-eval", "`:" + home + "/port 0:enlist string system\"p\""});
     EXPECT_EQ(user.after("6*", "6*|"), "6*|");
     const std::string port = content(home + "/port");
-    FILE* client = popen(
-        (VORLEN_PROGRAM " -q -eval 'h:hopen " + port.substr(0, port.find('\n')) + ";-1 string h\"{x+`a}1\"' </dev/null")
-            .c_str(),
-        "re");
+    running_process client({VORLEN_PROGRAM, "-q", "-eval",
+                            "h:hopen(" + port.substr(0, port.find('\n')) + ";100000);-1 string h\"{x+`a}1\""});
     EXPECT_EQ(user.after("", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
     EXPECT_EQ(user.after("x\r:42\r", "x\n1\n:42\n6*|"), "x\n1\n:42\n6*|");
-    char answer[16] = "";
-    EXPECT_STREQ(fgets(answer, sizeof answer, client), "42\n");
-    pclose(client);
+    EXPECT_EQ(client.line(), "42");
     EXPECT_EQ(user.after("7\r", "6*7\n42\n|"), "6*7\n42\n|");
 }
 
 TEST_F(prompt, serves_in_the_background) {
-    terminal_session shell({"/bin/bash", "--norc", "--noprofile", "-i"});
-    shell.type("HOME=" + home + " " VORLEN_PROGRAM " -p 0W &\r");
-    shell.until("q)");
-    shell.type("sleep 0.5; jobs\r");
+    terminal_session shell({"/usr/bin/env", "HOME=" + home, "PROGRAM=" VORLEN_PROGRAM, "PS1=shell) ", "/bin/bash",
+                            "--norc", "--noprofile", "-i"});
+    shell.type("\"$PROGRAM\" -p 0W -eval '-1\"port \",string[system\"p\"],\".\"' &\r");
+    shell.until("\nport ");
+    const std::string port = shell.until(".");
+    EXPECT_EQ(run_code("(hopen(" + port.substr(0, port.size() - 1) + ";100000))\"6*7\""), "42\n");
+    shell.type("jobs\r");
     shell.until("jobs\r\n");
-    EXPECT_NE(shell.until("vorlen").find("Running"), std::string::npos);
+    EXPECT_NE(shell.until("PROGRAM").find("Running"), std::string::npos);
     shell.type("fg\r");
     shell.until("q)");
     shell.type("6*7\r");
     EXPECT_NE(shell.until("42").find("42"), std::string::npos);
     shell.type("\\\\\r");
+    shell.until("shell) "); // until then it may be the program that reads what is typed
     shell.type("exit\r");
     EXPECT_EQ(shell.status(), 0);
 }

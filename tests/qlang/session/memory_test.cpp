@@ -15,6 +15,7 @@ TEST(memory, that_ends_within_a_query_or_join_is_an_error) {
         ASSERT_FALSE(q_eval_text("whole:" + text).failed());
         int refused = 0;
         for (uint64_t mib = 0;; mib += 2) {
+            ASSERT_LT(mib, 10'000u);
             ASSERT_FALSE(q_eval_text("answer:0").failed());
             tal_heap_gc();
             tal_heap_set_limit(tal_heap_pool_bytes() + (mib << 20));

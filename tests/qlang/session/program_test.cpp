@@ -15,18 +15,17 @@ struct program : testing::Test {
     void file(const std::string& name, const std::string& text) { std::ofstream(folder + "/" + name) << text; }
 
     process_outcome run(std::vector<std::string> arguments, const std::string& input = "",
-                        std::vector<std::string> environment = {}) {
+                        const std::vector<std::string>& environment = {}) {
         arguments.insert(arguments.begin(), VORLEN_PROGRAM);
-        return start(arguments, input, environment);
+        return run_process(arguments, input, options(environment));
     }
-    process_outcome shell(const std::string& command) { return start({"/bin/sh", "-c", command}, "", {}); }
+    process_outcome shell(const std::string& text) { return run_shell(text, "", options({})); }
 
 private:
-    process_outcome start(const std::vector<std::string>& command, const std::string& input,
-                          std::vector<std::string> environment) {
-        environment.insert(environment.end(), {"QINIT", "QHOME", "LINES", "COLUMNS", "SSL_CERT_FILE",
-                                               "TAL_HEAP_CHECK=1", "V=" VORLEN_PROGRAM});
-        return run_process(command, input, {.directory = folder, .environment = environment, .seconds = 30});
+    process_options options(std::vector<std::string> environment) const {
+        environment.insert(environment.end(),
+                           {"QINIT", "QHOME", "LINES", "COLUMNS", "SSL_CERT_FILE", "TAL_HEAP_CHECK=1"});
+        return {.directory = folder, .environment = environment};
     }
 };
 
@@ -61,7 +60,7 @@ TEST_F(program, reads_piped_lines) {
     EXPECT_EQ(run({"-q"}, "count \"" + many + "\"\n").output, "200000\n");
     // Files and the null device are no pipes.
     file("lines", "1+1\n2+2");
-    EXPECT_EQ(shell("$V -q < lines; $V -q < /dev/null; echo end").output, "2\n4\nend\n");
+    EXPECT_EQ(shell("vorlen -q < lines; vorlen -q < /dev/null; echo end").output, "2\n4\nend\n");
 }
 
 TEST_F(program, runs_start_up_texts_in_order) {
@@ -113,12 +112,12 @@ TEST_F(program, ends_with_the_status_asked_for) {
 TEST_F(program, fires_its_timer_while_it_waits_for_input) {
     file("timer.q", "n:0\n.z.ts:{n+:1;if[n=3;exit n]}\n\\t 5\n");
     // A pipe that stays open and says nothing.
-    EXPECT_EQ(shell("mkfifo quiet && $V timer.q -q <>quiet").status, 3);
+    EXPECT_EQ(shell("mkfifo quiet && vorlen timer.q -q <>quiet").status, 3);
 }
 
 TEST_F(program, starts_without_input_and_output) {
     file("server.q", "\\1 out\n-1\"ready\";\n`:made set 1 2 3;\nexit count get`:made\n");
-    EXPECT_EQ(shell("$V server.q <&- >&- 2>&-").status, 3);
+    EXPECT_EQ(shell("vorlen server.q <&- >&- 2>&-").status, 3);
     EXPECT_EQ(shell("cat out").output, "ready\n");
 }
 
@@ -139,7 +138,7 @@ TEST_F(program, talks_at_a_terminal_that_only_knows_lines) {
     std::string seen;
     for (int i = 0; i < 50 && seen.find("'stop") == std::string::npos; ++i) {
         screen.type("\x03");
-        seen += screen.until("'stop", 1);
+        seen += screen.until("'stop", std::chrono::seconds(1));
     }
     screen.until("q)");
     screen.type("1b\n");
@@ -162,20 +161,20 @@ til 1000000000
 {til x}1000000000
 \
 x
-1+1' | $V -q)");
+1+1' | vorlen -q)");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "'wsfull\n  [0]  parse t\n\"caught wsfull\"\n'oom\n  [0]  til 1000000000\n"
                               "'oom\n  [1]  {til x}\n  [0]  {til x}1000000000\n'x\n  [0]  x\n2\n"); // no debug prompt
 }
 
 TEST_F(program, says_when_it_cannot_write) {
-    EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | $V -q").output, "io\n");
+    EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | vorlen -q").output, "io\n");
     for (const char* line : {"1+1", "-1\"a\";", "@[-1;\"a\";0];exit 0"})
-        EXPECT_EQ(shell("echo '" + std::string(line) + "' | $V -q >/dev/full").status, 1) << line;
+        EXPECT_EQ(shell("echo '" + std::string(line) + "' | vorlen -q >/dev/full").status, 1) << line;
 }
 
 TEST_F(program, waits_for_commands_where_its_parent_waits_for_none) {
-    EXPECT_EQ(shell("trap '' CHLD; echo 'system\"echo a\"' | $V -q").output, ",\"a\"\n");
+    EXPECT_EQ(shell("trap '' CHLD; echo 'system\"echo a\"' | vorlen -q").output, ",\"a\"\n");
 }
 
 // A command that it waits for ends with it, and `.z.exit` may still run others. What it was to read next is not run.
@@ -190,7 +189,7 @@ TEST_F(program, ends_when_it_is_told_to) {
 
 TEST_F(program, starts_whole_or_not_at_all) {
     process_outcome session = shell("for v in $(seq 90000 2000 160000); do (ulimit -v $v; echo 'count .Q.id each`a`b' "
-                                    "| $V -q 2>&1); done | sort -u");
+                                    "| vorlen -q 2>&1); done | sort -u");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "2\nruntime init failed\n");
 }

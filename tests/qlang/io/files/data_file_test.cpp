@@ -16,8 +16,8 @@ struct data_files : testing::Test {
 
     std::string run(const std::string& input, const std::string& before = "") {
         const process_outcome outcome =
-            run_process({"/bin/sh", "-c", before + "exec " VORLEN_PROGRAM " -q \"$@\""}, input,
-                        {.directory = folder, .environment = {"QINIT", "QHOME", "TAL_HEAP_CHECK=1"}});
+            run_shell(before + "vorlen -q \"$@\"", input,
+                      {.directory = folder, .environment = {"QINIT", "QHOME", "TAL_HEAP_CHECK=1"}});
         EXPECT_EQ(outcome.status, 0) << outcome.output;
         return outcome.output;
     }

@@ -48,43 +48,15 @@ shared:`look`go!({if[not there`:k;:0];if[not hcount`:k;:0];m:get`:k;m@:where me=
 pair:`look`go!({if[not there`:p/.d;:0];t:get`:p/;
   ({whole delete w from select from x where w=y}[t]each 0 1)me};{`:p/ upsert update w:me from step x})
 
-run:{[way]n:way[`look][];-1"found ",string n;while[1b;way[`go]n;n+:1;-1 string n]}
+/ Who is left alone for long has done enough: the reader looks at all of it each time.
+run:{[way]n:way[`look][];-1"found ",string n;do[200;way[`go]n;n+:1;-1 string n]}
 watch:{[way]-1"found 0";n:0;while[1b;m:way[`look][];sure[m>=n;"went back"];n:m]}
 )";
 
-struct victim {
-    pid_t process = -1;
-    int output = -1;
-    std::string text;
+struct victim : running_process {
+    victim(const std::string& directory, const std::string& code)
+        : running_process({VORLEN_PROGRAM, "-q", "-eval", code}, {.directory = directory}) {}
 
-    victim(const std::string& directory, const std::string& code) {
-        int ends[2];
-        if (pipe2(ends, O_CLOEXEC) != 0) return;
-        const char* arguments[] = {VORLEN_PROGRAM, "-q", "-eval", code.c_str(), nullptr};
-        process = fork();
-        if (process == 0) {
-            const int nothing = open("/dev/null", O_RDONLY);
-            dup2(nothing, 0);
-            dup2(ends[1], 1);
-            dup2(ends[1], 2);
-            if (chdir(directory.c_str()) == 0) execv(arguments[0], const_cast<char**>(arguments));
-            _exit(127);
-        }
-        close(ends[1]);
-        output = ends[0];
-    }
-    victim(const victim&) = delete;
-    ~victim() {
-        if (process > 0) end();
-        close(output);
-    }
-
-    bool read_some() {
-        char bytes[4096];
-        const ssize_t n = read(output, bytes, sizeof bytes);
-        if (n > 0) text.append(bytes, size_t(n));
-        return n > 0;
-    }
     // How many steps it found, once it has begun to write; -1 when it failed.
     int found() {
         while (text.find('\n') == text.npos && read_some()) {
@@ -93,8 +65,8 @@ struct victim {
     }
     // How many steps it had acknowledged when it was killed.
     int end() {
-        kill(process, SIGKILL);
-        waitpid(std::exchange(process, -1), nullptr, 0);
+        kill(id, SIGKILL);
+        wait();
         while (read_some()) {
         }
         const size_t last = text.size() < 2 ? text.npos : text.rfind('\n', text.size() - 2);

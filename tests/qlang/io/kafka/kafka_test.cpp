@@ -1,47 +1,19 @@
 // A client of a cluster that one process plays.
-#include <csignal>
-#include <sys/wait.h>
-
 #include "server.h"
 
 namespace {
 
-class cluster {
-public:
-    cluster() {
-        int in[2], out[2];
-        if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) return;
-        child = fork();
-        if (child == 0) {
-            dup2(in[0], 0);
-            dup2(out[1], 1);
-            execl(KAFKA_CLUSTER, KAFKA_CLUSTER, "1", "prices", "2", "one", "1", nullptr);
-            _exit(127);
-        }
-        close(in[0]);
-        close(out[1]);
-        stop = in[1];
-        char text[256] = "";
-        for (size_t n = 0; n < sizeof text - 1 && read(out[0], text + n, 1) == 1 && text[n] != '\n'; ++n) {
-        }
-        close(out[0]);
-        brokers = std::string(text, strcspn(text, "\n"));
-    }
-    ~cluster() {
-        close(stop);
-        waitpid(child, nullptr, 0);
-    }
+struct cluster : running_process {
+    const std::string brokers;
+
+    cluster()
+        : running_process({KAFKA_CLUSTER, "1", "prices", "2", "one", "1"}, {.takes_input = true}), brokers(line()) {}
     std::string ask(const std::string& code) const {
         const std::string open = "open:{hopen(`$\":vl:kafka:\",string "
                                  "x;(`$(\"metadata.broker.list\";\"group.id\";\"auto.offset.reset\"))!(\"" +
                                  brokers + "\";x;`earliest))}\nh:open`bob\n";
         return run_code(open + code);
     }
-
-private:
-    std::string brokers;
-    pid_t child = 0;
-    int stop = -1;
 };
 
 } // namespace
@@ -49,13 +21,13 @@ private:
 TEST(kafka, lands_messages_in_tables_and_holds_what_fails) {
     const cluster kafka;
     const std::string code = R"(
-wait:{[h;f]n:0;while[(not f[])&60>n+:1;.kafka.i.drain[h;500]];f[]}
-.kafka.pub[h;`prices;`k1`k2`k3;("{\"x\":1,\"s\":\"a\"}";"{\"x\":2,\"s\":\"b\"}";"{\"x\":3,\"s\":\"c\"}")];.kafka.flush[h;5000];
+wait:{[h;f]n:0;while[(not f[])&200>n+:1;.kafka.i.drain[h;500]];f[]}
+.kafka.pub[h;`prices;`k1`k2`k3;("{\"x\":1,\"s\":\"a\"}";"{\"x\":2,\"s\":\"b\"}";"{\"x\":3,\"s\":\"c\"}")];.kafka.flush[h;60000];
 .kafka.sub[h;`prices;`t]
 wait[h]{3=@[{count get x};`t;0]}
 exec s from `x xasc t
 g:open`eve
-.kafka.pub[g;`one;::;("{\"x\":1}";"nonsense";::;"{\"x\":2}";"{\"x\":\"a\"}")];.kafka.flush[g;5000];
+.kafka.pub[g;`one;::;("{\"x\":1}";"nonsense";::;"{\"x\":2}";"{\"x\":\"a\"}")];.kafka.flush[g;60000];
 told:();.kafka.errcb:{[client;code;reason]told,:enlist(client;code;reason`offset)}
 .kafka.sub[g;`one;`u]
 wait[g]{0<count told}

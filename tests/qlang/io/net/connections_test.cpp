@@ -20,8 +20,13 @@ std::string frame(int type, std::string_view body) {
     return bytes.append(body);
 }
 
+// A string, as it stands in messages.
+std::string text(const std::string& code) {
+    return std::string("\12\0", 2) + char(code.size()) + std::string(3, 0) + code;
+}
+
 const std::string login("user:secret\3\0", 13);
-const std::string asks_1_plus_1 = frame(1, std::string("\12\0\3\0\0\0", 6) + "1+1");
+const std::string asks_1_plus_1 = frame(1, text("1+1"));
 
 } // namespace
 
@@ -76,8 +81,7 @@ TEST(ipc, stops_waiting_at_ctrl_c) {
     terminal_session user({VORLEN_PROGRAM});
     user.until("q)");
     user.type("h:hopen " + s.port + "\rh\"w:1;-30!(::)\"\r"); // it never answers
-    while (s.ask("h\"w\"") != "1\n") {
-    }
+    ASSERT_TRUE(becomes([&] { return s.ask("h\"w\"") == "1\n"; }));
     user.send(SIGINT);
     EXPECT_NE(user.until("'stop").find("'stop"), std::string::npos);
     user.type("h\"1\"\r");
@@ -85,20 +89,19 @@ TEST(ipc, stops_waiting_at_ctrl_c) {
 }
 
 TEST(ipc, lets_in_who_has_the_password) {
-    const std::string path = testing::TempDir() + "users" + std::to_string(getpid());
+    const temporary_folder folder;
+    const std::string path = folder + "/users";
     const std::string longest(255, 'x');
     std::ofstream(path) << "ann:plain\r\nbob:5EBE2294ECD0E0F08EAB7690D2A6EE69\n\n"
                            "cy:e5e9fa1ba31ecd1ae84f75caaa474f3a663f05f4\nhead:\neve:"
                         << longest << "\nfay:" << longest << "x\n";
-    server s("", "-U " + path);
+    server s("", {"-U", path});
     using logins = std::vector<std::string>;
     for (const std::string& good : logins{":ann:plain", ":bob:secret", ":cy:secret", ":head", ":eve:" + longest})
         EXPECT_EQ(s.ask("h\"1\"", good), "1\n") << good;
     for (const std::string& bad : logins{"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret",
                                          ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x", ":fay:" + longest + "x"})
         EXPECT_NE(s.ask("h\"1\"", bad), "1\n") << bad; // an error, which may end in a port's number
-    s.stop(":ann:plain");
-    std::filesystem::remove(path);
 }
 
 // Only a clear yes does.
@@ -110,11 +113,10 @@ TEST(ipc, asks_the_login_callback) {
         one.say(login);
         EXPECT_EQ(one.hear(1).size(), size_t(i < 3)) << i;
     }
-    s.stop(":end");
 }
 
 TEST(ipc, restricts_clients) {
-    server s("", "-u 1");
+    server s("", {"-u", "1"});
     for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(.z.w;1)",
                              "hopen`:vl:qspawn:w", "`:vl:q:a\"1\"", "get`:vl:q:a:t/", "select from`:vl:q:a:t/",
                              "`:vl:q:a:t/ set 1", "`:vl:q:a:t/ upsert 1", "key`:vl:q:a", "hdel`:vl:q:a:t/"})
@@ -129,9 +131,7 @@ TEST(ipc, restricts_clients) {
     ASSERT_TRUE(std::filesystem::exists(table + ".d"));
     const stranger client(s);
     client.say(login + frame(1, std::string("\x62\0\x63\x0b\0\1\0\0\0a\0\xf5:", 13) + table + '\0'));
-    EXPECT_EQ(client.hear(1 << 12).substr(9), std::string("\200access\0", 8));
-    kill(std::stoi(s.ask("h\".z.i\"")), SIGTERM);
-    pclose(std::exchange(s.output, nullptr));
+    EXPECT_EQ(client.hear(1 + 8 + 8).substr(9), std::string("\200access\0", 8));
 }
 
 // `-conn`: texts from a script, from options or from standard input, run there and shown here.
@@ -198,7 +198,7 @@ TEST(ipc, survives_strangers) {
     const stranger huge(s), slow(s), deaf(s), half(s);
     huge.say(login + std::string("\1\1\0\0\377\377\377\177", 8) + "a");
     slow.say("use");
-    deaf.say(login + frame(1, std::string("\12\0\14\0\0\0", 6) + "til 5000000"));
+    deaf.say(login + frame(1, text("til 5000000")));
     half.say(login + asks_1_plus_1.substr(0, 11));
     EXPECT_EQ(s.ask("h\"1+1\""), "2\n");
     half.say(asks_1_plus_1.substr(11) + asks_1_plus_1); // the rest, and another one
@@ -208,20 +208,27 @@ TEST(ipc, survives_strangers) {
 }
 
 TEST(ipc, gives_everybody_a_turn) {
-    server s("n:0;busy:{e:.z.p+0D00:00:00.02;while[.z.p<e;0];n+:1}");
-    const stranger greedy(s);
-    std::string orders = login;
-    for (int i = 0; i < 500; ++i) orders += frame(0, std::string("\12\0\6\0\0\0", 6) + "busy[]");
+    const temporary_folder folder;
+    const std::string gate = folder + "/gate";
+    server s("n:0;busy:{e:.z.p+0D00:00:00.003;while[.z.p<e;0];n+:1};gate:{while[not x~key x;0]}");
+    const stranger greedy(s), modest(s);
+    for (const stranger* one : {&greedy, &modest}) {
+        one->say(login);
+        EXPECT_EQ(one->hear(1), "\3");
+    }
+    // The server is kept busy until both have said what they want.
+    std::string orders = frame(0, text("gate`$\":" + gate + "\""));
+    for (int i = 0; i < 200; ++i) orders += frame(0, text("busy[]"));
     greedy.say(orders);
-    EXPECT_EQ(s.ask("while[0=h\"n\";0];a:h\"n\";b:h\"n\";c:h\"n\";(c-a)<20"), "1b\n");
-    EXPECT_EQ(s.stop(), 0);
+    modest.say(frame(1, text("n")));
+    std::ofstream(gate) << "open";
+    const std::string answer = modest.hear(8 + 9);
+    ASSERT_EQ(answer.size(), 17u);
+    EXPECT_LT(uint8_t(answer[9]), 20);
 }
 
 TEST(ipc, answers_in_the_order_of_the_requests) {
     server s("later:{w::.z.w;-30!(::)}");
-    const auto text = [](const std::string& code) {
-        return std::string("\12\0", 2) + char(code.size()) + std::string(3, 0) + code;
-    };
     const stranger one(s);
     one.say(login + frame(1, text("later[]")) + frame(1, text("0x02")) + frame(1, text("later[]")) +
             frame(0, text("-30!(w;0b;0x01)")) + frame(0, text("-30!(w;0b;0x03)")) + frame(1, text("0x04")));
@@ -237,29 +244,26 @@ TEST(ipc, notices_who_vanishes) {
     one.hear(1);
     char port[8];
     snprintf(port, sizeof port, ":%04X", std::stoi(s.port));
-    // The system's table has the timer of each connection: the server's is to look after the other side.
-    std::ifstream table("/proc/net/tcp");
-    const std::regex ours("^ *\\d+: \\w+" + std::string(port) + " \\w+:\\w+ 01 \\S+ (\\d\\d):");
-    std::string line, timer;
-    for (std::smatch found; std::getline(table, line);)
-        if (std::regex_search(line, found, ours)) timer = found[1];
-    EXPECT_EQ(timer, "02");
+    // The system's table has the timer of each connection: the server's is to look after the other side, once all that
+    // it has sent has arrived.
+    const std::regex ours("^ *\\d+: \\w+" + std::string(port) + " \\w+:\\w+ 01 \\S+ 02:");
+    EXPECT_TRUE(becomes([&] {
+        std::ifstream table("/proc/net/tcp");
+        for (std::string line; std::getline(table, line);)
+            if (std::regex_search(line, ours)) return true;
+        return false;
+    }));
 }
 
 TEST(ipc, is_told_to_end) {
-    server s(".z.exit:{-1\"left \",string x}", "-eval '-1 string .z.i'");
-    const std::string id = s.port;
-    s.port = s.line();
+    server s(".z.exit:{-1\"left \",string x}");
     const stranger waiting(s);
-    waiting.say(login + frame(1, std::string("\12\0\13\0\0\0", 6) + "til 1000000"));
+    waiting.say(login + frame(1, text("til 1000000")));
     waiting.hear(9);
-    kill(std::stoi(id), SIGTERM);
+    kill(s.id, SIGTERM);
     EXPECT_EQ(waiting.hear(8'000'007).size(), 8'000'006u); // what it had promised to send
     EXPECT_EQ(s.line(), "left 143");
-    while (!s.line().empty()) { // the shell may have its say too
-    }
-    const int status = pclose(std::exchange(s.output, nullptr));
-    EXPECT_EQ(WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status), 143);
+    EXPECT_EQ(s.wait(), 128 + SIGTERM);
 }
 
 TEST(ipc, says_why_it_cannot_connect) {
@@ -314,25 +318,23 @@ TEST(ipc, passes_on_long_values) {
 }
 
 TEST(ipc, gives_back_what_a_client_had_filled) {
-    server s("", "-eval '-1 string .z.i'");
-    const std::string id = s.port;
-    s.port = s.line();
+    server s;
     const auto megabytes = [&] {
-        std::ifstream file("/proc/" + id + "/statm");
+        std::ifstream file("/proc/" + std::to_string(s.id) + "/statm");
         int64_t all, resident = 0;
         file >> all >> resident;
         return resident * getpagesize() >> 20;
     };
     const int64_t before = megabytes();
     {
-        const stranger one(s);
         const std::string start("\1\1\0\0\0\0\0\20" // 256 MB announced
                                 "\7\0\xf0\xff\xff\1",
                                 14);
-        one.say(login + start + std::string(100 << 20, 'x'));
-        one.hear(1);
-        while (megabytes() < before + 90) usleep(1000);
+        const std::string message = login + start + std::string(100 << 20, 'x');
+        const stranger one(s); // now, as who has not logged in after some seconds is sent away
+        one.say(message);
+        EXPECT_TRUE(becomes([&] { return megabytes() >= before + 90; }));
     }
-    while (megabytes() > before + 20) usleep(1000);
+    EXPECT_TRUE(becomes([&] { return megabytes() <= before + 20; }));
     EXPECT_EQ(s.stop(), 0);
 }

@@ -47,7 +47,7 @@ TEST(provider, uses_tables_of_another_process) {
 }
 
 TEST(provider, opens_again) {
-    server one("", "-p rp,0W"), other("", "-p rp," + one.port);
+    server one("", {"-p", "rp,0W"}), other("", {"-p", "rp," + one.port});
     ASSERT_EQ(one.port, other.port);
     const std::string shown = ask(one, "try:{@[{`:vl:q:s x};x;{x}]}\n"
                                        "try\"hclose .z.w\"\n" // the answer has nowhere to go

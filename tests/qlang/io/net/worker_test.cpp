@@ -2,7 +2,6 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <thread>
 
 #include "process.h"
 #include "temporary_folder.h"
@@ -17,8 +16,7 @@ bool is_running(const std::string& id) { // what is dead may wait for its parent
 }
 
 bool ends(const std::string& id) {
-    for (int i = 0; i < 1000 && is_running(id); ++i) std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    return !is_running(id);
+    return becomes([&] { return !is_running(id); });
 }
 
 } // namespace
@@ -73,19 +71,22 @@ TEST(worker, ends_with_its_connection) {
 }
 
 TEST(worker, is_refused_when_it_does_not_answer) {
-    constexpr const char* cases[] = {
-        "(\"-eval\";\"exit 0\")",
-        "(\"-p\";\"no port\")",
-        "`argv`timeout!((\"-eval\";\"`:id 0:enlist string .z.i;system\\\"sleep 1000\\\"\");400)",
-    };
     const temporary_folder folder;
-    for (const char* argument : cases) {
+    const auto refuses = [&](const std::string& argument) {
         const std::string shown =
-            run_code("-1@[hopen;(`:vl:qspawn:w;" + std::string(argument) + ");{x}];\n.z.H", {.directory = folder});
+            run_code("-1@[hopen;(`:vl:qspawn:w;" + argument + ");{x}];\n.z.H", {.directory = folder});
         EXPECT_TRUE(shown.ends_with("proc\n`int$()\n")) << shown;
-    }
+    };
+    refuses("(\"-eval\";\"exit 0\")");
+    refuses("(\"-p\";\"no port\")");
+    // One that has begun and says nothing. A busy machine needs more time to begin.
     std::string id;
-    std::getline(std::ifstream(folder + "/id"), id);
+    for (int timeout = 400; id.empty() && timeout < 60'000; timeout *= 3) {
+        refuses("`argv`timeout!((\"-eval\";\"`:id 0:enlist string .z.i;system\\\"sleep 1000\\\"\");" +
+                std::to_string(timeout) + ")");
+        std::getline(std::ifstream(folder + "/id"), id);
+    }
+    EXPECT_FALSE(id.empty());
     EXPECT_TRUE(ends(id));
 }
 

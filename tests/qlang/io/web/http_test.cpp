@@ -73,7 +73,7 @@ TEST(http, hands_requests_to_callbacks) {
     // A body that comes late keeps nobody waiting.
     const stranger late(s);
     late.say("POST / HTTP/1.1\r\nContent-Length: 3\r\n\r\na");
-    EXPECT_EQ(s.ask("h\"1+1\""), "2\n");
+    EXPECT_EQ(body(get(s, "/b")), "b localhost");
     late.say("bc");
     EXPECT_EQ(body(late.hear(1000)), "cba");
 

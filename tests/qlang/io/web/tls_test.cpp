@@ -3,15 +3,17 @@
 #include <fstream>
 
 #include "server.h"
+#include "temporary_folder.h"
 
 namespace {
 
 // An authority that everybody here trusts, and what it has signed.
 struct tls : testing::Test {
-    static inline const std::string folder = testing::TempDir() + "tls" + std::to_string(getpid()) + "/";
+    static inline std::string folder;
 
     static void SetUpTestSuite() {
-        std::filesystem::create_directory(folder);
+        static const temporary_folder own;
+        folder = own + "/";
         const char* script = R"(
 key() { name=$1; shift; openssl req -newkey ec -pkeyopt ec_paramgen_curve:prime256v1 -nodes -keyout $name.key "$@"; }
 authority() { key $1 -x509 -out $1.pem -days 2 -subj /CN=$1; }
@@ -33,15 +35,14 @@ signed stranger foreign DNS:localhost 2
     static void TearDownTestSuite() {
         for (const char* name : {"VORLEN_SSL_CERT_FILE", "VORLEN_SSL_KEY_FILE", "VORLEN_SSL_CA_CERT_FILE"})
             unsetenv(name);
-        std::filesystem::remove_all(folder);
     }
 
     // The server's side lies in our own environment while it starts.
-    static std::string options(const std::string& name, const std::string& more = "-E 1") {
+    static std::vector<std::string> options(const std::string& name, const std::string& mode = "1") {
         setenv("VORLEN_SSL_CERT_FILE", (folder + name + ".pem").c_str(), 1);
         setenv("VORLEN_SSL_KEY_FILE", (folder + name + ".key").c_str(), 1);
         setenv("VORLEN_SSL_CA_CERT_FILE", (folder + "ours.pem").c_str(), 1);
-        return more;
+        return {"-E", mode};
     }
     // What a program without these settings, but with others, answers.
     static std::string q(const std::string& code, std::vector<std::string> environment = {}) {
@@ -53,7 +54,7 @@ signed stranger foreign DNS:localhost 2
     }
 };
 
-constexpr const char* answers = ".z.ph:{if[\"exit\"~x 0;exit 0];.h.hy[`txt]\"secret\"}";
+constexpr const char* answers = ".z.ph:{.h.hy[`txt]\"secret\"}";
 
 } // namespace
 
@@ -79,12 +80,14 @@ TEST_F(tls, trusts_only_the_hosts_own_certificate) {
 TEST_F(tls, serves_plain_and_encrypted_clients_on_one_port) {
     server s(".z.ph:{.h.hy[`txt]string[`PROTOCOL in key .z.e],\" \",x 0};.z.pp:{.h.hy[`txt]string count x 0}",
              options("good"));
-    const stranger silent(s), half(s); // nobody waits for them
+    const stranger silent(s), half(s), quick(s); // nobody waits for the first two
     half.say("\x16\x03\x01\x02");
-    EXPECT_EQ(s.ask("h\"count .z.e\""), "0\n");
     // The first byte may come late, though not after seconds.
-    silent.say("GET /late HTTP/1.0\r\n\r\n");
-    EXPECT_NE(silent.hear(1 << 20).find("HTTP/1.1 200"), std::string::npos);
+    for (const stranger* one : {&quick, &silent}) {
+        one->say("GET / HTTP/1.0\r\n\r\n");
+        EXPECT_NE(one->hear(1 << 20).find("HTTP/1.1 200"), std::string::npos);
+    }
+    EXPECT_EQ(s.ask("h\"count .z.e\""), "0\n");
     EXPECT_EQ(q(".Q.hg\"https://localhost:" + s.port + "/a\""), "\"1 a\"\n");
     EXPECT_EQ(q(".Q.hg\"http://localhost:" + s.port + "/a\""), "\"0 a\"\n");
     // More than any buffer between us holds, in both directions.
@@ -95,12 +98,11 @@ TEST_F(tls, serves_plain_and_encrypted_clients_on_one_port) {
 }
 
 TEST_F(tls, turns_plain_clients_away) {
-    const server s(answers, options("good", "-E 2"));
+    const server s(answers, options("good", "2"));
     const stranger plain(s);
     plain.say("GET / HTTP/1.0\r\n\r\n");
     EXPECT_EQ(plain.hear(100), "");
     EXPECT_EQ(q(fetch(s, "localhost")), "\"secret\"\n");
-    q("@[.Q.hg;\"https://localhost:" + s.port + "/exit\";{x}]");
 }
 
 TEST_F(tls, asks_clients_for_certificates) {
@@ -118,7 +120,7 @@ TEST_F(tls, asks_clients_for_certificates) {
         return run_process({"sh", "-c",
                             "openssl s_client -quiet -CAfile ours.pem -connect localhost:" + s.port + identity +
                                 " 2>/dev/null"},
-                           input, {.directory = folder, .seconds = 50})
+                           input, {.directory = folder})
             .output;
     };
     EXPECT_EQ(client(""), "");

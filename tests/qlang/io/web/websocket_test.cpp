@@ -89,7 +89,7 @@ TEST(websocket, refuses_what_breaks_the_rules) {
 }
 
 TEST(websocket, opens_for_those_who_may) {
-    server s("", "");
+    server s;
     const auto answer = [&](std::string request, const std::string& from, const std::string& to) {
         request.replace(request.find(from), from.size(), to);
         const stranger one(s);
