@@ -478,11 +478,18 @@ void q_ipc_close(q_connection& c) {
 }
 
 void q_ipc_end() {
-    const int64_t end = tal_time_now_ms() + farewell_ms;
+    const int64_t latest = tal_time_now_ms() + q_ipc_stalled_ms;
+    int64_t end = tal_time_now_ms() + farewell_ms; // later as long as somebody takes what we send
     std::vector<int> workers;
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         if (c->web) q_web_farewell(*c);
-        q_ipc_send_queued(*c, int(std::max<int64_t>(0, end - tal_time_now_ms())));
+        while (!c->outbox.empty()) {
+            const int64_t before = c->queued_bytes;
+            q_ipc_send_queued(*c, 0);
+            const int64_t now = tal_time_now_ms();
+            if (c->queued_bytes < before) end = std::min(now + farewell_ms, latest);
+            else if (now >= end || tal_sock_wait_writable(c->handle, int(end - now)) < 1) break;
+        }
         if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
         c->quietly = true;
         q_ipc_drop(*c);
