@@ -8,7 +8,8 @@
 inline constexpr std::chrono::seconds patience{120};
 
 // Whether it becomes true in time.
-template <class Condition> bool becomes(Condition&& condition, std::chrono::seconds limit = patience) {
+template <class Condition>
+bool becomes(Condition&& condition, std::chrono::seconds limit = patience) {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end) return false;
