@@ -13,13 +13,15 @@
   if[count path;if[not"`"=first path;'`type];opts[`path]:`$1_"`"vs path];
   (`$at#text;opts)}
 
-/ Reads a file, an address or text: an array of objects, one object, or an object on each line. target: :: answers the
-/ table, a symbol names the table that the rows go into, here or in a database, a function is called with each batch, its
-/ refused records and `chunk`rows!.. types: a letter for each column, or by name. opts: format records path sample_size
-/ ignore_errors store_rejects rejects_table xcol dateformat timestampformat
+/ Reads a file, an address or text: an array of objects, one object, or an
+/ object on each line. target: :: answers the table, a symbol names the table
+/ that the rows go into, here or in a database, a function is called with each
+/ batch, its refused records and `chunk`rows!.. types: a letter for each
+/ column, or by name. opts: a dictionary of the options below
 / @eg .j.read["[{\"a\":1,\"b\":\"x\"},{\"a\":2,\"b\":\"y\"}]";::;::;::]
 .j.read:{[source;target;types;opts]s:.j.i.frag[source;opts];.j.i.read[s 0;target;types;s 1]}
+.help.options[`.j.read;.j.i.options[]]
 
-/ The types that a read would give the columns
+/ The types that a read would give the columns. opts are those of .j.read
 / @eg .j.info["{\"a\":1,\"b\":\"2024-01-02\"}";::]
 .j.info:{[source;opts]s:.j.i.frag[source;opts];.j.i.info[s 0;s 1]}

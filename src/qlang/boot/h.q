@@ -6,10 +6,9 @@
 .h.d:" "
 .h.logo:"<a href=\"https://vorlen.org\"><img alt=\"vorlen\" height=28 src=\"favicon.ico\"></a>"
 .h.HOME:"html"
-.h.ty:`htm`html`csv`txt`xml`xls`gif`css`js`mjs`png`jpg`jpeg`svg`ico`webp`json`pdf`wasm`woff`woff2!(
-  "text/html";"text/html";"text/comma-separated-values";"text/plain";"text/plain";"application/msexcel";"image/gif";
-  "text/css";"application/javascript";"application/javascript";"image/png";"image/jpeg";"image/jpeg";"image/svg+xml";
-  "image/x-icon";"image/webp";"application/json";"application/pdf";"application/wasm";"font/woff";"font/woff2")
+.h.ty:`htm`html`gif`css`js`mjs`png`jpg`jpeg`svg`ico`webp`pdf`wasm`woff`woff2!(
+  "text/html";"text/html";"image/gif";"text/css";"application/javascript";"application/javascript";"image/png";"image/jpeg";
+  "image/jpeg";"image/svg+xml";"image/x-icon";"image/webp";"application/pdf";"application/wasm";"font/woff";"font/woff2")
 .h.sa:"a{text-decoration:none}a:link{color:024C7E}a:visited{color:024C7E}a:active{color:958600}"
 .h.sb:"body{font:10pt verdana;text-align:justify}"
 .h.sc:"$-.+!*'(),abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789"
@@ -59,67 +58,6 @@
   part:{$[(1<count x)&all(n:.h.i.hex?lower 2#x)<16;("c"$16 sv n),2_x;"%",x]};
   p:"%"vs x;first[p],raze part each 1_p}
 .h.iso8601:{$[null t:"p"$x;"";12>count s:string t;s;@[s;4 7 10;:;"--T"]]} / an infinity stays as q writes it
-
-/ Tables as text. A cell that holds a list becomes one text
-.h.i.cell:{$[10h=t:type x;x;t<0h;string x;t=0h;.h.d sv .z.s each x;t>97h;-3!x;.h.d sv string x]}
-.h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each .Q.V 0!x}
-.h.i.texts:{$[0h=type x;x;string x]}
-.h.cd:{"," 0:.h.i.plain x}
-.h.td:{"\t"0:.h.i.plain x}
-.h.xd:{
-  cells:{[name;column].h.htc[name]each .h.xs each .h.i.texts column}'[cols t;value flip t:.h.i.plain x];
-  enlist["<R>"],(.h.htc[`r]each raze each flip cells),enlist"</R>"}
-
-/ Workbooks: a sheet for each table, its first row frozen and filtered
-.h.i.data:{[more;kind;text]"<Cell",more,"><Data ss:Type=\"",kind,"\">",text,"</Data></Cell>"}
-.h.i.cells:{
-  if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
-  dated:t in 12 14 15h;s:$[dated;.h.iso8601 each x;string x];
-  r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
-    t within 5 9h;.h.i.data["";"Number"]each s;
-    dated;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'s;
-    .h.i.data["";"String"]each .h.xs each s];
-  put:{[cell;r;i]@[r;i;:;count[i]#enlist cell]};
-  if[dated|t within 5 9h;r:put[.h.i.data["";"Error";"#NUM!"];r;where s like"*0[wW]"]];
-  put["<Cell/>";r;where null x]}
-.h.i.sheet:{[name;t]
-  names:string cols t:.h.i.plain t;columns:value flip t;
-  width:48|400&12+6*max each count each'names,'enlist each'.h.i.texts each columns;
-  head:raze .h.i.data[" ss:StyleID=\"head\"";"String"]each .h.xs each names;
-  filter:"R1C1:R",string[1+count t],"C",string count names;
-  ("<Worksheet ss:Name=\"",.h.xs[name],"\"><Table>";
-    raze{"<Column ss:Width=\"",string[x],"\"/>"}each width;
-    .h.htc[`Row;head]),(.h.htc[`Row]each raze each flip .h.i.cells each columns),
-  ("</Table><WorksheetOptions xmlns=\"urn:schemas-microsoft-com:office:excel\"><FreezePanes/><FrozenNoSplit/>",
-      "<SplitHorizontal>1</SplitHorizontal><TopRowBottomPane>1</TopRowBottomPane></WorksheetOptions>";
-    "<AutoFilter x:Range=\"",filter,"\" xmlns=\"urn:schemas-microsoft-com:office:excel\"/></Worksheet>")}
-.h.i.start:{[n;text]"",raze n sublist(where not text within"\200\277")_text} / n characters, none of them cut in half
-.h.i.sheet_name:{
-  x:.h.i.start[31]@[x;where x in":\\/?*[]";:;"_"];
-  while["'"=first x;x:1_x];while["'"=last x;x:-1_x];
-  $[count x;x;"Sheet"]}
-/ No two sheets may have one name, in capitals or not
-.h.i.apart:{[names]{[taken;x]
-  name:x;i:count taken;
-  while[any lower[name]~/:lower each taken;name:.h.i.start[30-count string i;x],"_",string i;i+:1];
-  taken,enlist name}/[();names]}
-.h.edsn:{
-  names:.h.i.apart .h.i.sheet_name each string key x;
-  "\n"sv("<?xml version=\"1.0\"?>";"<?mso-application progid=\"Excel.Sheet\"?>";
-    "<Workbook xmlns=\"urn:schemas-microsoft-com:office:spreadsheet\" xmlns:ss=\"urn:schemas-microsoft-com:office:spreadsheet\"",
-      " xmlns:x=\"urn:schemas-microsoft-com:office:excel\"><Styles>";
-    "<Style ss:ID=\"head\"><Font ss:Bold=\"1\"/><Interior ss:Color=\"#D9D9D9\" ss:Pattern=\"Solid\"/></Style>";
-    "<Style ss:ID=\"date\"><NumberFormat ss:Format=\"yyyy-mm-dd\"/></Style>";
-    "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style></Styles>"),
-    (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
-.h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
-/ An object for each row on a line of its own; a list that holds only a table becomes one array
-.h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";
-  .Q.c.json flip{$[20h=type x;value x;x]}each .Q.V 0!x]}
-/ What was written so, as values
-.h.xt:{[format;lines].j.k each lines}
-.h.tx:`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet!
-  (enlist;.h.i.json;.h.i.json;.h.i.json;.h.cd;.h.td;.h.td;.h.xd;.h.ed;{.parquet.i.bytes x})
 
 / A query may end in [offset] or [offset,rows]: the text before it, and both numbers
 .h.i.window:{

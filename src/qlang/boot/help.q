@@ -34,6 +34,12 @@
   .help.i.counter+:1;};
 .help.register_definition:{[name;ns;file;line;text].help.i.keep[name;ns;file;line;.help.i.parse text]};
 
+/ What the options of a documented function mean, as the function itself knows it.
+.help.options:{[name;meanings]
+  if[not name in key .help.i.argsd;:(::)];
+  .help.i.argsd[name],:([]fullname:name;tag:`option;param:key meanings;description:value meanings);
+  .help.i.counter+:1;};
+
 / A file that begins with ".name:" documents that namespace, wherever it was loaded from.
 .help.register_file:{[f;ns;text]
   if[not count text;:(::)];

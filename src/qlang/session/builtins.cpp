@@ -51,6 +51,7 @@ void bind_dotq() {
     bind(".Q.c.bt", q_dbg_bt_fn, 1);
     bind(".Q.c.rd", q_http_read_doc_fn);
     bind(".Q.c.json", q_json_lines);
+    bind(".Q.c.formats", q_formats_fn, 1);
     bind(".Q.c.own_page", q_http_own_page_fn);
     q_io_on = {q_http_client_scheme_is, q_http_client_read_slice};
 }

@@ -34,7 +34,8 @@ int first_status = 0;
 volatile sig_atomic_t ending_signal = 0;
 
 // q's own vocabulary, as far as it is written in q. The words come first: the rest may use them.
-constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q", "src/qlang/boot/h.q",
+constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/boot/dotq.q",
+                                             "src/qlang/boot/h.q", "src/qlang/boot/formats.q",
                                              "src/qlang/boot/j.q", "src/qlang/boot/help.q"};
 
 bool bootstrap_run(const char* path) {

@@ -1,12 +1,12 @@
 // `set` and `get` of files: the ending of the name, and a slash behind it, say how a value is kept.
 #include "qlang/io/files/set_get.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "lang/function.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/file_format.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/stored_table.h"
 #include "qlang/run/evaluation.h"
@@ -22,10 +22,10 @@ std::string_view ending_of(std::string_view path) {
     return path.substr(at + 1);
 }
 
-// Formats of their own, which no binary file pretends to have.
-bool is_format(std::string_view ending) {
-    constexpr std::string_view all[] = {"csv", "tsv", "json", "ndjson", "jsonl", "parquet"};
-    return std::ranges::find(all, ending) != std::end(all);
+// The format of files that are read as a table, which no binary file pretends to be; null for other endings.
+const q_file_format* table_format(std::string_view ending) {
+    const q_file_format* format = q_file_format_of(ending);
+    return format && format->read ? format : nullptr;
 }
 
 // The formatter that `.h.tx` has for files with this ending.
@@ -73,7 +73,7 @@ ref set_target(tal_t* x, tal_t* y) {
         return q_apply_name(tal_sym_intern(".parquet.write"), args, 3);
     }
     const std::optional<ref> format = formatter(ending);
-    if (!format) return is_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
+    if (!format) return table_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
     const ref table = q_provided_table(y);
     if (table.failed()) return table.share();
     if (!q_type_is_table(table)) return q_err(Q_ERR_TYPE);
@@ -92,7 +92,7 @@ ref set_target(tal_t* x, tal_t* y) {
 
 } // namespace
 
-bool q_io_has_format(std::string_view path) { return is_format(ending_of(path)); }
+bool q_io_has_format(std::string_view path) { return table_format(ending_of(path)); }
 
 ref q_io_set(tal_t* x, tal_t* y) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
@@ -107,7 +107,7 @@ ref q_io_get(int64_t name) {
     if (q_is_vl(symbol)) return q_provided.get(name);
     const std::string path = q_io_file_path(symbol);
     if (path.empty()) return q_err(Q_ERR_TYPE);
-    if (is_format(ending_of(q_io_claim(path)))) return q_io_read_table(symbol);
+    if (const q_file_format* format = table_format(ending_of(q_io_claim(path)))) return format->read(symbol);
     if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
     return q_wirefile_read_column(path);
 }

@@ -8,6 +8,3 @@
 ref q_io_set(tal_t* x, tal_t* y);            // `set` of a file
 ref q_io_get(int64_t name);                  // what a file symbol stands for
 bool q_io_has_format(std::string_view path); // csv, json, parquet ...: such a file is written as a whole
-
-// Reads what holds a table as text; installed by the readers of such formats.
-inline ref (*q_io_read_table)(tal_t* file) = nullptr;

@@ -111,8 +111,7 @@ public:
             const int64_t slot = r.columns[k].slot;
             if (slot < 0) continue;
             std::string_view& cell = cells[size_t(slot) * block + count];
-            if (k >= fields.size()) cell = {};
-            else cell = r.columns[k].letter == 'c' ? fields[k].text : csv_trimmed(d, fields[k]);
+            cell = k < fields.size() ? csv_cell(d, fields[k], r.columns[k].letter == 'c') : std::string_view();
         }
         records[count++] = {record, at_line, fault, padded};
     }
@@ -177,7 +176,7 @@ private:
         bool holds_line_ends = false;
         for (size_t k = 0; k < columns; ++k) {
             const char* stop;
-            std::string_view text;
+            csv_field now;
             if (d.quoting && field < end && *field == d.quote) {
                 if (d.quote != d.escape) return nullptr;
                 bool doubled = false;
@@ -189,21 +188,19 @@ private:
                     ++stop;
                 }
                 if (stop + 1 >= end) return nullptr;
-                text = {field + 1, size_t(stop - field - 1)};
-                if (doubled) text = without_doubled(text);
+                now = {{field + 1, size_t(stop - field - 1)}, true};
+                if (doubled) now.text = without_doubled(now.text);
                 ++stop;
                 if (*stop != d.delimiter && !is_line_end(*stop)) return nullptr;
             } else {
                 stop = marks.next(field);
                 if (stop == end) return nullptr;
-                text = {field, size_t(stop - field)};
-                if (!text.empty() && (uint8_t(text.front()) <= ' ' || uint8_t(text.back()) <= ' ') &&
-                    r.columns[k].letter != 'c')
-                    text = csv_trimmed(d, {text});
+                now.text = {field, size_t(stop - field)};
             }
             const bool last = k + 1 == columns;
             if (last ? !is_line_end(*stop) : *stop != d.delimiter) return nullptr;
-            if (const int64_t slot = r.columns[k].slot; slot >= 0) cells[size_t(slot) * block + count] = text;
+            if (const int64_t slot = r.columns[k].slot; slot >= 0)
+                cells[size_t(slot) * block + count] = csv_cell(d, now, r.columns[k].letter == 'c');
             field = stop + 1;
         }
         const char* stop = field - 1;

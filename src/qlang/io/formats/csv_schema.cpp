@@ -96,7 +96,7 @@ failure csv_reader::detect(std::span<const std::string_view> records, size_t fro
         const bool fits = splits && fields.size() <= seen.size() && (fields.size() == seen.size() || o.null_padding);
         if (!fits && !o.drops_bad_rows()) return q_loader_refusal({staged[i].line, 0, fault, {}});
         for (size_t k = 0; fits && k < fields.size(); ++k)
-            seen[k].add(o.formats, csv_trimmed(o.dialect, fields[k]), o.info);
+            seen[k].add(o.formats, csv_cell(o.dialect, fields[k]), o.info);
         texts.clear();
     }
     return {};
@@ -120,9 +120,9 @@ failure csv_reader::freeze(std::string_view text) {
     // A text above numbers names them.
     bool evidence = false, all_text = true;
     for (size_t k = 0; k < first.size(); ++k) {
-        const std::string_view cell = csv_trimmed(o.dialect, first[k]);
-        if (cell.empty()) continue;
-        if (q_csv_detect(o.formats, cell) != Q_CSV_TEXT) all_text = false;
+        const q_csv_class cls = q_csv_detect(o.formats, csv_cell(o.dialect, first[k]));
+        if (cls == Q_CSV_EMPTY) continue;
+        if (cls != Q_CSV_TEXT) all_text = false;
         else if (seen[k].cls != Q_CSV_TEXT && (seen[k].cls != Q_CSV_EMPTY || records.size() > 1)) evidence = true;
     }
     const bool has_header = o.header.value_or(evidence || all_text);

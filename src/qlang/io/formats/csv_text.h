@@ -36,9 +36,13 @@ struct csv_field {
     std::string_view text;
     bool quoted = false;
 };
-inline std::string_view csv_trimmed(const csv_dialect& dialect, const csv_field& field) {
-    if (field.quoted) return field.text;
-    return dialect.delimiter != '\t' || dialect.single_column ? trim(field.text) : trim(field.text, " ");
+// What a field says to its column. By this alone a cell is null (when nothing is left), text or a number: in quotes it
+// counts as it stands, else without the blanks around it. A column of characters keeps those.
+inline std::string_view csv_cell(const csv_dialect& dialect, const csv_field& field, bool keeps_blanks = false) {
+    const std::string_view s = field.text;
+    const auto may_be_blank = [](char c) { return uint8_t(c) <= ' '; };
+    if (field.quoted || s.empty() || !(may_be_blank(s.front()) || may_be_blank(s.back())) || keeps_blanks) return s;
+    return dialect.delimiter != '\t' || dialect.single_column ? trim(s) : trim(s, " ");
 }
 
 // Why a record is no row, or what was wrong with one that is; null when nothing was.

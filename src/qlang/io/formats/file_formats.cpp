@@ -1,24 +1,53 @@
+// One row says all about a format. `get`, `select` and `set` of files look here; boot/formats.q makes of it what scripts
+// may add to: .h.tx, which `set`, `save` and downloads ask for the writer, and .h.ty, which responses ask for the content
+// type.
 #include "qlang/io/formats/file_formats.h"
 
-#include "qlang/io/files/named_files.h"
-#include "qlang/io/files/set_get.h"
+#include "qlang/io/files/file_format.h"
 #include "qlang/io/formats/csv.h"
 #include "qlang/io/formats/json.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/values/tables.h"
 #include "vec/sym.h"
 
-// Of csv, tsv, json, ndjson, jsonl and parquet files.
-static ref q_io_resource_table(tal_t* source) {
-    const std::string name = q_io_file_path(source);
-    const std::string_view path = q_io_claim(name);
-    if (path.ends_with(".csv")) return q_csv_read_table(source, 0);
-    if (path.ends_with(".tsv")) return q_csv_read_table(source, '\t');
-    if (path.ends_with(".json")) return q_json_read_table(source, q_json_framing::automatic);
-    if (path.ends_with(".ndjson") || path.ends_with(".jsonl")) return q_json_read_table(source, q_json_framing::lines);
-    if (!path.ends_with(".parquet")) return q_err(Q_ERR_TYPE);
+namespace {
+
+ref read_csv(tal_t* file) { return q_csv_read_table(file, 0); }
+ref read_tsv(tal_t* file) { return q_csv_read_table(file, '\t'); }
+ref read_json(tal_t* file) { return q_json_read_table(file, q_json_framing::automatic); }
+ref read_json_lines(tal_t* file) { return q_json_read_table(file, q_json_framing::lines); }
+ref read_parquet(tal_t* file) {
     const ref none = tal_list_new(0);
-    tal_t* args[] = {source, none, none};
+    tal_t* args[] = {file, none, none};
     return q_apply_name(tal_sym_intern(".parquet.read"), args, 3);
 }
 
-void q_formats_start() { q_io_read_table = q_io_resource_table; }
+constexpr q_file_format formats[] = {
+    // clang-format off
+    {"raw",     "application/octet-stream",       "enlist",       nullptr},
+    {"json",    "application/json",               ".h.i.json",    read_json},
+    {"jsonl",   "application/x-ndjson",           ".h.i.json",    read_json_lines},
+    {"ndjson",  "application/x-ndjson",           ".h.i.json",    read_json_lines},
+    {"csv",     "text/comma-separated-values",    ".h.cd",        read_csv},
+    {"txt",     "text/plain",                     ".h.td",        nullptr},
+    {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv},
+    {"xml",     "text/plain",                     ".h.xd",        nullptr},
+    {"xls",     "application/msexcel",            ".h.ed",        nullptr},
+    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet},
+    // clang-format on
+};
+
+} // namespace
+
+void q_formats_start() { q_file_formats = formats; }
+
+ref q_formats_fn(tal_t**, int64_t) {
+    constexpr int64_t n = std::size(formats);
+    ref columns[] = {tal_vec_of_len(TAL_SYM, n), tal_list_new(n), tal_vec_of_len(TAL_SYM, n)};
+    for (int64_t i = 0; i < n && !columns[0].failed() && !columns[2].failed(); ++i) {
+        tal_data<int64_t>(columns[0])[i] = tal_sym_intern(formats[i].ending);
+        columns[1] = tal_list_push(std::move(columns[1]), tal_charv(formats[i].content_type));
+        tal_data<int64_t>(columns[2])[i] = tal_sym_intern(formats[i].writer);
+    }
+    return q_table_of({"ending", "content_type", "writer"}, columns);
+}

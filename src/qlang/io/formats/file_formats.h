@@ -1,6 +1,7 @@
-// Files whose names say that they hold a table as text: `get`, `cols`, `meta` and `select from` read them.
+// The table of file formats, for whoever asks what an ending means.
 #pragma once
 
 #include "mem/ref.h"
 
 void q_formats_start();
+ref q_formats_fn(tal_t**, int64_t); // `.Q.c.formats`: the table as q sees it

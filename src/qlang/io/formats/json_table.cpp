@@ -20,7 +20,7 @@ failure read_step(const tal_t* x, json_options& o) {
 }
 
 const q_loader_option<json_options> option_table[] = {
-    {"format",
+    {"format", "`array, `newline_delimited, or `auto finds out",
      [](json_options& o, tal_t* x) -> failure {
          if (x->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
          const std::string_view name = tal_sym_text(x->i64);
@@ -30,7 +30,7 @@ const q_loader_option<json_options> option_table[] = {
          else return q_err(Q_ERR_NYI);
          return {};
      }},
-    {"records",
+    {"records", "0b: each is one value; 1b: its keys are columns",
      [](json_options& o, tal_t* x) -> failure {
          o.expand.reset();
          if (x->type == -TAL_SYM && tal_sym_text(x->i64) == "auto") return {};
@@ -39,8 +39,9 @@ const q_loader_option<json_options> option_table[] = {
          o.expand = expand;
          return problem;
      }},
-    {"sample_size", [](json_options& o, tal_t* x) { return q_option_number(x, 1, &o.sample_size); }},
-    {"path",
+    {"sample_size", "how many records decide on the types: 20480",
+     [](json_options& o, tal_t* x) { return q_option_number(x, 1, &o.sample_size); }},
+    {"path", "to the records: keys and places, as (`data;0)",
      [](json_options& o, tal_t* x) -> failure {
          o.path.clear();
          if (x->type < 0) return read_step(x, o);
@@ -51,17 +52,23 @@ const q_loader_option<json_options> option_table[] = {
          }
          return {};
      }},
-    {"ignore_errors", [](json_options& o, tal_t* x) { return q_option_flag(x, &o.ignore_errors); }},
-    {"store_rejects", [](json_options& o, tal_t* x) { return q_option_flag(x, &o.store_rejects); }},
-    {"null_padding", [](json_options& o, tal_t* x) { return q_option_flag(x, &o.null_padding); }},
-    {"rejects_table",
+    {"ignore_errors", "1b: records that do not fit are left out",
+     [](json_options& o, tal_t* x) { return q_option_flag(x, &o.ignore_errors); }},
+    {"store_rejects", "1b: the same, and reject_errors tells of them",
+     [](json_options& o, tal_t* x) { return q_option_flag(x, &o.store_rejects); }},
+    {"null_padding", "as ever: keys that a record lacks are null",
+     [](json_options& o, tal_t* x) { return q_option_flag(x, &o.null_padding); }},
+    {"rejects_table", "the name of another table that tells of them",
      [](json_options& o, tal_t* x) {
          o.store_rejects = true;
          return q_option_name(x, &o.rejects_table);
      }},
-    {"xcol", [](json_options& o, tal_t* x) { return q_option_xcol(x, &o.xcol); }},
-    {"dateformat", [](json_options& o, tal_t* x) { return q_option_format(x, false, &o.formats.date); }},
-    {"timestampformat", [](json_options& o, tal_t* x) { return q_option_format(x, true, &o.formats.timestamp); }},
+    {"xcol", "new names of columns, as xcol takes them",
+     [](json_options& o, tal_t* x) { return q_option_xcol(x, &o.xcol); }},
+    {"dateformat", "such as %d/%m/%Y",
+     [](json_options& o, tal_t* x) { return q_option_format(x, false, &o.formats.date); }},
+    {"timestampformat", "such as %Y-%m-%dT%H:%M:%S%z",
+     [](json_options& o, tal_t* x) { return q_option_format(x, true, &o.formats.timestamp); }},
 };
 
 failure select_path(const std::vector<json_step>& path, yyjson_val** x) {
@@ -448,11 +455,14 @@ ref info_fn(tal_t** args, int64_t n) {
     return json_reader(std::move(options), {}, nullptr).read(args[0], true);
 }
 
+ref options_fn(tal_t**, int64_t) { return q_loader_options_told(option_table); }
+
 } // namespace
 
 void q_json_register() {
     q_env_bind_native(".j.i.read", tal_fn_vary("json_read", 0, read_fn), 4);
     q_env_bind_native(".j.i.info", tal_fn_vary("json_info", 0, info_fn), 2);
+    q_env_bind_native(".j.i.options", tal_fn_vary("json_options", 0, options_fn), 1);
 }
 
 ref q_json_read_table(tal_t* source, q_json_framing framing) {

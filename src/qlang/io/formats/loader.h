@@ -69,7 +69,7 @@ private:
 // One option of a reader; `read` looks at the value and keeps it.
 template <class Reader>
 struct q_loader_option {
-    std::string_view name;
+    std::string_view name, meaning; // as help tells it
     failure (*read)(Reader& to, tal_t* value);
 };
 // 'type for what is no dictionary with symbols, 'option for a name that is not in the table.
@@ -95,6 +95,18 @@ failure q_loader_options(const q_loader_option<Reader> (&table)[N], Reader& to, 
         if (failure problem = found->read(to, value)) return problem;
     }
     return {};
+}
+
+// Names and meanings, for help.
+template <class Reader, size_t N>
+ref q_loader_options_told(const q_loader_option<Reader> (&table)[N]) {
+    std::vector<int64_t> names;
+    ref meanings = tal_list_new(N);
+    for (const q_loader_option<Reader>& option : table) {
+        names.push_back(tal_sym_intern(option.name));
+        meanings = tal_list_push(std::move(meanings), tal_charv(option.meaning));
+    }
+    return tal_dict_new(q_loader_syms(names), std::move(meanings));
 }
 
 // Readers of values that options share.

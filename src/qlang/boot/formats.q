@@ -1,0 +1,65 @@
+/ Tables as the text of files and downloads, format by format
+
+/ A cell that holds a list becomes one text
+.h.i.cell:{$[10h=t:type x;x;t<0h;string x;t=0h;.h.d sv .z.s each x;t>97h;-3!x;.h.d sv string x]}
+.h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each .Q.V 0!x}
+.h.i.texts:{$[0h=type x;x;string x]}
+.h.cd:{"," 0:.h.i.plain x}
+.h.td:{"\t"0:.h.i.plain x}
+.h.xd:{
+  cells:{[name;column].h.htc[name]each .h.xs each .h.i.texts column}'[cols t;value flip t:.h.i.plain x];
+  enlist["<R>"],(.h.htc[`r]each raze each flip cells),enlist"</R>"}
+
+/ Workbooks: a sheet for each table, its first row frozen and filtered
+.h.i.data:{[more;kind;text]"<Cell",more,"><Data ss:Type=\"",kind,"\">",text,"</Data></Cell>"}
+.h.i.cells:{
+  if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
+  dated:t in 12 14 15h;s:$[dated;.h.iso8601 each x;string x];
+  r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
+    t within 5 9h;.h.i.data["";"Number"]each s;
+    dated;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'s;
+    .h.i.data["";"String"]each .h.xs each s];
+  put:{[cell;r;i]@[r;i;:;count[i]#enlist cell]};
+  if[dated|t within 5 9h;r:put[.h.i.data["";"Error";"#NUM!"];r;where s like"*0[wW]"]];
+  put["<Cell/>";r;where null x]}
+.h.i.sheet:{[name;t]
+  names:string cols t:.h.i.plain t;columns:value flip t;
+  width:48|400&12+6*max each count each'names,'enlist each'.h.i.texts each columns;
+  head:raze .h.i.data[" ss:StyleID=\"head\"";"String"]each .h.xs each names;
+  filter:"R1C1:R",string[1+count t],"C",string count names;
+  ("<Worksheet ss:Name=\"",.h.xs[name],"\"><Table>";
+    raze{"<Column ss:Width=\"",string[x],"\"/>"}each width;
+    .h.htc[`Row;head]),(.h.htc[`Row]each raze each flip .h.i.cells each columns),
+  ("</Table><WorksheetOptions xmlns=\"urn:schemas-microsoft-com:office:excel\"><FreezePanes/><FrozenNoSplit/>",
+      "<SplitHorizontal>1</SplitHorizontal><TopRowBottomPane>1</TopRowBottomPane></WorksheetOptions>";
+    "<AutoFilter x:Range=\"",filter,"\" xmlns=\"urn:schemas-microsoft-com:office:excel\"/></Worksheet>")}
+.h.i.start:{[n;text]"",raze n sublist(where not text within"\200\277")_text} / n characters, none of them cut in half
+.h.i.sheet_name:{
+  x:.h.i.start[31]@[x;where x in":\\/?*[]";:;"_"];
+  while["'"=first x;x:1_x];while["'"=last x;x:-1_x];
+  $[count x;x;"Sheet"]}
+/ No two sheets may have one name, in capitals or not
+.h.i.apart:{[names]{[taken;x]
+  name:x;i:count taken;
+  while[any lower[name]~/:lower each taken;name:.h.i.start[30-count string i;x],"_",string i;i+:1];
+  taken,enlist name}/[();names]}
+.h.edsn:{
+  names:.h.i.apart .h.i.sheet_name each string key x;
+  "\n"sv("<?xml version=\"1.0\"?>";"<?mso-application progid=\"Excel.Sheet\"?>";
+    "<Workbook xmlns=\"urn:schemas-microsoft-com:office:spreadsheet\" xmlns:ss=\"urn:schemas-microsoft-com:office:spreadsheet\"",
+      " xmlns:x=\"urn:schemas-microsoft-com:office:excel\"><Styles>";
+    "<Style ss:ID=\"head\"><Font ss:Bold=\"1\"/><Interior ss:Color=\"#D9D9D9\" ss:Pattern=\"Solid\"/></Style>";
+    "<Style ss:ID=\"date\"><NumberFormat ss:Format=\"yyyy-mm-dd\"/></Style>";
+    "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style></Styles>"),
+    (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
+.h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
+/ An object for each row on a line of its own; a list that holds only a table becomes one array
+.h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";
+  .Q.c.json flip{$[20h=type x;value x;x]}each .Q.V 0!x]}
+/ What was written so, as values
+.h.xt:{[format;lines].j.k each lines}
+.h.i.parquet:{.parquet.i.bytes x}
+
+/ What is asked each time: the writer and the content type of an ending. Scripts may add to both
+.h.tx:{x[`ending]!get each x`writer}.Q.c.formats[]
+.h.ty,:{x[`ending]!x`content_type}.Q.c.formats[]
