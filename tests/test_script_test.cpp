@@ -78,7 +78,8 @@ TEST_F(test_script, passes_only_when_all_did_and_some_ran) {
 
 TEST_F(test_script, leaves_nothing_running) {
     // Out of reach of a signal to the group, as the programs are that tests start.
-    run({"running 1; begin a.b; setsid sleep 20 & echo $! >started; wait"}, "", {"timeout", "2", "./test"});
+    run({"running 1; begin a.b; setsid sleep 1000 & echo $! >started; wait"}, "",
+        {"sh", "-c", "./test quick & until [ -s started ]; do sleep 0.1; done; kill $!; wait"});
     std::string started;
     std::ifstream(folder + "/started") >> started;
     ASSERT_FALSE(started.empty());
