@@ -48,8 +48,9 @@ shared:`look`go!({if[not there`:k;:0];if[not hcount`:k;:0];m:get`:k;m@:where me=
 pair:`look`go!({if[not there`:p/.d;:0];t:get`:p/;
   ({whole delete w from select from x where w=y}[t]each 0 1)me};{`:p/ upsert update w:me from step x})
 
-/ Who is left alone for long has done enough: the reader looks at all of it each time.
-run:{[way]n:way[`look][];-1"found ",string n;do[200;way[`go]n;n+:1;-1 string n]}
+/ Who is left alone for longer than a kill takes has done enough: the reader looks at all of it each time.
+run:{[way]n:way[`look][];-1"found ",string n;least:n+5;t:.z.p+0D00:00:00.02;
+  while[(n<least)|.z.p<t;way[`go]n;n+:1;-1 string n]}
 watch:{[way]-1"found 0";n:0;while[1b;m:way[`look][];sure[m>=n;"went back"];n:m]}
 )";
 
