@@ -198,12 +198,16 @@ void show_banner(bool classic) {
 // Everything that runs before the prompt when nobody sits at a terminal. The first failure ends it.
 int run_scripts(const arguments& given, const char* init) {
     int status = 0;
-    if (init) status = q_ctx_run_file(init);
+    if (init && access(init, R_OK) != 0) {
+        q_console_write_err("q: cannot open script '" + std::string(init) + "'", true);
+        return 1;
+    }
+    if (init) status = q_ctx_status(q_ctx_run_file(init));
     for (const std::string& text : given.before)
-        if (!status) status = q_ctx_run_src(text);
-    if (!status && given.script) status = q_ctx_run_load(given.script);
+        if (!status) status = q_ctx_status(q_ctx_run_src(text));
+    if (!status && given.script) status = q_ctx_load_status(given.script);
     for (const std::string& text : given.after)
-        if (!status) status = q_ctx_run_src(text);
+        if (!status) status = q_ctx_status(q_ctx_run_src(text));
     return status;
 }
 
@@ -246,17 +250,18 @@ int main(int argc, char** argv) {
     }
     if (given.help && !given.script) {
         q_console_clip_set(2000, 2000);
-        q_sys_exit(q_ctx_run_src(".help.usage[]"), true);
+        q_sys_exit(q_ctx_status(q_ctx_run_src(".help.usage[]")), true);
     }
     if (terminal && !q_dotz_quiet()) show_banner(given.classic);
 
-    if (!status && q_duckdb_has_main_path()) status = q_ctx_run_src("\\l vl\n.duckdb.load[.duckdb.main[];::];");
+    if (!status && q_duckdb_has_main_path())
+        status = q_ctx_status(q_ctx_run_src("\\l vl\n.duckdb.load[.duckdb.main[];::];"));
     const char* init = getenv("QINIT");
     if (init && !*init) init = nullptr;
     std::vector<std::string> first_lines;
     if (terminal) {
         for (const std::string& text : given.before)
-            if (!status) status = q_ctx_run_src(text);
+            if (!status) status = q_ctx_status(q_ctx_run_src(text));
         if (init) first_lines.push_back("\\l " + q_load_absolute(init));
         if (given.script) first_lines.push_back("\\l " + std::string(given.script));
         first_lines.insert(first_lines.end(), given.after.begin(), given.after.end());

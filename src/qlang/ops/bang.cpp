@@ -148,8 +148,8 @@ ref q_bang_enkey(int64_t n, tal_t* t) {
         out = q_key_by(n, table);
     }
     if (out.failed() || name < 0) return out;
-    int status = q_env_handle_set(name, out);
-    return status ? q_env_err(status) : tal_sym(name);
+    if (failure problem = q_env_handle_set(name, out)) return problem;
+    return tal_sym(name);
 }
 
 static ref q_bang_dispatch(int64_t n, tal_t* y) {

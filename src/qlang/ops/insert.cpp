@@ -27,10 +27,9 @@ public:
             if (taken) q_env_handle_bind(name, value);
             return changed;
         }
-        int status = q_env_handle_set(name, changed);
-        if (status == Q_ENV_OK) return {};
-        if (taken) q_env_handle_bind(name, changed);
-        return q_env_err(status);
+        failure problem = q_env_handle_set(name, changed);
+        if (problem && taken) q_env_handle_bind(name, changed);
+        return problem;
     }
 
     ref value;
@@ -57,9 +56,7 @@ ref row_numbers(int64_t start, int64_t n) {
 // A name that is not bound yet gets the rows as its table.
 failure create(int64_t name, tal_t* rows) {
     if (!q_is_any_table(rows)) return q_err(Q_ERR_TYPE);
-    int status = q_env_handle_set(name, rows);
-    if (status) return q_env_err(status);
-    return {};
+    return q_env_handle_set(name, rows);
 }
 
 ref insert_rows(ref& table, tal_t* y) {

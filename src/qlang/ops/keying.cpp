@@ -44,8 +44,8 @@ ref q_xkey(tal_t* x, tal_t* y) {
     if (!out.failed() && n > 0) out = with_columns_first(out, names, n);
     if (!out.failed() && n > 0) out = q_bang_enkey(n, out);
     if (out.failed() || variable < 0) return out;
-    int status = q_env_handle_set(variable, out);
-    return status ? q_env_err(status) : share(y);
+    if (failure problem = q_env_handle_set(variable, out)) return problem;
+    return share(y);
 }
 
 ref q_xgroup(tal_t* x, tal_t* y) {

@@ -80,11 +80,10 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         value = q_view_value(std::move(value));
         if (value.failed()) return value;
     }
-    int status;
     if (!value) {
         if (!replaced) return q_err(Q_ERR_DOMAIN);
-        status = q_env_handle_set(name, y);
-        return status ? q_env_err(status) : tal_sym(name);
+        if (failure problem = q_env_handle_set(name, y)) return problem;
+        return tal_sym(name);
     }
     bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
     ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
@@ -92,8 +91,8 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         if (taken) q_env_handle_bind(name, value);
         return changed;
     }
-    status = q_env_handle_set(name, changed);
-    return status ? q_env_err(status) : tal_sym(name);
+    if (failure problem = q_env_handle_set(name, changed)) return problem;
+    return tal_sym(name);
 }
 
 ref amend_value(tal_t** args, int64_t n, bool dot) {

@@ -22,13 +22,14 @@ bool no_groups(const tal_t* by) { return q_is_empty_clause(by) || (by->type == -
 ref delete_names(tal_t* space, tal_t* names) {
     const int64_t ns = space->i64;
     int64_t scope = q_env_scope(0);
-    int status = Q_ENV_OK;
-    for (int64_t i = 0; i < names->len && status == Q_ENV_OK; ++i) {
+    failure problem;
+    for (int64_t i = 0; i < names->len && !problem; ++i) {
         int64_t name = q_env_qualify(ns, tal_sym_at(names, i));
-        status = name < 0 ? int(Q_ENV_ASSIGN) : q_env_unbind(name);
+        problem = name < 0 ? failure(q_err(Q_ERR_ASSIGN)) : q_env_unbind(name);
     }
     q_env_scope(scope);
-    return status == Q_ENV_OK ? share(space) : q_env_err(status);
+    if (problem) return problem;
+    return share(space);
 }
 
 ref update_dict(tal_t* dict, tal_t* where, tal_t* by, tal_t* columns) {
@@ -246,6 +247,6 @@ ref q_update(tal_t** args, int64_t n) {
     ref result = changed(value, where, by, columns);
     if (result.failed()) return result;
     value = ref();
-    int status = q_env_handle_set(name, result);
-    return status == Q_ENV_OK ? share(target) : q_env_err(status);
+    if (failure problem = q_env_handle_set(name, result)) return problem;
+    return share(target);
 }

@@ -13,8 +13,10 @@ namespace {
 
 bool give(const char* name, std::string_view text) {
     const ref value = tal_charv(text);
-    return !value.failed() && q_env_bind(tal_sym_intern(name), value) == Q_ENV_OK;
+    return !value.failed() && q_env_bind(tal_sym_intern(name), value);
 }
+
+bool run(std::string_view text) { return q_ctx_status(q_ctx_run_src(text)) == 0; }
 
 struct sender {
     const std::string& save;
@@ -23,8 +25,8 @@ struct sender {
     bool operator()(std::string_view text, bool last, bool quiet) const {
         const std::string flags = std::string(last ? "1b" : "0b") + ";" + (quiet ? "1b" : "0b");
         return give(".vl.i.conn_src", text) && give(".vl.i.conn_file", save) &&
-               q_ctx_run_src(".vl.i.conn_p:.vl.i.conn_call[.vl.i.conn_h;.vl.i.conn_src;.vl.i.conn_file;" + flags +
-                             "]\n.vl.i.conn_notice .vl.i.conn_p") == 0;
+               run(".vl.i.conn_p:.vl.i.conn_call[.vl.i.conn_h;.vl.i.conn_src;.vl.i.conn_file;" + flags +
+                   "]\n.vl.i.conn_notice .vl.i.conn_p");
     }
 };
 
@@ -32,13 +34,12 @@ struct sender {
 bool send_script(const sender& send, const std::string& script, bool is_all) {
     std::string held;
     bool any = false;
-    const int status = q_ctx_file_statements(script, [&](std::string_view statement) {
-        if (any && !send(held, false, true)) return 1;
+    const bool sent = q_ctx_file_statements(script, [&](std::string_view statement) {
+        if (any && !send(held, false, true)) return false;
         held = statement;
-        any = true;
-        return 0;
+        return any = true;
     });
-    return status == 0 && (any || is_all ? send(held, is_all, true) : true);
+    return sent && (any || is_all ? send(held, is_all, true) : true);
 }
 
 void read_lines(std::vector<std::string>* texts) {
@@ -84,16 +85,15 @@ int q_client_run(const q_client_task& task) {
     q_console_pipe_enable();
     q_console_clip_set(25, isatty(STDOUT_FILENO) ? follow_window : 2000);
     const char* history = getenv("VORLEN_QHIST");
-    if (q_ctx_run_src("\\l vl") != 0) return 1;
-    if (history && !*history && q_ctx_run_src(".vl.i.QHIST:\"\"") != 0) return 1;
-    if (!give(".vl.i.conn_target", task.target) || q_ctx_run_src(".vl.i.conn_h:.vl.i.conn_open .vl.i.conn_target") != 0)
-        return 2;
+    if (!run("\\l vl")) return 1;
+    if (history && !*history && !run(".vl.i.QHIST:\"\"")) return 1;
+    if (!give(".vl.i.conn_target", task.target) || !run(".vl.i.conn_h:.vl.i.conn_open .vl.i.conn_target")) return 2;
 
     const sender send{task.save};
     bool good = !task.has_script || send_script(send, task.script, task.texts.empty());
     for (size_t i = 0; good && i < task.texts.size(); ++i)
         good = send(task.texts[i], i + 1 == task.texts.size(), false);
-    if (good && task.list) good = q_ctx_run_src(".vl.i.conn_ls .vl.i.conn_h") == 0;
-    q_ctx_run_src("hclose .vl.i.conn_h");
+    if (good && task.list) good = run(".vl.i.conn_ls .vl.i.conn_h");
+    run("hclose .vl.i.conn_h");
     return good ? 0 : 1;
 }

@@ -263,6 +263,12 @@ bool can_edit() {
     return !(kind && std::string_view(kind) == "dumb") && tal_term_open();
 }
 
+// A line of the command line, with the debug prompt where it fails.
+bool run_first(std::string_view text) {
+    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
+    return q_ctx_status(q_ctx_run_src(text)) == 0;
+}
+
 } // namespace
 
 bool q_repl_run(bool terminal, std::vector<std::string> first) {
@@ -278,7 +284,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     }
     q_dbg_set_reader(edited ? read_edited_debug_line : read_debug_line);
     for (const std::string& text : first)
-        if (q_ctx_run_console_src(text) != 0) break;
+        if (!run_first(text)) break;
     tal_selector_t console;
     console.descriptor = STDIN_FILENO;
     console.on_read = edited ? on_keys : on_input;

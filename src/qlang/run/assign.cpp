@@ -70,10 +70,9 @@ public:
             owner(*slot) = share(value);
             return {};
         }
-        int status = q_env_cell_set(&cell, name, value);
-        if (status == Q_ENV_OK) return {};
-        if (taken) q_env_bind(name, value);
-        return q_env_err(status);
+        failure problem = q_env_cell_set(&cell, name, value);
+        if (__builtin_expect(bool(problem), 0) && taken) q_env_bind(name, value);
+        return problem;
     }
 
     // The same after a change at an index, which those who watch a global may ask for.

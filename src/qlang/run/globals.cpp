@@ -303,22 +303,22 @@ ref copied_table(tal_t* value) {
     return tal_is_shared(value) && q_type_is_mounted(value) ? q_type_unmounted(share(value)) : ref();
 }
 
-int write(int64_t name, tal_t* value, bool bind, ref* old) {
+failure write(int64_t name, tal_t* value, bool bind, ref* old) {
     const name_path path = path_of(name);
     target t;
-    if (!locate(path, bind, &t)) return Q_ENV_ASSIGN;
-    if (is_refused(t, value)) return Q_ENV_ACCESS;
-    if (is_locked(t, value)) return Q_ENV_ASSIGN;
+    if (!locate(path, bind, &t)) return q_err(Q_ERR_ASSIGN);
+    if (is_refused(t, value)) return q_err(Q_ERR_ACCESS);
+    if (is_locked(t, value)) return q_err(Q_ERR_ASSIGN);
     if (tal_t** slot = own_slot(t)) {
         *old = swap_in(slot, value);
-        return Q_ENV_OK;
+        return {};
     }
-    if (!can_hold(*t.top, t)) return Q_ENV_ASSIGN;
+    if (!can_hold(*t.top, t)) return q_err(Q_ERR_ASSIGN);
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
     const failure problem = put(*t.top, t.segments, t.count, value);
-    if (!problem) return Q_ENV_OK;
-    return tal_err_from_obj(problem.get()) == TAL_ERR_OOM ? Q_ENV_OOM : Q_ENV_ASSIGN; // a key of another kind
+    if (!problem) return {};
+    return q_err(q_err_memory_ended(problem.get()) ? Q_ERR_WSFULL : Q_ERR_ASSIGN); // a key of another kind
 }
 
 // Removes an entry, in copies of what others hold.
@@ -332,23 +332,23 @@ ref without(ref dict, const int64_t* segments, size_t n) {
 }
 
 // `. set d`: each entry is assigned on its own.
-int assign_root(tal_t* value) {
-    if (!q_type_is_plain_dict(value)) return Q_ENV_TYPE;
+failure assign_root(tal_t* value) {
+    if (!q_type_is_plain_dict(value)) return q_err(Q_ERR_TYPE);
     tal_t* names = tal_dict_keys(value);
     const int64_t scope = q_env_scope(0);
-    int status = Q_ENV_OK;
-    for (int64_t i = 0; i < names->len && !status; ++i) {
+    failure problem;
+    for (int64_t i = 0; i < names->len && !problem; ++i) {
         ref key = collection_elem(names, i);
         if (!key || key->type != -TAL_SYM) {
-            status = Q_ENV_TYPE;
+            problem = q_err(Q_ERR_TYPE);
         } else if (key->i64 != env->marker) {
             ref item = collection_elem(tal_dict_vals(value), i);
             tal_t** now = slot_in(env->root, key->i64);
-            if (!now || *now != item) status = q_env_set(key->i64, item);
+            if (!now || *now != item) problem = q_env_set(key->i64, item);
         }
     }
     q_env_scope(scope);
-    return status;
+    return problem;
 }
 
 // Traces show a lambda by its global: `.a.f`, `..f` in the root.
@@ -357,14 +357,11 @@ void name_lambda(tal_t* lambda, int64_t name) {
     q_lambda_set_name(lambda, full.starts_with('.') ? std::string(full) : ".." + std::string(full));
 }
 
-int announce(int64_t name, tal_t* value, tal_t* old) {
+void announce(int64_t name, tal_t* value, tal_t* old) {
     if (q_carrier(value) == Q_LAMBDA && !q_slot(value, Q_LAM_NAME)) name_lambda(value, name);
     if (q_env_on.changed) q_env_on.changed(name);
-    if (q_env_on.replaced) {
-        if (int status = q_env_on.replaced(name, value, old)) return status;
-    }
+    if (q_env_on.replaced) q_env_on.replaced(name, value, old);
     if (q_env_on.defined) q_env_on.defined(name, value);
-    return Q_ENV_OK;
 }
 
 bool is_reached_by_scope(int64_t name) { return !context_path(scope_in_force()).count || !is_plain(name); }
@@ -426,16 +423,6 @@ void q_env_destroy() {
     ++q_env_epoch;
 }
 
-ref q_env_err(int status) {
-    switch (status) {
-    case Q_ENV_NYI: return q_err(Q_ERR_NYI);
-    case Q_ENV_TYPE: return q_err(Q_ERR_TYPE);
-    case Q_ENV_ACCESS: return q_err(Q_ERR_ACCESS);
-    case Q_ENV_OOM: return q_err(Q_ERR_WSFULL);
-    default: return q_err(Q_ERR_ASSIGN);
-    }
-}
-
 std::optional<ref> q_env_resolve(int64_t name) {
     if (!env || name < 0) return std::nullopt;
     std::optional<ref> value = q_env_local_find(name);
@@ -472,35 +459,37 @@ tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
     return *slot;
 }
 
-int q_env_bind(int64_t name, tal_t* value) {
+bool q_env_bind(int64_t name, tal_t* value) {
     ref old;
-    return write(name, value, true, &old);
+    return !write(name, value, true, &old);
 }
 
-int q_env_set(int64_t name, tal_t* value) {
+failure q_env_set(int64_t name, tal_t* value) {
     if (!value) return q_env_unbind(name);
     const ref own = copied_table(value);
-    if (own.failed()) return Q_ENV_OOM;
+    if (own.failed()) return q_err(Q_ERR_WSFULL);
     if (own) value = own;
     if (name == env->dot) return assign_root(value);
     // A new name in a library's namespace loads the library first.
     if (q_registry_sealed() && !is_plain(name) && !q_env_peek(name)) (void)load_library(name);
     ref old;
-    if (int status = write(name, value, false, &old)) return status;
-    return announce(name, value, old);
+    if (failure problem = write(name, value, false, &old)) return problem;
+    announce(name, value, old);
+    return {};
 }
 
-int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
+failure q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     if (cell->epoch == q_env_epoch && (value->type != TAL_TABLE || !q_type_is_mounted(value))) {
         ref old = swap_in(cell->slot, value);
-        return announce(name, value, old);
+        announce(name, value, old);
+        return {};
     }
-    if (int status = q_env_set(name, value)) return status;
+    if (failure problem = q_env_set(name, value)) return problem;
     const name_path path = path_of(name);
     target t;
     // A restricted request asks each time.
-    if (name == env->dot || tal_eval_get_restricted() || !locate(path, false, &t)) return Q_ENV_OK;
-    if (is_guarded(t.top == &env->spaces, *t.segments)) return Q_ENV_OK;
+    if (name == env->dot || tal_eval_get_restricted() || !locate(path, false, &t)) return {};
+    if (is_guarded(t.top == &env->spaces, *t.segments)) return {};
     // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
     const tal_t* dict = *t.top;
     for (size_t i = 0; i < t.count && is_namespace(dict) && is_unshared(dict); ++i) {
@@ -509,37 +498,38 @@ int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
         if (i + 1 == t.count) *cell = {slot, q_env_epoch};
         dict = *slot;
     }
-    return Q_ENV_OK;
+    return {};
 }
 
-int q_env_unbind(int64_t name) {
-    if (text_of(name).empty() || name == env->dot) return Q_ENV_OK;
+failure q_env_unbind(int64_t name) {
+    if (text_of(name).empty() || name == env->dot) return {};
     const name_path path = path_of(name);
     target t;
-    if (!locate(path, false, &t)) return Q_ENV_OK;
-    if (is_refused(t, nullptr)) return Q_ENV_ACCESS;
-    if (is_locked(t, nullptr)) return Q_ENV_ASSIGN;
+    if (!locate(path, false, &t)) return {};
+    if (is_refused(t, nullptr)) return q_err(Q_ERR_ACCESS);
+    if (is_locked(t, nullptr)) return q_err(Q_ERR_ASSIGN);
     ref old;
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) {
         old = share(*slot);
-        if (failure problem = replace(*t.top, without(t.top->share(), t.segments, t.count))) return Q_ENV_TYPE;
+        if (failure problem = replace(*t.top, without(t.top->share(), t.segments, t.count))) return problem;
         ++q_env_epoch;
     }
     if (q_env_on.changed) q_env_on.changed(name);
-    return old && q_env_on.replaced ? q_env_on.replaced(name, nullptr, old) : int(Q_ENV_OK);
+    if (old && q_env_on.replaced) q_env_on.replaced(name, nullptr, old);
+    return {};
 }
 
 // What a restricted request makes of a value may be refused, and then the old one must still be there.
 bool q_env_take(int64_t name, const tal_t* value) { return !tal_eval_get_restricted() && take(name, value); }
 
-int q_env_bind_native(const char* name, ref fn, int arity) {
-    if (fn.failed()) return Q_ENV_OOM;
+void q_env_bind_native(const char* name, ref fn, int arity) {
+    if (fn.failed()) return;
     const int64_t sym = tal_sym_intern(name);
     auto row = std::find_if(env->natives.begin(), env->natives.end(), [&](const native& n) { return n.name == sym; });
     if (row == env->natives.end()) row = env->natives.insert(row, native{sym, ref(), 0});
     row->arity = arity;
     row->fn = std::move(fn);
-    return q_env_bind(sym, row->fn);
+    q_env_bind(sym, row->fn);
 }
 
 int64_t q_env_native_name(const tal_t* fn, int* arity) {
@@ -614,11 +604,11 @@ bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {
     handle_scope scope;
     return take(q_env_fullname(name, nullptr), value);
 }
-int q_env_handle_bind(int64_t name, tal_t* value) {
+bool q_env_handle_bind(int64_t name, tal_t* value) {
     handle_scope scope;
     return q_env_bind(name, value);
 }
-int q_env_handle_set(int64_t name, tal_t* value) {
+failure q_env_handle_set(int64_t name, tal_t* value) {
     handle_scope scope;
     if (!value) return q_env_set(name, value);
     if (last.name != name) last = {name, {}};
@@ -709,6 +699,6 @@ ref q_setg(tal_t* x, tal_t* y) {
     if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set(x, y);
     if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
     if (failure damage = q_damage()) return damage;
-    const int status = q_env_handle_set(x->i64, y);
-    return status ? q_env_err(status) : share(x);
+    if (failure problem = q_env_handle_set(x->i64, y)) return problem;
+    return share(x);
 }

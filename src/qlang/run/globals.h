@@ -8,29 +8,18 @@
 bool q_env_init();
 void q_env_destroy();
 
-// Status of a write; `q_env_err` makes the error of it.
-enum q_env_status : int {
-    Q_ENV_OK = 0,
-    Q_ENV_OOM = 1,
-    Q_ENV_TYPE = 2,
-    Q_ENV_ASSIGN = 6,
-    Q_ENV_NYI = 7,
-    Q_ENV_ACCESS = 8
-};
-ref q_env_err(int status);
-
 // Globals. Names are symbol ids, dotted paths included. A borrowed value is alive until its variable
 // is assigned or the next name is looked up.
 std::optional<ref> q_env_resolve(int64_t name); // as evaluation sees it, locals included; nothing when unbound
 tal_t* q_env_get(int64_t name);                 // borrowed; loads a library that has the name; null when unbound
 tal_t* q_env_peek(int64_t name);                // the same without loading
-int q_env_set(int64_t name, tal_t* value);      // tells views and hooks; a null value deletes
-int q_env_bind(int64_t name, tal_t* value);     // at start-up, and to put a value back: tells nobody
-int q_env_unbind(int64_t name);
+failure q_env_set(int64_t name, tal_t* value);  // tells views and hooks; a null value deletes
+bool q_env_bind(int64_t name, tal_t* value);    // at start-up, and to put a value back: tells nobody
+failure q_env_unbind(int64_t name);
 // Takes the value out of its variable, so that the caller may hold the only reference and amend in
 // place; the caller binds it again, also when the amend fails.
 bool q_env_take(int64_t name, const tal_t* value);
-int q_env_bind_native(const char* name, ref fn, int arity);
+void q_env_bind_native(const char* name, ref fn, int arity);
 int64_t q_env_native_name(const tal_t* fn, int* arity);    // -1 for none
 tal_t* q_env_native_get(std::string_view name, int arity); // any arity when it is negative
 tal_t* q_env_dotq(int64_t name);                           // entry `name` of .q, borrowed; null for none
@@ -43,7 +32,7 @@ struct q_env_cell {
 };
 extern uint64_t q_env_epoch;
 // q_env_set for code that assigns the same variable again and again; its cell is not for reading.
-int q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value);
+failure q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value);
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name);        // null where only q_env_resolve can answer
 inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
     return __builtin_expect(cell->epoch == q_env_epoch, 1) ? *cell->slot : q_env_cell_fill(cell, name);
@@ -70,8 +59,8 @@ private:
 struct q_env_hooks {
     void (*changed)(int64_t name); // assigned or removed: views depend on it
     ref (*view_value)(ref view);
-    // A stored table may have to be tied to its name, and the one before untied. A status is passed on.
-    int (*replaced)(int64_t name, tal_t* value, tal_t* old);
+    // A stored table may have to be tied to its name, and the one before untied.
+    void (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
     // Runs the script that defines the namespace; nothing when there is none or it is loaded.
     std::optional<ref> (*load_library)(int64_t ns);
@@ -83,8 +72,8 @@ tal_t* q_env_handle_get(int64_t name);
 tal_t* q_env_handle_read(int64_t name); // for a view what it comes to; null when that fails
 bool q_env_handle_take(int64_t name, const tal_t* value,
                        bool for_rows = false); // `for_rows`: its columns keep their types
-int q_env_handle_bind(int64_t name, tal_t* value);
-int q_env_handle_set(int64_t name, tal_t* value);
+bool q_env_handle_bind(int64_t name, tal_t* value);
+failure q_env_handle_set(int64_t name, tal_t* value);
 std::optional<ref> q_env_handle_resolve(int64_t name);
 // A verb that was given the same name before may change the value where it lies, when the variable alone holds it.
 // False when it was not; then it has to be taken and set. After the change those who depend on it are told.

@@ -169,8 +169,8 @@ std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
     view->bytes[1] = STALE;
     if (std::ranges::find(views, name) == views.end()) views.push_back(name);
     root_scope root;
-    int status = q_env_set(name, view);
-    return status == Q_ENV_OK ? tal_null() : q_env_err(status);
+    if (failure problem = q_env_set(name, view)) return problem;
+    return tal_null();
 }
 
 // ---- reading -----------------------------------------------------------------------------------

@@ -200,8 +200,7 @@ std::optional<ref> restore_callback(const command& c) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
     const std::span callbacks = q_dotz_callbacks();
     if (std::ranges::find(callbacks, c.argument) == callbacks.end()) return q_err_name(c.argument);
-    const int status = q_env_unbind(tal_sym_intern(c.argument));
-    if (status) return q_env_err(status);
+    if (failure problem = q_env_unbind(tal_sym_intern(c.argument))) return problem;
     return std::nullopt;
 }
 

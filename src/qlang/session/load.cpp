@@ -46,9 +46,7 @@ std::optional<ref> q_sys_load(std::string_view text) {
     } else if (found && is_data(file)) {
         problem = q_mount_object(file);
     } else if (found) {
-        ref error;
-        const int status = q_ctx_run_file(file, &error);
-        problem = q_ctx_run_abort(status, std::move(error));
+        problem = q_ctx_run_file(file);
     } else {
         std::error_code ignored;
         if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);

@@ -2,6 +2,7 @@
 // error reported with the calls that led to it. Lines typed at the prompt and requests of connections end here too.
 #include "qlang/session/run_text.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "qlang/io/files/column_map.h"
@@ -31,15 +32,6 @@ struct console_line {
     int64_t started = 0;
 } pending_line;
 
-constexpr int status_no_kind = 10;
-
-// The kind's number plus 1. The engine's own errors have the kind that they are called after.
-int status_of(const tal_t* error) {
-    for (int kind = 0; kind < q_err_kinds; ++kind)
-        if (q_err_class(error) == q_err_names[kind]) return kind + 1;
-    return status_no_kind;
-}
-
 void record_line(std::string_view status) {
     if (pending_line.text.empty()) return;
     const console_line line = std::exchange(pending_line, {});
@@ -50,25 +42,24 @@ void record_error(const tal_t* error) { record_line("'" + std::string(q_err_text
 
 // ---- from lines to statements ----------------------------------------------------------------------------
 
-// Calls run(statement) for each statement. A statement is a line that begins at its first column and
+// Calls run(statement) for each statement, until one answers false. A statement is a line that begins at its first column and
 // the indented lines after it; blank lines and comments between them do not end it. With `joined`
 // all lines are one statement, and a string or text block that spans lines keeps them as they are.
 template <class Run>
-int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
+bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
     text = tal_text_after_mark(text);
     const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
     q_comments comments(joined ? 0 : file);
     std::string statement;
     q_open_state construct;
     bool in_comment = false;
-    int status = 0;
+    bool good = true;
     int64_t number = 0, started = 0;
     auto finish = [&] {
-        if (statement.empty()) return 0;
+        if (statement.empty()) return;
         q_parse_origin.line = started;
-        const int answer = run(std::string_view(statement));
+        good = run(std::string_view(statement));
         statement.clear();
-        return answer;
     };
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find('\n', at), text.size());
@@ -95,7 +86,8 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
                 continue;
             }
         }
-        if (!joined && line.size() == content.size() && (status = finish())) break;
+        if (!joined && line.size() == content.size()) finish();
+        if (!good) break;
         if (statement.empty()) {
             started = number;
             comments.statement(number);
@@ -107,9 +99,9 @@ int ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run)
         if (joined && at < text.size()) q_parse_open_feed(&construct, line);
         if (construct.is_open()) statement += whole.substr(line.size());
     }
-    if (!status) status = finish();
+    if (good) finish();
     q_parse_origin = outer;
-    return status;
+    return good;
 }
 
 // ---- running one statement -------------------------------------------------------------------------------
@@ -171,8 +163,8 @@ void run_typed_line(std::string_view text, bool debugging) {
         if (text.find('\n') == text.npos) {
             run_console_line(text, debugging);
         } else {
-            const auto run = [&](std::string_view statement) { return !run_console_line(statement, debugging, false); };
-            if (!ctx_walk_script(text, 0, false, run)) record_line("ok");
+            const auto run = [&](std::string_view statement) { return run_console_line(statement, debugging, false); };
+            if (ctx_walk_script(text, 0, false, run)) record_line("ok");
         }
         return ref();
     });
@@ -180,8 +172,7 @@ void run_typed_line(std::string_view text, bool debugging) {
     pending_line = std::move(outer);
 }
 
-// 0, or the status of the error that stops the script.
-int run_script_statement(std::string_view text, bool show, ref* error) {
+failure run_script_statement(std::string_view text, bool show) {
     const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1,
                                       q_parse_origin.line);
     bool parsed = true;
@@ -192,29 +183,24 @@ int run_script_statement(std::string_view text, bool show, ref* error) {
     if (show && !answer.failed()) {
         if (failure damage = q_console_show(answer)) answer = std::move(damage);
     }
-    int status = 0;
-    if (answer.failed()) {
-        q_dbg_locate(answer);
-        status = status_of(answer);
-        if (error) *error = std::move(answer);
-        else q_ctx_show_err(answer);
-    }
-    answer = {};
+    if (answer.failed()) q_dbg_locate(answer);
+    failure problem = std::move(answer);
     q_comment_deliver();
     collect_when_asked();
-    return status;
+    return problem;
 }
 
-int ctx_run_script(std::string_view text, int64_t file, bool show, std::string_view language, ref* error) {
+failure ctx_run_script(std::string_view text, int64_t file, bool show, std::string_view language) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
-    const int status = ctx_walk_script(text, file, false, [&](std::string_view statement) {
-        if (language.empty()) return run_script_statement(statement, show, error);
-        return run_script_statement(std::string(language) + ")" + std::string(statement), show, error);
+    failure problem;
+    const bool good = ctx_walk_script(text, file, false, [&](std::string_view statement) {
+        const std::string marked = language.empty() ? "" : std::string(language) + ")" + std::string(statement);
+        problem = run_script_statement(language.empty() ? statement : marked, show);
+        return !problem;
     });
-    if (status) return status + 1;
-    q_env_ctx_set(context);
-    return 0;
+    if (good) q_env_ctx_set(context);
+    return problem;
 }
 
 // `x.csv` may be run by a function of its own, `.csv.e`, which is given the file's lines.
@@ -227,19 +213,13 @@ tal_t* evaluator_of(std::string_view ending) {
     return function && q_is_fn(function) ? function : nullptr;
 }
 
-int run_with_evaluator(tal_t* function, std::string_view text, ref* error) {
+failure run_with_evaluator(tal_t* function, std::string_view text) {
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
     const ref held = share(function), lines = q_str_split_lines(tal_text_after_mark(text));
-    ref answer = lines.failed() ? lines.share() : q_apply1(held, lines);
-    if (!answer.failed()) {
-        q_env_ctx_set(context);
-        return 0;
-    }
-    const int status = status_of(answer) + 1;
-    if (error) *error = std::move(answer);
-    else q_ctx_show_err(answer);
-    return status;
+    failure problem = lines.failed() ? lines.share() : q_apply1(held, lines);
+    if (!problem) q_env_ctx_set(context);
+    return problem;
 }
 
 } // namespace
@@ -253,7 +233,7 @@ void q_ctx_console_close() {
     if (console_close) console_close();
 }
 
-void q_ctx_show_err(tal_t* error) {
+void q_ctx_show_err(const tal_t* error) {
     if (q_console_on_restore) q_console_on_restore();
     if (q_dbg_reported(error)) return;
     try {
@@ -263,7 +243,7 @@ void q_ctx_show_err(tal_t* error) {
     }
 }
 
-int q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
+bool q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
     return ctx_walk_script(text, 0, false, run);
 }
 
@@ -279,55 +259,50 @@ ref q_ctx_eval_src(std::string_view text) {
     ref answer = tal_null();
     ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
         answer = q_eval_text(statement);
-        return 0;
+        return true;
     });
     return answer;
 }
 
-int q_ctx_run_src(std::string_view text, ref* error) { return ctx_run_script(text, 0, false, {}, error); }
+failure q_ctx_run_src(std::string_view text) { return ctx_run_script(text, 0, false, {}); }
 
-int q_ctx_run_named_src(std::string_view name, std::string_view text, ref* error) {
-    return ctx_run_script(text, tal_sym_intern(name), true, {}, error);
+failure q_ctx_run_named_src(std::string_view name, std::string_view text) {
+    return ctx_run_script(text, tal_sym_intern(name), true, {});
 }
 
-int q_ctx_run_console_src(std::string_view text) {
-    const q_dbg_statement in_debugger(text, Q_DBG_CALLS);
-    return q_ctx_run_src(text);
-}
-
-int q_ctx_run_file(const std::string& path, ref* error) {
+failure q_ctx_run_file(const std::string& path) {
     std::string text;
-    if (tal_file_read(path.c_str(), text) != TAL_OK) {
-        q_console_write_err("q: cannot open script '" + path + "'", true);
-        return 1;
-    }
+    if (tal_file_read(path.c_str(), text) != TAL_OK) return tal_error("os", "cannot open script '%s'", path.c_str());
     const size_t dot = path.find_last_of("./");
     const std::string_view ending = dot != path.npos && path[dot] == '.' ? std::string_view(path).substr(dot + 1) : "";
     std::string_view language;
     if (ending != "k" && ending != "q")
         if (tal_t* function = evaluator_of(ending)) {
-            if (ending.size() > 1) return run_with_evaluator(function, text, error);
+            if (ending.size() > 1) return run_with_evaluator(function, text);
             language = ending;
         }
-    return ctx_run_script(text, tal_sym_intern(q_load_absolute(path)), true, language, error);
+    return ctx_run_script(text, tal_sym_intern(q_load_absolute(path)), true, language);
 }
 
 void q_ctx_trace(const ref& answer) {
     if (answer.failed() && q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);
 }
 
-int q_ctx_run_load(const std::string& path) {
+int q_ctx_status(const failure& run) {
+    if (!run) return 0;
+    q_ctx_show_err(run.get());
+    // The engine's own errors have the kind that they are called after.
+    const auto* name = std::find(std::begin(q_err_names), std::end(q_err_names), q_err_class(run.get()));
+    return 2 + (name == std::end(q_err_names) ? int(Q_ERR_VALUE) : int(name - q_err_names));
+}
+
+int q_ctx_load_status(const std::string& path) {
     const q_dbg_statement in_debugger(path, Q_DBG_OFF);
     const std::optional<ref> answer = q_sys_load(path);
     const bool failed = answer && answer->failed();
     if (failed) q_ctx_show_err(*answer);
     collect_when_asked();
     return failed;
-}
-
-failure q_ctx_run_abort(int status, ref error) {
-    if (status <= 1 || error) return error;
-    return status - 2 < q_err_kinds ? q_err(q_err_kind(status - 2)) : q_err(Q_ERR_TYPE);
 }
 
 void q_ctx_run_line(std::string_view text) { run_typed_line(text, false); }

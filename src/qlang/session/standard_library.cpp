@@ -125,11 +125,9 @@ failure load(std::string_view name, const std::string& file) {
         core = core_state::loading;
         q_env_bind_native(".vl.load_natives", tal_fn_unary("load_natives", 0, load_natives), 1);
     }
-    ref error;
-    const int status =
-        file.empty() ? q_ctx_run_named_src(stored_path(name), stored_text(name), &error) : q_ctx_run_file(file, &error);
+    failure problem = file.empty() ? q_ctx_run_named_src(stored_path(name), stored_text(name)) : q_ctx_run_file(file);
     if (is_core) core = core_state::tried;
-    return q_ctx_run_abort(status, std::move(error));
+    return problem;
 }
 
 std::string file_of(std::string_view name) {
@@ -160,13 +158,12 @@ ref load_help(tal_t**, int64_t) {
     if (std::exchange(help_loaded, true)) return tal_null();
     const library_scope outer;
     q_comment_collect(false);
-    ref error;
-    int status = 0;
+    failure problem;
     for (const char* script : {"src/qlang/boot/help_read.q", "src/qlang/boot/helpdb.q"})
-        if (!status) status = q_ctx_run_src(q_stored_script(script), &error);
+        if (!problem) problem = q_ctx_run_src(q_stored_script(script));
     q_comment_collect(true);
-    help_loaded = !status;
-    if (status) return q_ctx_run_abort(status, std::move(error));
+    help_loaded = !problem;
+    if (problem) return problem;
     return tal_null();
 }
 

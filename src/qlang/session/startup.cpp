@@ -40,7 +40,7 @@ constexpr const char* bootstrap_scripts[] = {"src/qlang/boot/q.q", "src/qlang/bo
 
 bool bootstrap_run(const char* path) {
     const std::string_view text = q_stored_script(path);
-    if (text.empty() || q_ctx_run_src(text) == 0) return true;
+    if (text.empty() || q_ctx_status(q_ctx_run_src(text)) == 0) return true;
     q_console_write_err("q bootstrap: " + std::string(path) + " ABORTED at an erroring statement - no runtime", true);
     return false;
 }

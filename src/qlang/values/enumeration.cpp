@@ -210,7 +210,7 @@ std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
     if (!bound || added->len) {
         held = tal_vec_concat(held, added);
         if (held.failed()) return held;
-        if (int status = q_env_handle_set(domain->i64, held)) return q_env_err(status);
+        if (failure problem = q_env_handle_set(domain->i64, held)) return problem;
     }
     return q_enum_stamp(find_fn(held, y), domain->i64);
 }

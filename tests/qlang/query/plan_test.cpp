@@ -65,7 +65,7 @@ public:
         for (const int root : {step, p.improve(step)}) {
             const ref answer = p.run(root);
             ASSERT_FALSE(answer.failed()) << p.text(root);
-            q_env_set(name("answer"), answer);
+            (void)q_env_set(name("answer"), answer);
             const ref same = q_eval_text("answer~0!" + query);
             ASSERT_TRUE(same->type == -TAL_B8 && same->u8) << query << "\n" << p.text(root);
         }
@@ -119,8 +119,8 @@ TEST(plan, answers_what_q_answers) {
             const plan_use count{.step = p.column("s"), .name = tal_sym_intern("n"), .total = agg::distinct};
             const ref by_j = p.run(p.sort(p.group(x, {{j}}, {count}), {{j}})), total = p.run(p.group(x, {}, {count}));
             ASSERT_FALSE(by_j.failed() || total.failed()) << names;
-            q_env_set(tal_sym_intern("by_j"), by_j);
-            q_env_set(tal_sym_intern("total"), total);
+            (void)q_env_set(tal_sym_intern("by_j"), by_j);
+            (void)q_env_set(tal_sym_intern("total"), total);
             const ref right =
                 q_eval_text("(by_j~0!select n:count distinct s by j from t)&total~select n:count distinct s from t");
             ASSERT_TRUE(right->type == -TAL_B8 && right->u8) << names;

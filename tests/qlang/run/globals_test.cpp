@@ -6,10 +6,12 @@ namespace {
 int64_t sym(std::string_view name) { return tal_sym_intern(name); }
 
 struct env : front_end {
-    static int set(std::string_view name, int64_t value) {
+    static std::string said(failure problem) { return problem ? std::string(q_err_text(problem.get())) : "done"; }
+    static std::string set(std::string_view name, int64_t value) {
         ref atom = tal_i64(value);
-        return q_env_set(sym(name), atom);
+        return said(q_env_set(sym(name), atom));
     }
+    static std::string unbind(std::string_view name) { return said(q_env_unbind(sym(name))); }
     static std::string get(std::string_view name) {
         std::optional<ref> value = q_env_resolve(sym(name));
         return value ? tree_text(*value) : "unbound";
@@ -17,9 +19,9 @@ struct env : front_end {
 };
 
 TEST_F(env, names_and_namespaces) {
-    EXPECT_EQ(set("x", 1), 0);
-    EXPECT_EQ(set(".a.b.c", 2), 0);
-    EXPECT_EQ(set("..y", 3), 0);
+    EXPECT_EQ(set("x", 1), "done");
+    EXPECT_EQ(set(".a.b.c", 2), "done");
+    EXPECT_EQ(set("..y", 3), "done");
     EXPECT_EQ(get("x"), "1");
     EXPECT_EQ(get("..x"), "1");
     EXPECT_EQ(get("y"), "3");
@@ -28,11 +30,11 @@ TEST_F(env, names_and_namespaces) {
     EXPECT_EQ(get(".a.b.c.d"), "unbound");
     EXPECT_EQ(get(".x"), "unbound");
     EXPECT_EQ(get("...x"), "unbound");
-    EXPECT_EQ(set(".a.b.c.d", 1), Q_ENV_ASSIGN); // a number holds nothing
+    EXPECT_EQ(set(".a.b.c.d", 1), "assign"); // a number holds nothing
     EXPECT_EQ(get(".a.b.c"), "2");
-    EXPECT_EQ(q_env_unbind(sym(".a.b.c")), 0);
+    EXPECT_EQ(unbind(".a.b.c"), "done");
     EXPECT_EQ(get(".a.b.c"), "unbound");
-    EXPECT_EQ(q_env_unbind(sym(".no.such.name")), 0);
+    EXPECT_EQ(unbind(".no.such.name"), "done");
 }
 
 TEST_F(env, context_decides_what_a_bare_name_means) {
@@ -59,14 +61,14 @@ TEST_F(env, context_decides_what_a_bare_name_means) {
 TEST_F(env, paths_reach_into_dictionaries_and_tables) {
     ref keys = q_parse("`p`q"), numbers = q_parse("5 6");
     ref dict = tal_dict_new(share(tal_items(keys)[0]), numbers.share());
-    q_env_set(sym("d"), dict);
+    EXPECT_EQ(said(q_env_set(sym("d"), dict)), "done");
     EXPECT_EQ(get("d.q"), "6");
     ref table = tal_table_add_col(tal_table_new(1), sym("c"), numbers);
-    q_env_set(sym("t"), table);
+    EXPECT_EQ(said(q_env_set(sym("t"), table)), "done");
     EXPECT_EQ(get("t.c"), "5 6");
     EXPECT_EQ(get("t.d"), "unbound");
     ref view = q_view_new(numbers, nullptr, nullptr);
-    q_env_set(sym("v"), view);
+    EXPECT_EQ(said(q_env_set(sym("v"), view)), "done");
     EXPECT_EQ(get("v.x"), "'nyi");
 }
 
@@ -98,7 +100,7 @@ TEST_F(env, cells_follow_their_variable) {
         set(".a.x", 3);
     }
     EXPECT_EQ(read(), "3");
-    q_env_unbind(sym(".a"));
+    unbind(".a");
     EXPECT_EQ(read(), "null");
 }
 
@@ -106,7 +108,7 @@ TEST_F(env, cells_that_write_respect_who_else_holds_the_namespace) {
     q_env_cell cell;
     const auto write = [&](int64_t x) {
         ref atom = tal_i64(x);
-        return q_env_cell_set(&cell, sym(".a.x"), atom);
+        return said(q_env_cell_set(&cell, sym(".a.x"), atom));
     };
     for (int i = 0; i < 3; ++i) write(i);
     EXPECT_EQ(get(".a.x"), "2");
@@ -118,9 +120,9 @@ TEST_F(env, cells_that_write_respect_who_else_holds_the_namespace) {
     set(".q.x", 1);
     q_env_cell sealed;
     ref five = tal_i64(5);
-    EXPECT_EQ(q_env_cell_set(&sealed, sym("x"), five), 0);
+    EXPECT_EQ(said(q_env_cell_set(&sealed, sym("x"), five)), "done");
     q_registry_seal();
-    EXPECT_EQ(q_env_cell_set(&sealed, sym("x"), five), Q_ENV_ASSIGN);
+    EXPECT_EQ(said(q_env_cell_set(&sealed, sym("x"), five)), "assign");
 }
 
 TEST_F(env, takes_a_value_out_to_amend_it) {
@@ -137,34 +139,34 @@ TEST_F(env, takes_a_value_out_to_amend_it) {
 }
 
 TEST_F(env, sealed_words_cannot_be_rebound) {
-    EXPECT_EQ(set(".q.rank", 1), 0);
+    EXPECT_EQ(set(".q.rank", 1), "done");
     q_registry_seal();
     for (const char* name : {"count", "select", "rank", "..count", ".q.rank", ".q.count"}) {
-        EXPECT_EQ(set(name, 1), Q_ENV_ASSIGN) << name;
-        EXPECT_EQ(q_env_unbind(sym(name)), Q_ENV_ASSIGN) << name;
+        EXPECT_EQ(set(name, 1), "assign") << name;
+        EXPECT_EQ(unbind(name), "assign") << name;
     }
-    EXPECT_EQ(set(".q.mine", 1), 0);
-    EXPECT_EQ(set(".a.count", 1), 0);
-    EXPECT_EQ(q_env_unbind(sym(".q")), Q_ENV_ASSIGN);
+    EXPECT_EQ(set(".q.mine", 1), "done");
+    EXPECT_EQ(set(".a.count", 1), "done");
+    EXPECT_EQ(unbind(".q"), "assign");
     ref dotq = q_env_ns_view(sym(".q")).value();
-    EXPECT_EQ(q_env_set(sym(".q"), dotq), 0); // keeps what is sealed
+    EXPECT_EQ(said(q_env_set(sym(".q"), dotq)), "done"); // keeps what is sealed
 }
 
 TEST_F(env, root_takes_a_dictionary) {
     ref names = q_parse("`a`b"), values = q_parse("1 2");
     ref dict = tal_dict_new(share(tal_items(names)[0]), std::move(values));
-    EXPECT_EQ(q_env_set(sym("."), dict), 0);
+    EXPECT_EQ(said(q_env_set(sym("."), dict)), "done");
     EXPECT_EQ(get("b"), "2");
     ref bad = tal_dict_new(tal_vec_from_raw(TAL_I64, "12345678", 1), tal_vec_from_raw(TAL_I64, "12345678", 1));
-    EXPECT_EQ(q_env_set(sym("."), bad), Q_ENV_TYPE);
+    EXPECT_EQ(said(q_env_set(sym("."), bad)), "type");
 }
 
 TEST_F(env, listings_by_kind) {
     set("b", 1);
     set("a", 1);
     ref lambda = q_parse("{x}"), table = tal_table_new(0);
-    q_env_set(sym("f"), lambda);
-    q_env_set(sym("t"), table);
+    EXPECT_EQ(said(q_env_set(sym("f"), lambda)), "done");
+    EXPECT_EQ(said(q_env_set(sym("t"), table)), "done");
     set(".n.x", 1);
     const char* const expected[] = {"`a`b`t", "`f", "`t"};
     for (int kind = 0; kind < 3; ++kind) {

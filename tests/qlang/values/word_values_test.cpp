@@ -29,8 +29,8 @@ TEST_F(registry, which_words_stand_between_their_arguments) {
     for (const char* word : {"in", "xexp", "each", "sublist", "mod"}) EXPECT_TRUE(q_registry_is_infix(word)) << word;
     for (const char* word : {"count", "neg", "tables", "mine"}) EXPECT_FALSE(q_registry_is_infix(word)) << word;
     ref two = q_parse("{x+y}"), one = q_parse("{x}");
-    q_env_set(tal_sym_intern(".q.mine"), two);
-    q_env_set(tal_sym_intern(".q.other"), one);
+    (void)q_env_set(tal_sym_intern(".q.mine"), two);
+    (void)q_env_set(tal_sym_intern(".q.other"), one);
     EXPECT_TRUE(q_registry_is_infix("mine"));
     EXPECT_FALSE(q_registry_is_infix("other"));
     EXPECT_EQ(parsed("a mine b"), "(mine a b)");

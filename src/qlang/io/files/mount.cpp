@@ -24,9 +24,7 @@ failure load_as(const std::string& path, std::string_view name, bool among_other
         if (other) q_console_write_err(std::string(name) + " keeps the symbols of the tables that are open", true);
         return {};
     }
-    const int status = q_env_set(tal_sym_intern(name), value);
-    if (status) return q_env_err(status);
-    return {};
+    return q_env_set(tal_sym_intern(name), value);
 }
 
 bool is_table(const std::string& directory) { return q_is_stored(directory + "/.d"); }
@@ -38,10 +36,7 @@ failure load_entry(const std::string& path, std::string_view name, bool scripts)
         return {};
     }
     if (name.size() > 2 && name.ends_with(".q")) {
-        ref error;
-        const int status = scripts ? q_ctx_run_file(path, &error) : 0;
-        if (status == 1) return q_err(Q_ERR_OS);
-        return q_ctx_run_abort(status, std::move(error));
+        return scripts ? q_ctx_run_file(path) : failure();
     }
     if (q_env_ident_ok(name)) return load_as(path, name, true);
     return {};

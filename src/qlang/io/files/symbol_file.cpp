@@ -90,10 +90,7 @@ binding bind(int64_t name, tal_t* list, failure* problem) {
     if (held && held->type != TAL_SYM) return binding::other_list;
     if (!held || !begins_with(held, list)) {
         if (held && !begins_with(list, held)) return binding::other_list;
-        if (const int status = q_env_set(name, list)) {
-            *problem = q_env_err(status);
-            return binding::failed;
-        }
+        if ((*problem = q_env_set(name, list))) return binding::failed;
     }
     in_use.insert(name);
     return binding::done;

@@ -120,9 +120,7 @@ ref q_loader_delivery::finish(const ref& rest, int64_t rows, const std::vector<i
 failure q_loader_delivery::store_rejects(int64_t name) const {
     const ref all = rejects_from(0);
     if (all.failed()) return all.share();
-    const int status = q_env_set(name < 0 ? tal_sym_intern("reject_errors") : name, all);
-    if (status) return q_env_err(status);
-    return {};
+    return q_env_set(name < 0 ? tal_sym_intern("reject_errors") : name, all);
 }
 
 ref q_loader_delivery::rejects_from(size_t first) const {

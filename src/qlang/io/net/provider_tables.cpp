@@ -60,15 +60,14 @@ void tell(const char* hook, int64_t name, tal_t* carrier) {
     const ref ignored = q_apply(*f, args, is_new ? 3 : 2);
 }
 
-int replaced(int64_t name, tal_t* value, tal_t* old) {
+void replaced(int64_t name, tal_t* value, tal_t* old) {
     const bool link = q_provider_carrier_is(value), unlink = q_provider_carrier_is(old);
-    if ((!link && !unlink) || in_link || tal_eval_get_restricted()) return Q_ENV_OK;
+    if ((!link && !unlink) || in_link || tal_eval_get_restricted()) return;
     in_link = true;
     const ref held = share(value), before = share(old);
     if (unlink) tell("i.unlink", name, before);
     if (link) tell("i.link", name, held);
     in_link = false;
-    return Q_ENV_OK;
 }
 
 // ---- queries that run over there ---------------------------------------------------------------
@@ -338,9 +337,9 @@ ref q_provider_load(std::string_view text, tal_t* names) {
             q_provider_bind(*p, name, tal_sym_intern(q_vl_text(p->kind, tal_sym_text(p->alias), tal_sym_text(name))));
         if (carrier.failed()) return carrier.share();
         const int64_t scope = q_env_scope(0);
-        const int status = q_env_set(name, carrier);
+        failure problem = q_env_set(name, carrier);
         q_env_scope(scope);
-        if (status) return q_env_err(status);
+        if (problem) return problem;
     }
     return found;
 }
