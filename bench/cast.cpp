@@ -4,7 +4,7 @@
 #include <random>
 #include <vector>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "measure.h"
 #include "qlang/ops/dollar.h"
 #include "runtime/calendar.h"

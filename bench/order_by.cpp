@@ -2,7 +2,7 @@
 #include <random>
 
 #include "duckdb.h"
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "measure.h"
 #include "ops/order/sort.h"
 #include "ops/rows/gather.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "measure.h"
 #include "qlang/run/globals.h"
 #include "qlang/text/parse.h"

@@ -4,7 +4,7 @@
 
 #include "columns.h"
 #include "eval.h"
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "lang/environment.h"
 #include "measure.h"
 #include "ops/index/vector_index.h"

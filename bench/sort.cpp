@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "measure.h"
 #include "ops/index/find.h"
 #include "ops/rows/hash.h"

@@ -2,7 +2,7 @@
 // (see duckdb.h) on ten million rows.
 #include "columns.h"
 #include "eval.h"
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "lang/environment.h"
 #include "measure.h"
 #include "runtime/os.h"

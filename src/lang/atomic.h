@@ -1,7 +1,7 @@
 // Applying a word of atoms and vectors to lists, item by item, and the engine language's logic.
 #pragma once
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 
 // A list on either side gives a list; what is no list stands beside each item. Vectors go to the word whole.
 ref atomic_map_binary_op(tal_binary_fn fn, tal_t* x, tal_t* y);

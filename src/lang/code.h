@@ -9,9 +9,9 @@
 // back when it is read.
 #pragma once
 
+#include "interpreter/function.h"
+#include "interpreter/machine.h"
 #include "lang/environment.h"
-#include "lang/function.h"
-#include "lang/machine.h"
 #include "runtime/os.h"
 
 struct talric_node;

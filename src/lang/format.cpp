@@ -8,7 +8,7 @@
 
 #include <fmt/format.h>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "lang/values.h"
 #include "ops/items/item_text.h"
 #include "ops/rows/depth.h"

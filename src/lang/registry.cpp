@@ -1,8 +1,8 @@
 // The engine's builtins: one row each.
 #include <string>
 
+#include "interpreter/function.h"
 #include "lang/evaluate.h"
-#include "lang/function.h"
 #include "lang/run_state.h"
 #include "vec/dict.h"
 #include "vec/sym.h"

@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "lang/query/query.h"

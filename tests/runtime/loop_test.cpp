@@ -6,7 +6,7 @@
 #include <netinet/in.h>
 #include <unistd.h>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "runtime/socket.h"
 #include "vec/atom.h"
 

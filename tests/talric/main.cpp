@@ -11,7 +11,7 @@
 #include <string>
 #include <thread>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "lang/reader.h"

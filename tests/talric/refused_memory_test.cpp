@@ -10,7 +10,7 @@
 #include <fstream>
 #include <iostream>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
 #include "refused_memory.h"

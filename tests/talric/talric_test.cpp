@@ -5,11 +5,11 @@
 
 #include <gtest/gtest.h>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
+#include "interpreter/function.h"
 #include "lang/environment.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
-#include "lang/function.h"
 #include "lang/reader.h"
 #include "ops/index/vector_index.h"
 #include "ops/rows/parts.h"

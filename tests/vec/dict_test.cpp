@@ -5,7 +5,7 @@
 #include <map>
 #include <random>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "vec/sym.h"
 
 namespace {

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "interpreter/function.h"
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
-#include "lang/function.h"
 #include "lang/query/query.h"
 #include "lang/values.h"
 #include "ops/index/find.h"

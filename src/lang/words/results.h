@@ -1,7 +1,7 @@
 // What a function answers, call by call: a vector as long as all of it are atoms of one type, else a list.
 #pragma once
 
-#include "lang/machine.h"
+#include "interpreter/machine.h"
 
 class result_items {
 public:

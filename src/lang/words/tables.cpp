@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <vector>
 
+#include "interpreter/function.h"
 #include "lang/environment.h"
 #include "lang/evaluate.h"
-#include "lang/function.h"
 #include "lang/query/columns.h"
 #include "lang/query/query.h"
 #include "lang/run_state.h"

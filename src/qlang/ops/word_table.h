@@ -10,7 +10,7 @@
 #include <optional>
 #include <string_view>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 
 enum class agg : uint8_t;    // ops/groups/aggregate.h
 enum class tal_op : uint8_t; // ops/items/result_type.h

@@ -1,10 +1,10 @@
 // What the evaluator runs: a tree lowered once into nodes that know their function, their local
 // slots and their built-in words. Trees stay the value that users see; nodes are never shown.
 //
-// Nodes answer unboxed values, and calls find their arguments on the value stack, both of lang/machine.h.
+// Nodes answer unboxed values, and calls find their arguments on the value stack, both of interpreter/machine.h.
 #pragma once
 
-#include "lang/machine.h"
+#include "interpreter/machine.h"
 #include "qlang/run/evaluation.h"
 
 using q_out = val_out; // what running a node gives

@@ -2,7 +2,7 @@
 // traps ends it before it is shown.
 #include <algorithm>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "lang/values.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/run/globals.h"

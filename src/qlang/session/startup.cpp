@@ -8,7 +8,7 @@
 #include <string>
 #include <unistd.h>
 
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/files/symbol_file.h"
 #include "qlang/io/native/plugins.h"

@@ -6,7 +6,7 @@
 #include <charconv>
 #include <filesystem>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/duckdb/batch_source.h"
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/io/duckdb/store.h"

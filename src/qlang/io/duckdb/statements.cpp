@@ -3,7 +3,7 @@
 #include <condition_variable>
 #include <mutex>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/net/connections.h"
 #include "qlang/run/debugger.h"

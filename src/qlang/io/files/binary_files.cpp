@@ -2,7 +2,7 @@
 #include <string>
 #include <vector>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/named_files.h"

@@ -8,7 +8,7 @@
 #include <unistd.h>
 #include <vector>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/wire/deflate.h"

@@ -9,7 +9,7 @@
 #include <sys/stat.h>
 #include <vector>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/attribute_note.h"

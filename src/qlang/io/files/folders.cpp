@@ -8,7 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/journal.h"
 #include "qlang/io/files/named_files.h"

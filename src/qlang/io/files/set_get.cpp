@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/file_format.h"

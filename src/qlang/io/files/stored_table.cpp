@@ -7,7 +7,7 @@
 #include <unistd.h>
 #include <vector>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"

@@ -5,7 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/write.h"
 #include "qlang/io/files/attribute_note.h"

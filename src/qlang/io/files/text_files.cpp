@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <sys/stat.h>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "ops/items/item_text.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/column_map.h"

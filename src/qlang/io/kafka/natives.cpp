@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/run/globals.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include <thread>
 #include <vector>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "ops/items/lanes.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/items.h"

@@ -2,7 +2,7 @@
 #include "qlang/io/net/replay.h"
 #include <unistd.h>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/ops/value_of.h"

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <vector>
 
+#include "interpreter/function.h"
 #include "lang/evaluate.h"
-#include "lang/function.h"
 #include "lang/reader.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/stored_table.h"

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/session/startup.h"
 #include "temporary_folder.h"

@@ -1,4 +1,4 @@
-#include "lang/machine.h"
+#include "interpreter/machine.h"
 
 #include <algorithm>
 

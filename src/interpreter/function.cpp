@@ -2,7 +2,7 @@
 //
 //  0                   16                          24
 //  | name, zero behind | order, flags, type, count | address of the native function |
-#include "lang/function.h"
+#include "interpreter/function.h"
 
 #include <cstring>
 #include <utility>

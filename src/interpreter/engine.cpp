@@ -1,7 +1,7 @@
 // The engine's parts in the order in which they need each other.
-#include "lang/engine.h"
+#include "interpreter/engine.h"
 
-#include "lang/function.h"
+#include "interpreter/function.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
