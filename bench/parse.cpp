@@ -6,8 +6,8 @@
 
 #include "interpreter/engine.h"
 #include "measure.h"
-#include "qlang/run/globals.h"
 #include "qlang/text/parse.h"
+#include "qlang/values/globals.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 
 #include <string>
 
-#include "qlang/run/globals.h"
 #include "qlang/text/parse.h"
+#include "qlang/values/globals.h"
 
 inline std::string tree_text(const tal_t* x);
 

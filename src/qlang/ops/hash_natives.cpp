@@ -5,8 +5,8 @@
 
 #include "qlang/ops/hash_natives.h"
 #include "qlang/ops/rapidhash.h"
-#include "qlang/run/globals.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/text_lists.h"
 #include "vec/sym.h"
 

@@ -8,8 +8,8 @@
 #include "qlang/ops/bang.h"
 #include "qlang/ops/insert.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

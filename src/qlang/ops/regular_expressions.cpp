@@ -10,7 +10,7 @@
 #include "qlang/ops/regular_expressions.h"
 #include "qlang/ops/text_tests.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
 #include "vec/sym.h"

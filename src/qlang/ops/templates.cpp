@@ -9,8 +9,8 @@
 #include <string>
 
 #include "qlang/ops/templates.h"
-#include "qlang/run/globals.h"
 #include "qlang/show/value_text.h"
+#include "qlang/values/globals.h"
 #include "runtime/ascii.h"
 #include "vec/vec.h"
 

@@ -9,7 +9,7 @@
 #include "ops/groups/by_values.h"
 #include "ops/index/filter.h"
 #include "ops/rows/named_columns.h"
-#include "qlang/run/frame.h"
+#include "qlang/values/frame.h"
 #include "qlang/values/tables.h"
 
 struct q_source {

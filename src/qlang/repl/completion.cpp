@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "qlang/run/debugger.h"
-#include "qlang/run/globals.h"
 #include "qlang/session/dot_z.h"
+#include "qlang/values/globals.h"
 #include "runtime/ascii.h"
 #include "vec/vec.h"
 

@@ -4,9 +4,9 @@
 #include <unistd.h>
 
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
 #include "qlang/show/console.h"
 #include "qlang/text/literals.h"
+#include "qlang/values/globals.h"
 #include "runtime/ascii.h"
 #include "vec/vec.h"
 

@@ -5,10 +5,10 @@
 
 #include "ops/rows/write.h"
 #include "qlang/run/call.h"
-#include "qlang/run/damage.h"
 #include "qlang/run/indexing.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 

@@ -4,9 +4,9 @@
 #include <new>
 #include <stdexcept>
 
-#include "qlang/run/frame.h"
-#include "qlang/run/globals.h"
 #include "qlang/text/parse.h"
+#include "qlang/values/frame.h"
+#include "qlang/values/globals.h"
 #include "runtime/os.h"
 
 ref q_eval(tal_t* tree);

@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 
 void q_view_start(); // from now on the environment tells of changes
 void q_view_reset();

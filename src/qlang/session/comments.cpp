@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "qlang/run/debugger.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "vec/atom.h"
 #include "vec/sym.h"
 #include "vec/vec.h"

@@ -2,9 +2,9 @@
 #include "qlang/session/dot_q.h"
 #include "qlang/io/files/column_map.h"
 #include "qlang/ops/meta.h"
-#include "qlang/run/globals.h"
 #include "qlang/show/console.h"
 #include "qlang/show/value_text.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "vec/sym.h"
 

@@ -1,5 +1,5 @@
 #include "qlang/show/console.h"
-#include "qlang/run/damage.h"
+#include "qlang/values/damage.h"
 
 #include <algorithm>
 #include <atomic>
@@ -13,8 +13,8 @@
 #include <unistd.h>
 
 #include "qlang/io/net/listen.h"
-#include "qlang/run/globals.h"
 #include "qlang/show/value_text.h"
+#include "qlang/values/globals.h"
 #include "vec/vec.h"
 
 namespace {

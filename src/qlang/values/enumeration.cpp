@@ -11,8 +11,8 @@
 #include "ops/rows/gather.h"
 #include "qlang/ops/dollar.h"
 #include "qlang/ops/sought_rows.h"
-#include "qlang/run/globals.h"
 #include "qlang/run/indexing.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 
 tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};

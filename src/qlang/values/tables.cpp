@@ -5,7 +5,7 @@
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/stored_table.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 

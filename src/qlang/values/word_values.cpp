@@ -7,7 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/ascii.h"
 
 int64_t q_sym_colon = -1, q_sym_double_colon = -1;

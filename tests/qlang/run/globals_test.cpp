@@ -1,5 +1,5 @@
 #include "qlang/parser_fixture.h"
-#include "qlang/run/frame.h"
+#include "qlang/values/frame.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
 #include "qlang/session/startup.h"
+#include "qlang/values/globals.h"
 #include "temporary_folder.h"
 
 #include <filesystem>

@@ -11,8 +11,8 @@
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/io/duckdb/store.h"
 #include "qlang/io/net/providers.h"
-#include "qlang/run/globals.h"
 #include "qlang/text/sql_text.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 
 namespace {

@@ -7,7 +7,7 @@
 
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/named_files.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/file.h"
 
 namespace {

@@ -13,7 +13,7 @@
 #include "ops/rows/stretches.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/named_files.h"
-#include "qlang/run/damage.h"
+#include "qlang/values/damage.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
 

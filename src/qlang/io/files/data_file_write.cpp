@@ -10,9 +10,9 @@
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/wire/value_bytes.h"
-#include "qlang/run/globals.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 
 q_io_zip_how q_wirefile_default_zip() {

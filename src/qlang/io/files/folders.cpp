@@ -13,7 +13,7 @@
 #include "qlang/io/files/journal.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "runtime/file.h"
 

@@ -16,9 +16,9 @@
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/ops/insert.h"
 #include "qlang/ops/join_values.h"
-#include "qlang/run/damage.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/attribute.h"
+#include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 

@@ -10,7 +10,7 @@
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/stored_table.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 
 namespace {

@@ -12,9 +12,9 @@
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
 #include "qlang/text/tokens.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
 

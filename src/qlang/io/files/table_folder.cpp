@@ -7,7 +7,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/data_file.h"
-#include "qlang/run/damage.h"
+#include "qlang/values/damage.h"
 #include "vec/sym.h"
 #include "vec/vec.h"
 

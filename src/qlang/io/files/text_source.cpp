@@ -8,7 +8,7 @@
 #include "ops/rows/texts.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/named_files.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 

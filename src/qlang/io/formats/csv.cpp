@@ -1,7 +1,7 @@
 #include "qlang/io/formats/csv.h"
 
 #include "qlang/io/formats/csv_reader.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 
 namespace {
 

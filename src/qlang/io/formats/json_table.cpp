@@ -5,7 +5,7 @@
 #include "qlang/io/formats/json_cut.h"
 #include "qlang/io/formats/json_sample.h"
 #include "qlang/io/formats/json_worker.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "qlang/io/files/text_buffer.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"

@@ -4,8 +4,8 @@
 
 #include "qlang/io/kafka/client.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
 #include "qlang/show/console.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/tables.h"
 #include "runtime/os.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "interpreter/function.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 
 namespace {
 

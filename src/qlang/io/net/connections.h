@@ -15,7 +15,7 @@
 
 #include "qlang/io/net/inbox.h"
 #include "qlang/io/wire/intake.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/loop.h"
 
 struct q_web_state;

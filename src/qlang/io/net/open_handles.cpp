@@ -5,7 +5,7 @@
 
 #include "qlang/io/net/handles.h"
 #include "qlang/io/net/providers.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/tables.h"
 #include "vec/vec.h"
 

@@ -5,7 +5,7 @@
 
 #include "qlang/io/web/keccak.h"
 #include "qlang/io/web/openssl.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/text_lists.h"
 #include "vec/vec.h"
 

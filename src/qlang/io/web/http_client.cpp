@@ -10,7 +10,7 @@
 #include "qlang/io/web/tls.h"
 #include "qlang/io/wire/deflate.h"
 #include "qlang/io/wire/encodings.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/ascii.h"
 #include "runtime/interrupt.h"
 #include "runtime/socket.h"

@@ -8,7 +8,7 @@
 
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/web/http_server.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "vec/vec.h"

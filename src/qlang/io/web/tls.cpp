@@ -10,7 +10,7 @@
 
 #include "qlang/io/net/connections.h"
 #include "qlang/io/web/openssl.h"
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 

@@ -4,8 +4,8 @@
 
 #include "qlang/io/web/http_server.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/globals.h"
 #include "qlang/show/console.h"
+#include "qlang/values/globals.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 

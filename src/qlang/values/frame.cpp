@@ -1,4 +1,4 @@
-#include "qlang/run/frame.h"
+#include "qlang/values/frame.h"
 
 #include <algorithm>
 

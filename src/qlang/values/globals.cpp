@@ -1,7 +1,7 @@
 // Globals live in three dictionaries: the root, the namespaces (`.a.b` is entry `b` of entry `a`),
 // and the boot layer, which holds the bare names that start-up code made. An assignment amends them
 // in place as long as nobody else holds the dictionaries on its way.
-#include "qlang/run/globals.h"
+#include "qlang/values/globals.h"
 
 #include <algorithm>
 #include <string>
@@ -9,10 +9,10 @@
 
 #include "ops/joins/link.h"
 #include "qlang/io/files/set_get.h"
-#include "qlang/run/damage.h"
-#include "qlang/run/frame.h"
 #include "qlang/text/tokens.h"
+#include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/frame.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 
