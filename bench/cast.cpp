@@ -6,7 +6,7 @@
 
 #include "interpreter/engine.h"
 #include "measure.h"
-#include "qlang/ops/dollar.h"
+#include "qlang/behaviour/dollar.h"
 #include "runtime/calendar.h"
 #include "runtime/pool.h"
 

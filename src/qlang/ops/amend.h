@@ -2,7 +2,7 @@
 // back, so that what nobody else holds changes in place; whatever fails puts everything back first.
 #pragma once
 
-#include "qlang/run/indexing.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/run/nodes.h"
 
 // What happens to an item: it becomes y, or f[item;y], or f[item].

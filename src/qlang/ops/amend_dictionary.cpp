@@ -1,11 +1,11 @@
 // Amending dictionaries, keyed tables among them: a key that is new adds an entry.
 #include <algorithm>
 
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/join_values.h"
+#include "qlang/behaviour/sought_rows.h"
 #include "qlang/ops/amend.h"
-#include "qlang/ops/append.h"
-#include "qlang/ops/dollar.h"
-#include "qlang/ops/join_values.h"
-#include "qlang/ops/sought_rows.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

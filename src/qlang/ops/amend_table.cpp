@@ -4,8 +4,8 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
+#include "qlang/behaviour/sought_rows.h"
 #include "qlang/ops/amend.h"
-#include "qlang/ops/sought_rows.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

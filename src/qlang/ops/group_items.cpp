@@ -1,7 +1,7 @@
 // `group`: the distinct items, rows or values, and where each of them occurs.
 #include "qlang/ops/group_items.h"
 #include "ops/groups/group.h"
-#include "qlang/run/indexing.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/tables.h"

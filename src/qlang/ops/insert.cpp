@@ -2,9 +2,9 @@
 // they lie; it is put back also when something fails, and is then as it was.
 #include <numeric>
 
+#include "qlang/behaviour/append.h"
 #include "qlang/io/files/growth.h"
 #include "qlang/io/net/providers.h"
-#include "qlang/ops/append.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/insert.h"
 #include "qlang/run/evaluation.h"

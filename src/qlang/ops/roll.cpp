@@ -7,8 +7,8 @@
 
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
-#include "qlang/ops/dollar.h"
-#include "qlang/ops/search.h"
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "runtime/ascii.h"

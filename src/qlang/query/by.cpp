@@ -5,9 +5,9 @@
 
 #include "ops/keys/row_groups.h"
 #include "ops/totals/totals.h"
+#include "qlang/behaviour/sort.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
-#include "qlang/ops/sort.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/text/parse.h"

@@ -1,7 +1,7 @@
 // Whether what a phrase gives is a column, with an item for each row, or one cell that stands in every row.
 // `last s` of strings and `"ab"` are cells, however many rows there are; `upper c` is a column.
 #include "ops/rows/gather.h"
-#include "qlang/ops/join_values.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/ops/total_words.h"
 #include "qlang/ops/trap.h"

@@ -1,10 +1,10 @@
 // `(f;values) fby keys`: f of each group's values, in every row of the group.
 #include "qlang/query/fby.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/ops/group_items.h"
-#include "qlang/ops/join_values.h"
 #include "qlang/query/scope.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/indexing.h"
 #include "qlang/values/items.h"
 
 namespace {

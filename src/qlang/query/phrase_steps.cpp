@@ -3,9 +3,9 @@
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/ops/arithmetic.h"
-#include "qlang/ops/dollar.h"
-#include "qlang/ops/search.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/enumeration.h"
 #include "vec/sym.h"

@@ -1,13 +1,13 @@
 // `![t;c;b;a]`: update and delete in their functional form. The new value is built beside the old one;
 // a global named by `t` is assigned once, at the end, so a failure leaves it as it was.
 #include "ops/rows/gather.h"
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/ops/bang.h"
-#include "qlang/ops/dollar.h"
-#include "qlang/ops/join_values.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
-#include "qlang/run/indexing.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"

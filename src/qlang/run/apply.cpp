@@ -4,9 +4,9 @@
 
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
-#include "qlang/run/indexing.h"
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"

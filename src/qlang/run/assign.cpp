@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "ops/rows/write.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/run/call.h"
-#include "qlang/run/indexing.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/damage.h"

@@ -1,6 +1,6 @@
 // Running lowered trees: names, blocks, lists, control, signals. Calls stand in call.cpp, numbers in
 // plain_numbers.cpp, assignment in assign.cpp.
-#include "qlang/ops/dollar.h"
+#include "qlang/behaviour/dollar.h"
 #include "qlang/run/call.h"
 #include "qlang/run/nodes.h"
 #include "qlang/session/dot_z.h"

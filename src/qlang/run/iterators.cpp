@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "qlang/ops/dollar.h"
+#include "qlang/behaviour/dollar.h"
 #include "qlang/run/caller.h"
 #include "qlang/run/spread.h"
 #include "qlang/values/enumeration.h"

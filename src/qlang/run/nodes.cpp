@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "qlang/ops/join_values.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/values/word_values.h"
 #include "vec/sym.h"

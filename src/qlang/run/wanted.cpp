@@ -9,8 +9,8 @@
 
 #include "ops/index/topk.h"
 #include "ops/keys/key_column.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/indexing.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_values.h"

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/journal.h"
@@ -15,7 +16,6 @@
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/ops/insert.h"
-#include "qlang/ops/join_values.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/damage.h"

@@ -8,14 +8,14 @@
 #include <vector>
 
 #include "interpreter/function.h"
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/growth.h"
 #include "qlang/io/files/symbol_file.h"
 #include "qlang/io/files/table_folder.h"
-#include "qlang/ops/append.h"
-#include "qlang/ops/join_values.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"

@@ -1,6 +1,6 @@
 // Rows that have the table's columns (new_rows.cpp) are added to it. `growth` makes room in all columns before it writes
 // to the first. Keyed tables look the keys up and write over the rows that they find.
-#include "qlang/ops/append.h"
+#include "qlang/behaviour/append.h"
 
 #include <algorithm>
 #include <vector>
@@ -12,9 +12,9 @@
 #include "ops/rows/buffer.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
+#include "qlang/behaviour/join_values.h"
+#include "qlang/behaviour/sought_rows.h"
 #include "qlang/ops/bang.h"
-#include "qlang/ops/join_values.h"
-#include "qlang/ops/sought_rows.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

@@ -1,6 +1,6 @@
 // `walk` takes one index after the other: a typed vector of positions reads all its items in one pass, a list of
 // indexes goes on item by item. Dictionaries turn keys into positions first.
-#include "qlang/run/indexing.h"
+#include "qlang/behaviour/indexing.h"
 
 #include <algorithm>
 
@@ -9,10 +9,10 @@
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/binary_search.h"
+#include "qlang/behaviour/search.h"
+#include "qlang/behaviour/sought_rows.h"
 #include "qlang/io/net/handles.h"
-#include "qlang/ops/binary_search.h"
-#include "qlang/ops/search.h"
-#include "qlang/ops/sought_rows.h"
 #include "qlang/run/call.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"

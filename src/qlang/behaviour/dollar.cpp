@@ -1,6 +1,6 @@
 // The left side says what is wanted: a type, a part of a date or time, text to be parsed, a width, a domain. Typed
 // vectors are cast whole, lists item by item.
-#include "qlang/ops/dollar.h"
+#include "qlang/behaviour/dollar.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
-#include "qlang/ops/sought_rows.h"
+#include "qlang/behaviour/sought_rows.h"
 
-#include "qlang/ops/search.h"
-#include "qlang/run/indexing.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include <algorithm>

@@ -1,9 +1,9 @@
 // Whatever form new rows come in, they become columns like those of the table.
 #include <vector>
 
-#include "qlang/ops/append.h"
-#include "qlang/ops/dollar.h"
-#include "qlang/ops/sought_rows.h"
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/sought_rows.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"

@@ -1,15 +1,15 @@
 // Two operands meet by their shapes: lists one behind the other, dictionaries by their keys, and what fits a table
 // becomes rows of it. A left side that nobody else holds grows where it lies.
-#include "qlang/ops/join_values.h"
+#include "qlang/behaviour/join_values.h"
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
-#include "qlang/ops/append.h"
-#include "qlang/ops/dollar.h"
-#include "qlang/ops/search.h"
-#include "qlang/run/indexing.h"
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"

@@ -1,4 +1,4 @@
-#include "qlang/ops/sort.h"
+#include "qlang/behaviour/sort.h"
 
 #include <algorithm>
 #include <cstring>
@@ -8,7 +8,7 @@
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
-#include "qlang/run/indexing.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"

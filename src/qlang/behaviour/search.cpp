@@ -1,4 +1,4 @@
-#include "qlang/ops/search.h"
+#include "qlang/behaviour/search.h"
 
 #include <algorithm>
 #include <vector>
@@ -7,9 +7,9 @@
 #include "ops/index/index.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
-#include "qlang/ops/sought_rows.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/sought_rows.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/indexing.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
