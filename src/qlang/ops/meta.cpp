@@ -6,7 +6,7 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/til_and_fills.h"
-#include "qlang/ops/value_of.h"
+#include "qlang/run/value_of.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/globals.h"

@@ -11,10 +11,10 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/til_and_fills.h"
-#include "qlang/ops/value_of.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/run/call.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/value_of.h"
 #include "qlang/values/items.h"
 #include "vec/sym.h"
 

@@ -4,7 +4,7 @@
 #include <iostream>
 #include <unistd.h>
 
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
 #include "runtime/file.h"
 #include "vec/vec.h"

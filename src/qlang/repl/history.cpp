@@ -6,8 +6,8 @@
 #include <unistd.h>
 #include <vector>
 
+#include "qlang/run/run_text.h"
 #include "qlang/session/dot_z.h"
-#include "qlang/session/run_text.h"
 #include "qlang/show/value_text.h"
 #include "runtime/file.h"
 #include "vec/atom.h"

@@ -7,7 +7,7 @@
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/net/providers.h"
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 #include "qlang/session/standard_library.h"
 
 namespace {

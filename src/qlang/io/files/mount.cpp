@@ -7,7 +7,7 @@
 #include "qlang/io/files/mount.h"
 #include "qlang/io/files/symbol_file.h"
 #include "qlang/io/files/table_folder.h"
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
 #include "qlang/values/globals.h"

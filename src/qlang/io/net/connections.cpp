@@ -15,7 +15,7 @@
 #include "qlang/io/web/tls.h"
 #include "qlang/io/web/web_connections.h"
 #include "qlang/run/debugger.h"
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"

@@ -10,7 +10,7 @@
 #include "qlang/io/web/http_client.h"
 #include "qlang/io/web/web_connections.h"
 #include "qlang/io/web/websocket_client.h"
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
 #include "qlang/values/damage.h"
 #include "vec/vec.h"

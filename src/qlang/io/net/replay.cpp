@@ -5,8 +5,8 @@
 #include "interpreter/function.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/wire/value_bytes.h"
-#include "qlang/ops/value_of.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/value_of.h"
 #include "runtime/file.h"
 
 namespace {

@@ -1,10 +1,10 @@
 // `value`: what a value stands for. Text is run, a name gives its variable, a list is applied, a
 // function is taken apart.
-#include "qlang/ops/value_of.h"
+#include "qlang/run/value_of.h"
 
 #include "ops/rows/texts.h"
 #include "qlang/io/files/set_get.h"
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "vec/sym.h"

@@ -1,4 +1,4 @@
-#include "qlang/session/comments.h"
+#include "qlang/run/comments.h"
 
 #include <new>
 #include <utility>

@@ -5,7 +5,7 @@
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/behaviour/sought_rows.h"
-#include "qlang/ops/amend.h"
+#include "qlang/run/amend.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

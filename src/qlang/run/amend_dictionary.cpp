@@ -5,7 +5,7 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
-#include "qlang/ops/amend.h"
+#include "qlang/run/amend.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

@@ -1,5 +1,5 @@
 // Amending lists, and the way in to all kinds of values.
-#include "qlang/ops/amend.h"
+#include "qlang/run/amend.h"
 
 #include <algorithm>
 

@@ -1,16 +1,16 @@
 // `ctx_walk_script` cuts a script into statements. Each is evaluated by `q_eval_statement`; its answer is shown, its
 // error reported with the calls that led to it. Lines typed at the prompt and requests of connections end here too.
-#include "qlang/session/run_text.h"
+#include "qlang/run/run_text.h"
 
 #include <algorithm>
 #include <utility>
 
 #include "qlang/io/files/column_map.h"
 #include "qlang/io/files/named_files.h"
-#include "qlang/ops/value_of.h"
+#include "qlang/run/comments.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/value_of.h"
 #include "qlang/session/commands.h"
-#include "qlang/session/comments.h"
 #include "qlang/session/load.h"
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
