@@ -5,7 +5,7 @@
 
 #include <vector>
 
-#include "qlang/ops/word_table.h"
+#include "qlang/session/word_table.h"
 #include "qlang/values/type_letters.h"
 
 enum q_carrier_kind : uint8_t {

@@ -1,6 +1,6 @@
 // The table of q's built-in words, and the small table of reserved words.
 // Order counts: the first row that carries a wire number is what the number stands for.
-#include "qlang/ops/word_table.h"
+#include "qlang/session/word_table.h"
 
 #include <array>
 
