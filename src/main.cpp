@@ -21,6 +21,7 @@
 #include "qlang/session/dot_z.h"
 #include "qlang/session/startup.h"
 #include "qlang/show/console.h"
+#include "qlang/values/settings.h"
 #include "runtime/loop.h"
 #include "runtime/pool.h"
 
@@ -252,7 +253,7 @@ int main(int argc, char** argv) {
         q_console_clip_set(2000, 2000);
         q_sys_exit(q_ctx_status(q_ctx_run_src(".help.usage[]")), true);
     }
-    if (terminal && !q_dotz_quiet()) show_banner(given.classic);
+    if (terminal && !q_setting.quiet) show_banner(given.classic);
 
     if (!status && q_duckdb_has_main_path())
         status = q_ctx_status(q_ctx_run_src("\\l vl\n.duckdb.load[.duckdb.main[];::];"));

@@ -14,6 +14,8 @@ struct civil_date {
     bool operator==(const civil_date&) const = default;
 };
 
+constexpr int64_t epoch_2000 = 946'684'800; // 2000.01.01 in seconds from 1970
+
 constexpr int64_t floor_div(int64_t a, int64_t b) { return a / b - (a % b != 0 && (a < 0) != (b < 0)); }
 constexpr int64_t floor_mod(int64_t a, int64_t b) { return a % b + (a % b != 0 && (a < 0) != (b < 0) ? b : 0); }
 

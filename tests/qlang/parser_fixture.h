@@ -12,6 +12,7 @@
 
 #include "qlang/text/parse.h"
 #include "qlang/values/globals.h"
+#include "qlang/values/word_row.h"
 
 inline std::string tree_text(const tal_t* x);
 

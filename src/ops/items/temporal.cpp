@@ -72,5 +72,5 @@ ref time_clock_fn(tal_t* x) {
     return tal_time(clock_now(x).ns / 1'000'000);
 }
 ref timestamp_clock_fn(tal_t*) {
-    return tal_timestamp((int64_t(time(nullptr)) - 946'684'800) * ns_per_second); // one moment in every zone
+    return tal_timestamp((int64_t(time(nullptr)) - epoch_2000) * ns_per_second); // one moment in every zone
 }

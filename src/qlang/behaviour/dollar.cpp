@@ -11,11 +11,11 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/strings.h"
-#include "qlang/run/evaluation.h"
-#include "qlang/session/commands.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/from_text.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
+#include "qlang/values/settings.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"
 #include "qlang/values/word_values.h"
@@ -101,7 +101,7 @@ ref read_part(tal_t* x, int part) {
     if (clock ? !has_clock : cls != type_class::instant) return {};
     if (part == week) {
         return map_moments<TAL_DATE>(
-            x, [offset = q_sys_week_offset()](day_time at) { return week_start(at.day, offset); });
+            x, [offset = int(q_setting.week_offset)](day_time at) { return week_start(at.day, offset); });
     }
     return map_moments<TAL_I32>(x, [=](day_time at) { return part_of(at, time_part(part)); });
 }
@@ -247,7 +247,10 @@ ref q_dollar(tal_t* x, tal_t* y) {
     }
     if (q_type_is_table(y)) return q_table_map_cols(y, [&](tal_t* column) { return q_dollar_rows(x, column); });
     if (x->type == -TAL_I64) return q_dollar_pad(x->i64, y);
-    if (is_float_matrix(x) && is_float_matrix(y)) return q_apply2(q_registry_lookup_name("mmu", 2), x, y);
+    if (is_float_matrix(x) && is_float_matrix(y)) {
+        tal_t* matrices[] = {x, y};
+        return q_apply_below(q_registry_lookup_name("mmu", 2), matrices, 2);
+    }
     if (is_item_wise(x)) {
         bool pairs = is_collection(y);
         if (pairs && y->len != x->len) return q_err(Q_ERR_LENGTH);

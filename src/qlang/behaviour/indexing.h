@@ -4,14 +4,12 @@
 
 #include <span>
 
-#include "qlang/run/evaluation.h"
+#include "mem/ref.h"
 
 using q_path = std::span<tal_t* const>; // indexes, the outermost first
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n); // an absent index or `::` is an elided one
 inline ref q_index_at(tal_t* x, tal_t* i) { return q_index_at(x, &i, 1); }
-ref q_noun_index(tal_t* noun, tal_t** args, int64_t n); // what applying data does: indexing, handles, names
-ref q_index_lift(tal_t* f, tal_t** args, int64_t n);    // `reverse`, `rotate` ... of a dictionary or table
 
 // The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
 ref q_dict_positions(tal_t* dict, tal_t* keys);

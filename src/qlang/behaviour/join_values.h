@@ -1,7 +1,7 @@
 // Joining values, and growing a list or vector where it lies.
 #pragma once
 
-#include "qlang/run/evaluation.h"
+#include "mem/ref.h"
 
 // x,y with x consumed: in place where nobody else holds it. When it fails the caller still has x.
 ref q_join_grow(ref&& x, tal_t* y);

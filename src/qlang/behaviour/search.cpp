@@ -9,7 +9,6 @@
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/sought_rows.h"
-#include "qlang/run/evaluation.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
@@ -140,10 +139,15 @@ ref each_stretch(tal_t* list, tal_t* values, F&& f) {
     });
 }
 
+ref apply_word(const char* verb, tal_t* x, tal_t* y) {
+    tal_t* args[] = {x, y};
+    return q_apply_below(q_registry_lookup_name(verb, 2), args, 2);
+}
+
 ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
     ref limit = q_item(y, i);
     if (limit.failed()) return limit;
-    return q_apply2(q_registry_lookup_name(verb, 2), x, limit);
+    return apply_word(verb, x, limit);
 }
 
 } // namespace
@@ -231,5 +235,5 @@ ref q_within(tal_t* x, tal_t* y) {
     if (low.failed()) return low;
     ref high = bound(x, y, 1, "<=");
     if (high.failed()) return high;
-    return q_apply2(q_registry_lookup_name("&", 2), low, high);
+    return apply_word("&", low, high);
 }

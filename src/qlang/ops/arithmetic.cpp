@@ -4,8 +4,8 @@
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
 #include "qlang/ops/arithmetic.h"
-#include "qlang/session/dot_z.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/settings.h"
 #include "runtime/calendar.h"
 
 ref q_not(tal_t* x) {
@@ -97,8 +97,8 @@ namespace {
 // local time would be with its own offset: one step of correction.
 int64_t shift_seconds(int64_t ns, bool to_local) {
     int64_t moment = floor_div(ns, ns_per_second);
-    if (to_local) return q_dotz_utc_offset_at(moment);
-    return -q_dotz_utc_offset_at(moment - q_dotz_utc_offset_at(moment));
+    if (to_local) return q_utc_offset_at(moment);
+    return -q_utc_offset_at(moment - q_utc_offset_at(moment));
 }
 
 ref shifted(tal_t* x, bool to_local) {

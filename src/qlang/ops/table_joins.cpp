@@ -16,6 +16,7 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
 #include "runtime/pool.h"
 

@@ -5,12 +5,14 @@
 #include "qlang/io/files/growth.h"
 #include "qlang/io/files/set_get.h"
 #include "qlang/io/net/handles.h"
+#include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 namespace {
@@ -143,4 +145,3 @@ ref q_eval_dot(tal_t** args, int64_t n) {
 }
 
 // `:` as a function answers its second argument.
-ref q_index_assign(tal_t*, tal_t* y) { return share(y); }

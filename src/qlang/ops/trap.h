@@ -3,6 +3,5 @@
 
 #include "mem/ref.h"
 
-ref q_index_assign(tal_t* x, tal_t* y);
 ref q_eval_at(tal_t** args, int64_t n);
 ref q_eval_dot(tal_t** args, int64_t n);

@@ -13,6 +13,7 @@
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool only_count) {

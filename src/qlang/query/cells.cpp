@@ -8,6 +8,8 @@
 #include "qlang/ops/vs_sv.h"
 #include "qlang/query/scope.h"
 #include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
+#include "qlang/values/word_values.h"
 #include "vec/sym.h"
 
 namespace {

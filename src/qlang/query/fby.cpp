@@ -6,6 +6,7 @@
 #include "qlang/query/scope.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

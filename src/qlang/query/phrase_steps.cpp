@@ -8,6 +8,7 @@
 #include "qlang/ops/arithmetic.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "qlang/run/nodes.h"
 #include "qlang/run/value_of.h"
 #include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 // ---- the table ---------------------------------------------------------------------------------

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "qlang/run/run_text.h"
-#include "qlang/session/dot_z.h"
 #include "qlang/show/value_text.h"
+#include "qlang/values/settings.h"
 #include "runtime/file.h"
 #include "vec/atom.h"
 
@@ -38,7 +38,7 @@ bool append(const std::string& record) {
 
 void log_line(std::string_view text, std::string_view status, int64_t ms) {
     if (!logging) return;
-    const ref now = tal_timestamp(q_dotz_now_ns(true));
+    const ref now = tal_timestamp(q_now_ns(true));
     text_out time;
     q_fmt_atom(time, now);
     std::string record = time.finish().substr(0, 23) + '\t'; // to the millisecond

@@ -14,10 +14,9 @@
 #include "qlang/repl/history.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
-#include "qlang/session/commands.h"
-#include "qlang/session/dot_z.h"
 #include "qlang/session/startup.h"
 #include "qlang/show/console.h"
+#include "qlang/values/settings.h"
 #include "runtime/loop.h"
 #include "runtime/terminal.h"
 #include "runtime/terminal_mode.h"
@@ -60,7 +59,7 @@ void read_more() {
 }
 
 void show_prompt() {
-    if (const std::string prompt = q_sys_prompt(); !prompt.empty()) q_console_write(prompt, false);
+    if (const std::string prompt = q_prompt(); !prompt.empty()) q_console_write(prompt, false);
 }
 
 // The debugger reads where the console does.
@@ -99,7 +98,7 @@ void on_input(tal_poll_t& loop, tal_selector_t& self) {
     read_more();
     run_lines();
     if (!input.ended) return;
-    if (!q_dotz_quiet()) q_console_write("", true);
+    if (!q_setting.quiet) q_console_write("", true);
     end_input(loop, self.id);
 }
 
@@ -139,7 +138,7 @@ void begin_edit(const std::string& prompt, std::string typed = "") {
 }
 
 void begin_line(std::string typed = "") {
-    begin_edit(q_sys_prompt(), std::move(typed));
+    begin_edit(q_prompt(), std::move(typed));
     at_prompt = true;
 }
 
@@ -275,7 +274,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     tal_poll_t* loop = tal_runtime_get_poll();
     if (!loop) return false;
     const bool edited = terminal && can_edit();
-    input.echo = !terminal && !q_dotz_quiet();
+    input.echo = !terminal && !q_setting.quiet;
     if (edited) {
         editor = std::make_unique<tal_term_t>(tal_term_language{q_highlight, q_complete});
         q_history_open(&editor->history);
@@ -291,7 +290,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     if (loop->add(std::move(console)) < 0) return false;
     loop->on_interrupt = edited ? on_interrupt_while_editing : on_interrupt;
     if (edited) {
-        if (editor->history.entries.empty() && q_console_pipe_on() && !q_dotz_quiet())
+        if (editor->history.entries.empty() && q_console_pipe_on() && !q_setting.quiet)
             editor->set_hint("\\? / help", 2);
         loop->on_wait = before_wait;
         loop->on_work = before_work;

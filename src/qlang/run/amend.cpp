@@ -10,11 +10,11 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
-#include "qlang/ops/trap.h"
 #include "qlang/run/caller.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 
@@ -295,3 +295,5 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     if (!out.failed()) x = ref();
     return out;
 }
+
+ref q_index_assign(tal_t*, tal_t* y) { return share(y); }

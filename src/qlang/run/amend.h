@@ -23,3 +23,5 @@ ref q_amend_table(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
 ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y);
 // A list of indexes, each with its part of y.
 ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
+
+ref q_index_assign(tal_t* x, tal_t* y); // `:` as a function: y

@@ -8,6 +8,7 @@
 #include "qlang/run/amend.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

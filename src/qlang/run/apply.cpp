@@ -14,9 +14,12 @@
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/text_lists.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 namespace {
+
+[[maybe_unused]] const bool installed = (q_apply_below = q_apply, true);
 
 constexpr int max_args = 60;
 

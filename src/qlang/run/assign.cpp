@@ -11,6 +11,7 @@
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

@@ -13,6 +13,9 @@ ref q_apply_train(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
 // Calls a function of a shared library; installed by those who load them.
 extern ref (*q_call_loaded)(tal_t* f, tal_t** args, int64_t n);
 
+ref q_noun_index(tal_t* noun, tal_t** args, int64_t n); // what applying data does: indexing, handles, names
+ref q_index_lift(tal_t* f, tal_t** args, int64_t n);    // `reverse`, `rotate` ... of a dictionary or table
+
 // The native function of a built-in word, called with these arguments as they are.
 ref q_call_native(tal_t* f, tal_t** args, int64_t n);
 

@@ -7,6 +7,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
 
 // An item as a node would answer it.
 inline val q_item_val(tal_t* x, int64_t i) {

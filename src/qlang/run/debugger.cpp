@@ -10,10 +10,10 @@
 #include "qlang/run/call.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/run_text.h"
-#include "qlang/session/commands.h"
 #include "qlang/show/console.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
+#include "qlang/values/settings.h"
 #include "vec/sym.h"
 
 namespace {
@@ -136,7 +136,7 @@ void print_banner(const tal_t* error) {
 
 // The console's, whose namespace may change meanwhile.
 std::string prompt_now() {
-    const std::string prompt = q_sys_prompt();
+    const std::string prompt = q_prompt();
     return prompt.empty() ? prompt : prompt + std::string(prompts, ')');
 }
 

@@ -8,6 +8,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/text_lists.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

@@ -197,15 +197,6 @@ q_out derive(const q_node& self, tal_t** locals) {
 
 } // namespace run
 
-q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
-q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
-
-ref q_out_of_memory(int frames, int64_t scope) {
-    while (q_frame_depth() > frames) q_frame_pop();
-    q_env_scope(scope);
-    return q_err(Q_ERR_WSFULL);
-}
-
 ref q_eval(tal_t* tree) {
     if (!tree) return tal_null();
     if (tree->type == TAL_ERROR) return share(tree);

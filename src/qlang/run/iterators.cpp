@@ -11,6 +11,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

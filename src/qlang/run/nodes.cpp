@@ -8,6 +8,7 @@
 
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
+#include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
 #include "vec/sym.h"
 

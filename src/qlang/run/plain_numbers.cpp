@@ -5,6 +5,7 @@
 
 #include "ops/items/kernels.h"
 #include "qlang/run/nodes.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

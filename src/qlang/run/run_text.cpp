@@ -10,11 +10,11 @@
 #include "qlang/run/comments.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/value_of.h"
-#include "qlang/session/commands.h"
 #include "qlang/session/load.h"
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
 #include "qlang/values/damage.h"
+#include "qlang/values/settings.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
@@ -125,7 +125,7 @@ ref stopped_by_interrupt() {
 }
 
 void collect_when_asked() {
-    if (!q_sys_gc_mode()) return;
+    if (!q_setting.collect) return;
     tal_heap_gc();
     q_column_collect();
 }
@@ -285,7 +285,7 @@ failure q_ctx_run_file(const std::string& path) {
 }
 
 void q_ctx_trace(const ref& answer) {
-    if (answer.failed() && q_sys_err_trap_mode() == 2) q_ctx_show_err(answer);
+    if (answer.failed() && q_setting.error_trap == 2) q_ctx_show_err(answer);
 }
 
 int q_ctx_status(const failure& run) {
@@ -310,7 +310,7 @@ void q_ctx_run_debug_line(std::string_view text) { run_typed_line(text, true); }
 
 q_dbg_statement q_ctx_request(const tal_t* request) {
     std::string_view text;
-    const bool suspends = q_sys_err_trap_mode() == 1 && !tal_eval_get_restricted();
+    const bool suspends = q_setting.error_trap == 1 && !tal_eval_get_restricted();
     return {q_text_of(request, &text) ? text : "", suspends ? Q_DBG_CALLS : Q_DBG_OFF};
 }
 
@@ -333,7 +333,7 @@ namespace {
 ref console_fn(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
-    if (const std::string prompt = q_sys_prompt(); !prompt.empty()) q_console_write(prompt + std::string(text), true);
+    if (const std::string prompt = q_prompt(); !prompt.empty()) q_console_write(prompt + std::string(text), true);
     const console_line outer = std::exchange(pending_line, {});
     const q_hidden_locals top_level;
     const q_dbg_outside as_typed;

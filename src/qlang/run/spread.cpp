@@ -15,6 +15,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 

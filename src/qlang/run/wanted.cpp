@@ -13,6 +13,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
 
 namespace {

@@ -14,6 +14,7 @@
 #include "qlang/session/dot_q.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/attribute.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 namespace {
@@ -58,13 +59,11 @@ void bind_dotq() {
 
 // Every keyword can also be reached as `.q.word`.
 void bind_keywords() {
-    int count = 0;
-    const q_op_row* rows = q_ops_table(&count);
-    for (int i = 0; i < count; ++i) {
-        if (rows[i].cls != Q_OP_KEYWORD) continue;
-        tal_t* fn = q_registry_row_value(&rows[i], 1);
-        if (!fn) fn = q_registry_row_value(&rows[i], 2);
-        if (fn) q_env_bind(tal_sym_intern(std::string(".q.") + rows[i].name), fn);
+    for (const q_op_row& row : q_word_rows) {
+        if (row.cls != Q_OP_KEYWORD) continue;
+        tal_t* fn = q_registry_row_value(&row, 1);
+        if (!fn) fn = q_registry_row_value(&row, 2);
+        if (fn) q_env_bind(tal_sym_intern(std::string(".q.") + row.name), fn);
     }
 }
 

@@ -20,6 +20,7 @@
 #include "qlang/show/console.h"
 #include "qlang/show/value_text.h"
 #include "qlang/values/from_text.h"
+#include "qlang/values/settings.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
@@ -31,15 +32,10 @@
 
 namespace {
 
-constexpr int64_t none = INT32_MIN;
-
-struct {
-    int64_t http_lines, http_columns, error_trap, collect, utc_offset, seed, timeout, week_offset;
-} settings;
 bool launching = false;
 
 void seed_generator(int64_t seed) {
-    settings.seed = seed;
+    q_setting.seed = seed;
     tal_rand_seed(uint64_t(seed));
 }
 
@@ -69,15 +65,15 @@ struct number_setting {
 };
 
 constexpr number_setting number_settings[] = {
-    {'e', [] { return settings.error_trap; }, [](int64_t x) { settings.error_trap = x; }, 0, 2},
-    {'g', [] { return settings.collect; }, [](int64_t x) { settings.collect = x; }, 0, 1},
-    {'o', [] { return settings.utc_offset; }, [](int64_t x) { settings.utc_offset = x; }, -INT32_MAX, INT32_MAX,
+    {'e', [] { return q_setting.error_trap; }, [](int64_t x) { q_setting.error_trap = x; }, 0, 2},
+    {'g', [] { return q_setting.collect; }, [](int64_t x) { q_setting.collect = x; }, 0, 1},
+    {'o', [] { return q_setting.utc_offset; }, [](int64_t x) { q_setting.utc_offset = x; }, -INT32_MAX, INT32_MAX,
      outside::parse},
     {'P', [] { return int64_t(q_fmt_prec()); }, [](int64_t x) { q_fmt_set_prec(int(std::min<int64_t>(x, 17))); }, 0,
      INT64_MAX},
-    {'S', [] { return settings.seed; }, seed_generator, -INT32_MAX, INT32_MAX, outside::parse},
-    {'T', [] { return settings.timeout; }, [](int64_t x) { settings.timeout = x; }, 0, INT32_MAX, outside::domain},
-    {'W', [] { return settings.week_offset; }, [](int64_t x) { settings.week_offset = x; }, INT32_MIN, INT32_MAX},
+    {'S', [] { return q_setting.seed; }, seed_generator, -INT32_MAX, INT32_MAX, outside::parse},
+    {'T', [] { return q_setting.timeout; }, [](int64_t x) { q_setting.timeout = x; }, 0, INT32_MAX, outside::domain},
+    {'W', [] { return q_setting.week_offset; }, [](int64_t x) { q_setting.week_offset = x; }, INT32_MIN, INT32_MAX},
     {'z', [] { return int64_t(q_tok_date_order()); }, [](int64_t x) { q_tok_date_order_set(int(x)); }, 0, 1},
 };
 
@@ -87,7 +83,7 @@ std::optional<ref> run_number_setting(const number_setting& setting, std::string
     if (argument == "0N") {
         if (setting.letter == 'S') return q_err(Q_ERR_NYI);
         if (setting.letter != 'o') return q_err(Q_ERR_PARSE);
-        settings.utc_offset = none;
+        q_setting.utc_offset = q_system_offset;
         return std::nullopt;
     }
     if (!integer(argument, &x)) return q_err(Q_ERR_PARSE);
@@ -146,10 +142,10 @@ std::optional<ref> console_size(const command& c) {
 std::optional<ref> http_size(const command& c) {
     int64_t lines, columns;
     const std::string_view rest = trim_start(c.line.substr(c.argument.size()));
-    if (!integer(c.argument, &lines)) return int_pair(settings.http_lines, settings.http_columns);
+    if (!integer(c.argument, &lines)) return int_pair(q_setting.http_lines, q_setting.http_columns);
     if (integer(first_word(rest), &columns)) {
-        settings.http_lines = std::clamp<int64_t>(lines, 10, 2000);
-        settings.http_columns = std::clamp<int64_t>(columns, 10, 2000);
+        q_setting.http_lines = std::clamp<int64_t>(lines, 10, 2000);
+        q_setting.http_columns = std::clamp<int64_t>(columns, 10, 2000);
     }
     return std::nullopt;
 }
@@ -331,36 +327,22 @@ std::optional<ref> shell(std::string_view text) {
 } // namespace
 
 void q_sys_cfg_init() {
-    settings = {.http_lines = 36,
-                .http_columns = 2000,
-                .error_trap = 0,
-                .collect = 0,
-                .utc_offset = none,
-                .seed = -314159,
-                .timeout = 0,
-                .week_offset = 2};
-    seed_generator(settings.seed);
+    q_setting = {.http_lines = 36,
+                 .http_columns = 2000,
+                 .error_trap = 0,
+                 .collect = 0,
+                 .utc_offset = q_system_offset,
+                 .seed = -314159,
+                 .timeout = 0,
+                 .week_offset = 2,
+                 .quiet = q_setting.quiet};
+    seed_generator(q_setting.seed);
     q_console_clip_set(25, 80);
     q_fmt_set_prec(7);
     q_tok_date_order_set(0);
 }
 
-int q_sys_gc_mode() { return int(settings.collect); }
-int q_sys_err_trap_mode() { return int(settings.error_trap); }
-int q_sys_week_offset() { return int(settings.week_offset); }
 void q_sys_launching(bool now) { launching = now; }
-
-bool q_sys_utc_offset_secs(int64_t* seconds) {
-    const int64_t offset = settings.utc_offset;
-    if (offset == none) return false;
-    *seconds = offset * (offset >= -23 && offset <= 23 ? 3600 : 60);
-    return true;
-}
-
-std::string q_sys_prompt() {
-    if (q_dotz_quiet()) return "";
-    return "q" + std::string(tal_sym_text(q_env_ctx())) + ")";
-}
 
 int q_sys_redirect(int descriptor, const std::string& path) {
     if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty()) tal_mkdir_p(folder.c_str());

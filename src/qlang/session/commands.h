@@ -9,14 +9,9 @@
 // Runs a command, its backslash included. Nothing when it has nothing to answer.
 std::optional<ref> q_sys_run(std::string_view command);
 
-void q_sys_cfg_init();      // every setting to its default
-std::string q_sys_prompt(); // "q)", with the namespace of \d; empty in quiet mode
+void q_sys_cfg_init(); // every setting to its default
 
-int q_sys_gc_mode();
-int q_sys_err_trap_mode();
-int q_sys_week_offset();
-bool q_sys_utc_offset_secs(int64_t* seconds); // false when the system's time zone holds
-void q_sys_launching(bool launching);         // the command line is being replayed: \s may make threads
+void q_sys_launching(bool launching); // the command line is being replayed: \s may make threads
 int q_sys_redirect(int descriptor, const std::string& path);
 
 // Timer (\t n) and timings (\t expression, \ts).

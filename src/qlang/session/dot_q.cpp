@@ -6,6 +6,7 @@
 #include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 namespace {
@@ -70,13 +71,10 @@ ref q_dotq_s_fn(tal_t* x) {
 }
 
 ref q_dotq_ops_fn(tal_t**, int64_t) {
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
     const std::optional<ref> dot_q = q_env_ns_view(tal_sym_intern(".q"));
     const tal_t* words = dot_q ? tal_dict_keys(*dot_q) : nullptr;
-    ops_table table(count + (words ? words->len : 0));
-    for (int i = 0; i < count; ++i) {
-        const q_op_row& row = rows[i];
+    ops_table table(int64_t(q_word_rows.size()) + (words ? words->len : 0));
+    for (const q_op_row& row : q_word_rows) {
         if (row.cls == Q_OP_LIBRARY) continue;
         const std::string_view cls = row.cls == Q_OP_GLYPH      ? "glyph"
                                      : row.cls == Q_OP_ITERATOR ? "adverb"
@@ -89,7 +87,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
         const int rank = q_source ? q_fn_rank(word) : 0;
         table.add(row.name, cls, q_source ? rank == 1 : row.monadic.kind != Q_FORM_NONE,
                   q_source ? rank == 2 : row.dyadic.kind != Q_FORM_NONE, row.deterministic, row.side_effect,
-                  q_ops_family_name(row.family), q_source ? "q" : "c");
+                  q_family_names[size_t(row.family)], q_source ? "q" : "c");
     }
     for (int64_t i = 0; words && i < words->len; ++i) {
         const std::string_view name = tal_sym_text(tal_sym_at(words, i));

@@ -15,6 +15,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/run/views.h"
 #include "qlang/session/commands.h"
+#include "qlang/values/settings.h"
 #include "runtime/calendar.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
@@ -41,14 +42,12 @@ constexpr std::string_view callbacks[] = {".z.pg", ".z.ps", ".z.po", ".z.pc",   
                                           ".z.ph", ".z.pp", ".z.pm", ".z.ac",   ".z.wo", ".z.wc", ".z.ws",
                                           ".z.pi", ".z.pd", ".z.ts", ".z.exit", ".z.vs", ".z.zd"};
 
-constexpr int64_t epoch_2000 = 946'684'800; // seconds from 1970
 constexpr const char* version = "0.89";
 constexpr civil_date release{2026, 10, 26};
 
 struct {
     int argc = 0;
     char** argv = nullptr;
-    bool quiet = false;
 } command_line;
 
 const char* environment(const char* name) {
@@ -97,7 +96,7 @@ ref tick(tal_t*) {
     static const int64_t name = tal_sym_intern(".z.ts");
     tal_t* bound = q_sys_timer_ms() ? q_env_peek(name) : nullptr;
     if (!bound) return tal_null();
-    const ref function = share(bound), now = tal_timestamp(q_dotz_now_ns(true));
+    const ref function = share(bound), now = tal_timestamp(q_now_ns(true));
     return q_apply1(function, now);
 }
 
@@ -119,26 +118,15 @@ bool q_dotz_has_flag(int argc, char** argv, std::string_view flag) {
     return false;
 }
 
-void q_dotz_init(int argc, char** argv) { command_line = {argc, argv, q_dotz_has_flag(argc, argv, "-q")}; }
-bool q_dotz_quiet() { return command_line.quiet; }
+void q_dotz_init(int argc, char** argv) {
+    command_line = {argc, argv};
+    q_setting.quiet = q_dotz_has_flag(argc, argv, "-q");
+}
 
 std::string q_dotz_release() {
     char date[16];
     snprintf(date, sizeof date, " %04d-%02d-%02d", int(release.year), release.month, release.day);
     return std::string(version) + date;
-}
-
-int64_t q_dotz_utc_offset_at(int64_t seconds) {
-    int64_t offset;
-    if (q_sys_utc_offset_secs(&offset)) return offset;
-    const time_t moment = seconds + epoch_2000;
-    tm local;
-    return localtime_r(&moment, &local) ? local.tm_gmtoff : 0;
-}
-
-int64_t q_dotz_now_ns(bool local) {
-    const int64_t now = tal_now_ns() - epoch_2000 * ns_per_second;
-    return local ? now + q_dotz_utc_offset_at(now / ns_per_second) * ns_per_second : now;
 }
 
 std::optional<ref> q_dotz_resolve(int64_t symbol) {
@@ -150,7 +138,7 @@ std::optional<ref> q_dotz_resolve(int64_t symbol) {
 
     const char letter = name[3];
     const bool local = letter >= 'A' && letter <= 'Z';
-    auto now = [&] { return q_dotz_now_ns(local); };
+    auto now = [&] { return q_now_ns(local); };
     auto time_of_day = [&] { return now() % ns_per_day; };
     switch (letter) {
     case 'a': return q_ipc_current() ? tal_i32(int32_t(q_ipc_current()->peer)) : host_address();
@@ -173,7 +161,7 @@ std::optional<ref> q_dotz_resolve(int64_t symbol) {
     case 'o': return tal_sym(tal_sym_intern("l64"));
     case 'p':
     case 'P': return tal_timestamp(now());
-    case 'q': return tal_bool(command_line.quiet);
+    case 'q': return tal_bool(q_setting.quiet);
     case 's': return q_dbg_self();
     case 't':
     case 'T': return tal_time(time_of_day() / 1'000'000);

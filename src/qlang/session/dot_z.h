@@ -21,13 +21,9 @@ bool q_dotz_has_flag(int argc, char** argv, std::string_view flag);
 const char* q_dotz_file_arg(int argc, char** argv); // the script, null without one
 
 void q_dotz_init(int argc, char** argv);
-bool q_dotz_quiet();
 std::string q_dotz_release(); // the program's version and its date
 
 std::optional<ref> q_dotz_resolve(int64_t name); // nothing when `.z` has no such fact
-
-int64_t q_dotz_now_ns(bool local);             // since 2000
-int64_t q_dotz_utc_offset_at(int64_t seconds); // of a moment in UTC, from 2000; in seconds
 
 ref q_dotz_timer_thunk(); // the function that calls `.z.ts`
 void q_dotz_exit_fire(int status);

@@ -1,9 +1,5 @@
-// The table of q's built-in words, and the small table of reserved words.
+// The table of q's built-in words: one row says all that the rest of the program knows of a word (values/word_row.h).
 // Order counts: the first row that carries a wire number is what the number stands for.
-#include "qlang/session/word_table.h"
-
-#include <array>
-
 #include "ops/groups/aggregate.h"
 #include "ops/items/kernels.h"
 #include "ops/items/result_type.h"
@@ -37,6 +33,7 @@
 #include "qlang/ops/vs_sv.h"
 #include "qlang/query/fby.h"
 #include "qlang/query/select.h"
+#include "qlang/run/amend.h"
 #include "qlang/run/value_of.h"
 #include "qlang/run/views.h"
 #include "qlang/session/commands.h"
@@ -46,6 +43,7 @@
 #include "qlang/values/globals.h"
 #include "qlang/values/match.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/word_row.h"
 #include "vec/vec.h"
 
 namespace {
@@ -132,11 +130,9 @@ struct traits {
     q_identity identity = {};
 };
 
-constexpr std::string_view FAMILIES[] = {"none", "atomic", "aggregate", "map", "index", "rowid", "structural"};
-
 constexpr q_family family_of(std::string_view name) {
-    for (size_t i = 0; i < std::size(FAMILIES); ++i) {
-        if (FAMILIES[i] == name) return q_family(i);
+    for (size_t i = 0; i < std::size(q_family_names); ++i) {
+        if (q_family_names[i] == name) return q_family(i);
     }
     throw "no such family";
 }
@@ -384,82 +380,7 @@ constexpr q_op_row Q_OPS[] = {
     iterator("\\:", Q_EACH_LEFT),
     row("med", Q_OP_LIBRARY, named(agg::med), none, "aggregate", {}),
 };
-constexpr int row_count = std::size(Q_OPS);
 
-const char* const SYNTAX_WORDS[] = {"do", "if", "while", "select", "exec", "update", "delete"};
-
-// Open addressing over the names. Words are short, so their hash costs less than one miss in a map.
-struct name_index {
-    static constexpr uint32_t mask = 511;
-    std::array<int16_t, mask + 1> slots;
-
-    static uint32_t hash(std::string_view s) {
-        uint32_t h = 2166136261u;
-        for (unsigned char c : s) h = (h ^ c) * 16777619u;
-        return h;
-    }
-    name_index() {
-        slots.fill(-1);
-        for (int i = 0; i < row_count; ++i) {
-            uint32_t h = hash(Q_OPS[i].name);
-            while (slots[h & mask] >= 0) ++h;
-            slots[h & mask] = int16_t(i);
-        }
-    }
-    const q_op_row* find(std::string_view name) const {
-        for (uint32_t h = hash(name); slots[h & mask] >= 0; ++h) {
-            const q_op_row* row = &Q_OPS[slots[h & mask]];
-            if (name == row->name) return row;
-        }
-        return nullptr;
-    }
-};
+[[maybe_unused]] const bool installed = (q_word_rows = Q_OPS, true);
 
 } // namespace
-
-const q_op_row* q_ops_table(int* count) {
-    *count = row_count;
-    return Q_OPS;
-}
-
-const q_op_row* q_ops_find(std::string_view name) {
-    static const name_index index;
-    return index.find(name);
-}
-
-const q_op_row* q_ops_alias_target(const q_op_row* row) {
-    if (!row) return nullptr;
-    if (row->monadic.kind == Q_FORM_ALIAS) return q_ops_find(row->monadic.name);
-    if (row->dyadic.kind == Q_FORM_ALIAS) return q_ops_find(row->dyadic.name);
-    return nullptr;
-}
-
-const q_op_row* q_ops_nested_dyad(const q_op_row* row) {
-    if (!row || (row->nested_fold != 1 && row->nested_fold != 2)) return nullptr;
-    const std::string_view folded = row->nested_fold == 1 ? row->name : "sum";
-    for (const q_op_row& r : Q_OPS) {
-        if (r.over_name && folded == r.over_name) return &r;
-    }
-    return nullptr;
-}
-
-bool q_lex_is_kw_infix(std::string_view word) {
-    const q_op_row* row = q_ops_find(word);
-    return row && row->cls == Q_OP_KEYWORD && row->dyadic.kind != Q_FORM_NONE;
-}
-
-const char* q_ops_syntax_word(int i) { return i >= 0 && i < int(std::size(SYNTAX_WORDS)) ? SYNTAX_WORDS[i] : nullptr; }
-
-std::string_view q_ops_family_name(q_family family) { return FAMILIES[size_t(family)]; }
-
-ref q_ops_identity(const q_op_row* row, q_identity_use use) {
-    const q_identity identity = row ? row->identity : q_identity();
-    if ((use == Q_IDENTITY_SEED && !identity.seeds) || (use == Q_IDENTITY_FILL && !identity.fills)) return ref();
-    switch (identity.value) {
-    case q_identity::zero: return tal_i64(0);
-    case q_identity::one: return tal_i64(1);
-    case q_identity::empty: return tal_list_new(0);
-    case q_identity::none: break;
-    }
-    return ref();
-}

@@ -6,11 +6,12 @@
 #include <cmath>
 
 #include "ops/items/item_text.h"
-#include "qlang/run/evaluation.h"
 #include "qlang/show/console.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
+#include "qlang/values/levels.h"
 #include "qlang/values/provided_names.h"
 #include "runtime/numbers.h"
 #include "vec/str.h"

@@ -328,8 +328,3 @@ ref q_parse_tokens(std::string_view text) {
     }
     return list;
 }
-
-bool q_env_ident_ok(std::string_view text) {
-    return !text.empty() && is_letter(text[0]) &&
-           std::all_of(text.begin(), text.end(), [](char c) { return is_letter(c) || is_digit(c) || c == '_'; });
-}

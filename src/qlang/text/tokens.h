@@ -52,7 +52,6 @@ struct q_open_state {
 };
 void q_parse_open_feed(q_open_state* state, std::string_view line);
 
-bool q_env_ident_ok(std::string_view text); // it may be a name: letters, then also digits and `_`
 inline bool q_is_query_word(std::string_view w) {
     return w == "select" || w == "exec" || w == "update" || w == "delete";
 }

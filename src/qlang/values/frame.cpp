@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "qlang/values/error_kinds.h"
+
 thread_local constinit q_frame_stack q_frames;
 thread_local constinit q_frame q_frame_slots[q_frame_limit] = {};
+int64_t q_env_scope_now = -1;
 
 namespace {
 
@@ -39,4 +42,13 @@ std::optional<ref> q_env_local_find(int64_t name, bool dotted) {
 
 tal_t** q_env_local_slot(int64_t name) {
     return visible_frames([&](const q_frame& f) { return slot_of(f, name); });
+}
+
+q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
+q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
+
+ref q_out_of_memory(int frames, int64_t scope) {
+    while (q_frame_depth() > frames) q_frame_pop();
+    q_env_scope(scope);
+    return q_err(Q_ERR_WSFULL);
 }

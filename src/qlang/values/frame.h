@@ -3,7 +3,9 @@
 // qSQL phrases.
 #pragma once
 
+#include <new>
 #include <optional>
+#include <stdexcept>
 #include <utility>
 
 #include "mem/ref.h"
@@ -72,3 +74,34 @@ inline int q_frame_view(int n) { return std::exchange(q_frames.view, n); }
 
 std::optional<ref> q_env_local_find(int64_t name, bool dotted = false); // by name, from the view down
 tal_t** q_env_local_slot(int64_t name); // where an assignment by name writes; null when it means a global
+
+extern int64_t q_env_scope_now;
+// The namespace of the running lambda, 0 for the root, -1 for none; answers the one before.
+inline int64_t q_env_scope(int64_t ns) { return std::exchange(q_env_scope_now, ns); }
+
+// Standard containers throw when memory ends. Here that becomes 'wsfull, before it can leave a call's
+// frame: `frames` and `scope` are what was in force when the work began.
+ref q_out_of_memory(int frames, int64_t scope);
+template <class F>
+auto q_catch_full(F&& work) -> decltype(work()) {
+    const int frames = q_frame_depth();
+    const int64_t scope = q_env_scope_now;
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+    } catch (const std::length_error&) {
+    }
+    return decltype(work())(q_out_of_memory(frames, scope));
+}
+
+// Runs code in a place where no local of the running lambda can be seen.
+class q_hidden_locals {
+public:
+    q_hidden_locals();
+    ~q_hidden_locals();
+    q_hidden_locals(const q_hidden_locals&) = delete;
+    q_hidden_locals& operator=(const q_hidden_locals&) = delete;
+
+private:
+    int floor;
+};

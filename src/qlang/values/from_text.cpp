@@ -310,7 +310,7 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
         // Seconds since 1970.
         const std::string_view fraction = point < s.size() ? s.substr(point + 1) : std::string_view();
         if (fraction.size() > 9 || !all_digits(fraction)) return false;
-        const int64_t seconds = fixed(s, 0, point) - 946'684'800;
+        const int64_t seconds = fixed(s, 0, point) - epoch_2000;
         return !__builtin_mul_overflow(seconds, ns_per_second, ns) &&
                !__builtin_add_overflow(*ns, fraction_ns(fraction), ns);
     }

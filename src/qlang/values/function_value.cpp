@@ -5,9 +5,10 @@
 #include <algorithm>
 #include <string>
 
-#include "qlang/run/evaluation.h"
 #include "qlang/values/globals.h"
+#include "qlang/values/levels.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/word_values.h"
 
 tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
 

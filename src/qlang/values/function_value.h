@@ -5,8 +5,11 @@
 
 #include <vector>
 
-#include "qlang/session/word_table.h"
+#include "interpreter/function.h"
 #include "qlang/values/type_letters.h"
+
+struct q_op_row; // word_row.h
+enum q_iter_id : int8_t { Q_NO_ITER = -1, Q_EACH = 0, Q_OVER, Q_SCAN, Q_PRIOR, Q_EACH_RIGHT, Q_EACH_LEFT };
 
 enum q_carrier_kind : uint8_t {
     Q_LAMBDA = 1,
@@ -73,6 +76,9 @@ ref q_iterator_new(q_iter_id iter);
 ref q_view_new(tal_t* expr, tal_t* deps, tal_t* text);
 ref q_native_new(void* cfn, int arity, int64_t lib, int64_t sym);
 ref q_foreign_new(void* object);
+
+// Applies anything, for the rooms below the evaluator, which installs itself here. Others call q_apply.
+inline ref (*q_apply_below)(tal_t* f, tal_t** args, int64_t n) = nullptr;
 
 int q_type_num(const tal_t* x);                               // what `type` answers, for any value
 bool q_is_fn(const tal_t* v);                                 // anything that applies, views and foreign values apart

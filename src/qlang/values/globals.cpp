@@ -8,8 +8,6 @@
 #include <vector>
 
 #include "ops/joins/link.h"
-#include "qlang/io/files/set_get.h"
-#include "qlang/text/tokens.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/frame.h"
@@ -17,7 +15,6 @@
 #include "qlang/values/provided_names.h"
 
 uint64_t q_env_epoch = 1;
-int64_t q_env_scope_now = -1;
 q_env_hooks q_env_on;
 
 namespace {
@@ -684,6 +681,11 @@ int64_t q_env_fullname(int64_t name, int64_t* ns) {
     return full;
 }
 
+bool q_env_ident_ok(std::string_view text) {
+    return !text.empty() && is_letter(text[0]) &&
+           std::all_of(text.begin(), text.end(), [](char c) { return is_letter(c) || is_digit(c) || c == '_'; });
+}
+
 bool q_env_ctx_ok(std::string_view text) {
     for (int n = 0; n < max_ctx_segments; ++n) {
         const size_t end = std::min(text.find('.'), text.size());
@@ -692,13 +694,4 @@ bool q_env_ctx_ok(std::string_view text) {
         text.remove_prefix(end + 1);
     }
     return false;
-}
-
-// `x set y`: a variable, or a file when the symbol begins with a colon.
-ref q_setg(tal_t* x, tal_t* y) {
-    if (x->type != -TAL_SYM || text_of(x->i64).starts_with(':')) return q_io_set(x, y);
-    if (text_of(x->i64).empty()) return q_err(Q_ERR_TYPE);
-    if (failure damage = q_damage()) return damage;
-    if (failure problem = q_env_handle_set(x->i64, y)) return problem;
-    return share(x);
 }

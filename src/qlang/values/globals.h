@@ -3,6 +3,7 @@
 
 #include <optional>
 
+#include "qlang/values/frame.h"
 #include "qlang/values/word_values.h"
 
 bool q_env_init();
@@ -87,12 +88,8 @@ bool q_env_ns_exists(int64_t name);
 
 int64_t q_env_ctx(); // \d
 void q_env_ctx_set(int64_t ctx);
-extern int64_t q_env_scope_now;
-// The namespace of the running lambda, 0 for the root, -1 for none; answers the one before.
-inline int64_t q_env_scope(int64_t ns) { return std::exchange(q_env_scope_now, ns); }
 int64_t q_env_scope_ctx(); // the namespace in force
 int64_t q_env_qualify(int64_t ctx, int64_t name);
 int64_t q_env_fullname(int64_t name, int64_t* ns);
 bool q_env_ctx_ok(std::string_view text);
-
-ref q_setg(tal_t* x, tal_t* y); // `set`
+bool q_env_ident_ok(std::string_view text); // it may be a name: letters, then also digits and `_`

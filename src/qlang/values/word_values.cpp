@@ -8,12 +8,15 @@
 #include <vector>
 
 #include "qlang/values/globals.h"
+#include "qlang/values/word_row.h"
 #include "runtime/ascii.h"
 
 int64_t q_sym_colon = -1, q_sym_double_colon = -1;
 int64_t q_glyph_syms[2][128];
 
 namespace {
+
+constexpr const char* syntax_words[] = {"do", "if", "while", "select", "exec", "update", "delete"}; // as q_syntax
 
 enum word_kind : uint8_t { NO_WORD, PRIMITIVE, SYNTAX_WORD, DOTQ_NAME };
 
@@ -137,9 +140,8 @@ int64_t with_number(int64_t sym, int64_t number) {
 }
 
 bool build() {
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
-    for (const q_op_row* row = rows; row < rows + count; ++row) {
+    for (const q_op_row& each : q_word_rows) {
+        const q_op_row* row = &each;
         const int64_t sym = tal_sym_intern(row->name);
         if (sym < 0) return false;
         word& w = reg->make(sym);
@@ -153,8 +155,8 @@ bool build() {
             reg->make(tal_sym_intern(std::string(row->name) + ':')).marker = row;
         }
     }
-    for (int i = 0; const char* name = q_ops_syntax_word(i); ++i) {
-        word& w = reg->make(tal_sym_intern(name));
+    for (size_t i = 0; i < std::size(syntax_words); ++i) {
+        word& w = reg->make(tal_sym_intern(syntax_words[i]));
         w.kind = SYNTAX_WORD;
         w.syntax = q_syntax(i);
     }
@@ -188,9 +190,8 @@ tal_err_t q_registry_init() {
 
 tal_err_t q_registry_bind_qsrc() {
     if (!reg) return TAL_ERR_NYI;
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
-    for (const q_op_row* row = rows; row < rows + count; ++row) {
+    for (const q_op_row& each : q_word_rows) {
+        const q_op_row* row = &each;
         for (int valence : {1, 2}) {
             const q_op_spec& spec = row->form(valence);
             if (spec.kind == Q_FORM_NONE && spec.by_group.count) { // trees know it by name, the engine by its function
@@ -249,11 +250,10 @@ const q_op_row* q_registry_operand_row(const tal_t* fn) {
 }
 
 tal_t* q_registry_wire_op_value(int number, int valence) {
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
-    for (const q_op_row* row = rows; number >= 0 && row < rows + count; ++row) {
-        if (row->wire != number) continue;
-        if (tal_t* fn = q_registry_row_value(row, valence)) return fn;
+    if (number < 0) return nullptr;
+    for (const q_op_row& row : q_word_rows) {
+        if (row.wire != number) continue;
+        if (tal_t* fn = q_registry_row_value(&row, valence)) return fn;
     }
     return nullptr;
 }
@@ -314,7 +314,7 @@ const q_op_row* q_marker_row(int64_t sym) { return reg ? reg->find(sym).marker :
 
 ref q_registry_name_reserved_words() {
     std::vector<int64_t> ids;
-    for (int i = 0; const char* name = q_ops_syntax_word(i); ++i) ids.push_back(tal_sym_intern(name));
+    for (const char* name : syntax_words) ids.push_back(tal_sym_intern(name));
     return tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size()));
 }
 

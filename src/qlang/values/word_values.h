@@ -4,6 +4,9 @@
 #include "qlang/values/function_value.h"
 #include "vec/sym.h"
 
+// Words that are no functions.
+enum q_syntax : int8_t { Q_NO_SYNTAX = -1, Q_DO, Q_IF, Q_WHILE, Q_SELECT, Q_EXEC, Q_UPDATE, Q_DELETE };
+
 tal_err_t q_registry_init();
 tal_err_t q_registry_bind_qsrc(); // the words written in q, once the first script has run
 void q_registry_seal();           // from now on no built-in word can be rebound

@@ -9,12 +9,10 @@ struct registry : front_end {
 };
 
 TEST_F(registry, words_and_their_rows) {
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
     std::set<std::string_view> names;
-    for (int i = 0; i < count; ++i) {
-        EXPECT_TRUE(names.insert(rows[i].name).second) << rows[i].name;
-        EXPECT_EQ(q_ops_find(rows[i].name), &rows[i]);
+    for (const q_op_row& row : q_word_rows) {
+        EXPECT_TRUE(names.insert(row.name).second) << row.name;
+        EXPECT_EQ(q_ops_find(row.name), &row);
     }
     for (const char* name : {"", "xe", "in ", "0"}) EXPECT_EQ(q_ops_find(name), nullptr) << name;
     EXPECT_EQ(q_ops_alias_target(q_ops_find("not")), q_ops_find("~"));
@@ -59,22 +57,18 @@ TEST_F(registry, wire_numbers) {
 
 // A word without a function answers 'nyi until somebody writes it.
 TEST_F(registry, every_native_form_has_a_value) {
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
-    for (const q_op_row* row = rows; row < rows + count; ++row) {
-        EXPECT_EQ(row->monadic.kind == Q_FORM_NATIVE || row->monadic.kind == Q_FORM_ALIAS, fn(row->name, 1) != nullptr)
-            << row->name;
-        EXPECT_EQ(row->dyadic.kind == Q_FORM_NATIVE, fn(row->name, 2) != nullptr) << row->name;
+    for (const q_op_row& row : q_word_rows) {
+        EXPECT_EQ(row.monadic.kind == Q_FORM_NATIVE || row.monadic.kind == Q_FORM_ALIAS, fn(row.name, 1) != nullptr)
+            << row.name;
+        EXPECT_EQ(row.dyadic.kind == Q_FORM_NATIVE, fn(row.name, 2) != nullptr) << row.name;
     }
 }
 
 TEST_F(registry, words_written_in_q_are_bound_after_their_script) {
     EXPECT_EQ(q_registry_bind_qsrc(), TAL_ERR_NYI);
     ref f = q_parse("{x}");
-    int count;
-    const q_op_row* rows = q_ops_table(&count);
-    for (const q_op_row* row = rows; row < rows + count; ++row) {
-        for (const q_op_spec* spec : {&row->monadic, &row->dyadic}) {
+    for (const q_op_row& row : q_word_rows) {
+        for (const q_op_spec* spec : {&row.monadic, &row.dyadic}) {
             if (spec->kind == Q_FORM_QSRC) q_env_bind(tal_sym_intern(".q." + std::string(spec->name)), f);
         }
     }

@@ -10,6 +10,7 @@
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/stored_table.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/values/damage.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 
@@ -110,4 +111,13 @@ ref q_io_get(int64_t name) {
     if (const q_file_format* format = table_format(ending_of(q_io_claim(path)))) return format->read(symbol);
     if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
     return q_wirefile_read_column(path);
+}
+
+// `x set y`: a variable, or a file when the symbol begins with a colon.
+ref q_setg(tal_t* x, tal_t* y) {
+    if (x->type != -TAL_SYM || tal_sym_text(x->i64).starts_with(':')) return q_io_set(x, y);
+    if (tal_sym_text(x->i64).empty()) return q_err(Q_ERR_TYPE);
+    if (failure damage = q_damage()) return damage;
+    if (failure problem = q_env_handle_set(x->i64, y)) return problem;
+    return share(x);
 }

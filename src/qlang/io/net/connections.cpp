@@ -459,10 +459,7 @@ bool q_ipc_serve_link(tal_poll_t& loop, int socket) {
     return true;
 }
 
-int64_t q_ipc_now() {
-    constexpr int64_t from_1970_to_2000 = 946'684'800'000'000'000;
-    return tal_now_ns() - from_1970_to_2000;
-}
+int64_t q_ipc_now() { return tal_now_ns() - epoch_2000 * ns_per_second; }
 
 void q_ipc_catch_up(q_connection& c) {
     const q_connection_ref held = c.shared_from_this();

@@ -1,16 +1,16 @@
-// The table of q's built-in words. A row says all that the rest of the program knows of a word: what runs for
-// one and for two arguments, how each is spread over lists, what it does to plain numbers, to enumerations and
-// to the groups of a query, and what the parser, iterators and the wire ask for.
+// What is known of a built-in word: what runs for one and for two arguments, how each is spread over lists, what it
+// does to plain numbers, to enumerations and to the groups of a query, and what the parser, iterators and the wire ask
+// for. The rows themselves stand on top of all that they name, in session/word_table.cpp.
 //
-// The functions that it names stand in the headers beside their sources. They borrow their arguments and answer
-// a new reference or an error. One that is atomic is given atoms and typed vectors only: lists, dictionaries and
-// tables were taken apart before.
+// The functions of a row borrow their arguments and answer a new reference or an error. One that is atomic is given
+// atoms and typed vectors only: lists, dictionaries and tables were taken apart before.
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string_view>
 
-#include "interpreter/function.h"
+#include "qlang/values/function_value.h"
 
 enum class agg : uint8_t;    // ops/groups/aggregate.h
 enum class tal_op : uint8_t; // ops/items/result_type.h
@@ -22,10 +22,11 @@ enum q_op_class : uint8_t {
     Q_OP_LIBRARY = 4, // a function of .q that is no word of the language, yet the engine knows it
 };
 enum q_op_source : uint8_t { Q_FORM_NONE, Q_FORM_NATIVE, Q_FORM_QSRC, Q_FORM_ALIAS };
-enum q_iter_id : int8_t { Q_NO_ITER = -1, Q_EACH = 0, Q_OVER, Q_SCAN, Q_PRIOR, Q_EACH_RIGHT, Q_EACH_LEFT };
 
 // How the result of a word relates to its arguments.
 enum class q_family : uint8_t { none, atomic, aggregate, map, index, rowid, structural };
+inline constexpr std::string_view q_family_names[] = {"none",  "atomic", "aggregate", "map",
+                                                      "index", "rowid",  "structural"};
 
 // How a form is spread over lists, dictionaries and tables.
 enum class q_spread : uint8_t { direct, atomic, aggregate, map, index };
@@ -101,16 +102,11 @@ struct q_op_row {
     bool calls(tal_vary_fn f) const { return dyadic.fv == f; }
 };
 
-const q_op_row* q_ops_table(int* count);
+inline constinit std::span<const q_op_row> q_word_rows; // installed by the table
 const q_op_row* q_ops_find(std::string_view name);
 const q_op_row* q_ops_alias_target(const q_op_row* row);
 const q_op_row* q_ops_nested_dyad(const q_op_row* row);
-std::string_view q_ops_family_name(q_family family);
 bool q_lex_is_kw_infix(std::string_view word);
-
-// Words that are no functions.
-enum q_syntax : int8_t { Q_NO_SYNTAX = -1, Q_DO, Q_IF, Q_WHILE, Q_SELECT, Q_EXEC, Q_UPDATE, Q_DELETE };
-const char* q_ops_syntax_word(int i); // null outside
 
 // What the verb of a row, or of none, leaves as it is; null for none.
 enum q_identity_use { Q_IDENTITY_ANY, Q_IDENTITY_SEED, Q_IDENTITY_FILL };
