@@ -19,9 +19,11 @@
 #include "qlang/run/run_text.h"
 #include "qlang/session/commands.h"
 #include "qlang/session/dot_z.h"
+#include "qlang/session/load.h"
 #include "qlang/session/startup.h"
 #include "qlang/show/console.h"
 #include "qlang/values/settings.h"
+#include "runtime/file.h"
 #include "runtime/loop.h"
 #include "runtime/pool.h"
 
@@ -206,7 +208,7 @@ int run_scripts(const arguments& given, const char* init) {
     if (init) status = q_ctx_status(q_ctx_run_file(init));
     for (const std::string& text : given.before)
         if (!status) status = q_ctx_status(q_ctx_run_src(text));
-    if (!status && given.script) status = q_ctx_load_status(given.script);
+    if (!status && given.script) status = q_load_status(given.script);
     for (const std::string& text : given.after)
         if (!status) status = q_ctx_status(q_ctx_run_src(text));
     return status;
@@ -263,7 +265,7 @@ int main(int argc, char** argv) {
     if (terminal) {
         for (const std::string& text : given.before)
             if (!status) status = q_ctx_status(q_ctx_run_src(text));
-        if (init) first_lines.push_back("\\l " + q_load_absolute(init));
+        if (init) first_lines.push_back("\\l " + tal_path_absolute(init));
         if (given.script) first_lines.push_back("\\l " + std::string(given.script));
         first_lines.insert(first_lines.end(), given.after.begin(), given.after.end());
     } else {

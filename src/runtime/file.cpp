@@ -238,3 +238,9 @@ tal_err_t tal_dir_list(const char* path, std::vector<std::string>& names) {
     std::sort(names.begin(), names.end());
     return answer(errno == 0);
 }
+
+std::string tal_path_absolute(const std::string& path) {
+    std::error_code error;
+    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
+    return error ? path : absolute;
+}

@@ -90,3 +90,5 @@ tal_err_t tal_mkdir_p(const char* path); // with its missing parents
 enum tal_path_kind : int { TAL_PATH_FAULT = -1, TAL_PATH_NONE, TAL_PATH_FILE, TAL_PATH_DIR };
 tal_path_kind tal_path_is(const char* path);                               // what stands there, through links
 tal_err_t tal_dir_list(const char* path, std::vector<std::string>& names); // sorted by bytes, without . and ..
+
+std::string tal_path_absolute(const std::string& path); // from the root, without . and ..

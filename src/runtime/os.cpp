@@ -107,3 +107,9 @@ void tal_sleep_on(std::atomic<uint32_t>& word, uint32_t value) {
 void tal_wake(std::atomic<uint32_t>& word, int sleepers) {
     syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, sleepers, nullptr, nullptr, 0);
 }
+
+std::string tal_host_name() {
+    char name[256] = "";
+    if (gethostname(name, sizeof name - 1) != 0) name[0] = 0;
+    return name;
+}

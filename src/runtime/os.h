@@ -8,6 +8,7 @@
 uint32_t tal_cpu_count(); // processors that this process may use
 
 std::string tal_os_reason(int error); // of an errno, as part of a message
+std::string tal_host_name();          // empty when there is none
 
 int64_t tal_now_ns();       // since 1970, UTC
 int64_t tal_monotonic_ns(); // for measuring

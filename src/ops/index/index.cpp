@@ -6,11 +6,23 @@
 
 #include "ops/index/keyed_rows.h"
 #include "ops/index/kinds.h"
+#include "ops/order/sort.h"
+#include "ops/rows/write.h"
 
 namespace {
 
 const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,   &bloom_kind,
                                        &chunk_zone_kind, &dict_kind, &narrow_kind, &promised_kind};
+
+[[maybe_unused]] const bool installed = [] {
+    index_grows = index_extend;
+    known_order = [](const tal_t* column) {
+        const tal_t* order = index_order(column);
+        if (order) index_asked(index_route::sort, true);
+        return order;
+    };
+    return true;
+}();
 
 const index_kind_row& row_of(const tal_t* index) { return *kinds[int(kind_of_index(index))]; }
 

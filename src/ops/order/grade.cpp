@@ -1,7 +1,6 @@
 // Sorted values, and the builtins that stand on sorting: grades and ranks.
 #include <algorithm>
 
-#include "ops/index/index.h"
 #include "ops/keys/key_column.h"
 #include "ops/order/radix.h"
 #include "ops/order/sort.h"
@@ -47,9 +46,8 @@ ref sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t
                  int64_t rows) {
     if (count > key_limit) return tal_error("nyi", nullptr);
     const tal_t* known =
-        count == 1 && !nulls_first && !(descending && descending[0]) ? index_order(columns[0]) : nullptr;
+        count == 1 && !nulls_first && !(descending && descending[0]) ? known_order(columns[0]) : nullptr;
     if (known && known->len == rows) {
-        index_asked(index_route::sort, true);
         return share(const_cast<tal_t*>(known));
     }
     ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);

@@ -7,6 +7,8 @@
 // The row numbers in sorted order, a long vector. Without `descending` all keys ascend; without
 // `nulls_first` nulls come first where a key ascends and last where it descends.
 ref sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows);
+// The same of a column whose index knows it (ops/index/index.h), else null.
+inline const tal_t* (*known_order)(const tal_t* column) = nullptr;
 // The first column's items in sorted order.
 ref sort_columns(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count, int64_t rows);
 

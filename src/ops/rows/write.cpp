@@ -6,7 +6,6 @@
 #include <array>
 #include <cstring>
 
-#include "ops/index/index.h"
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "vec/sym.h"
@@ -27,7 +26,7 @@ void give_index(tal_t* v, ref index) {
 
 // After items were appended behind the first n.
 void settle_attributes(tal_t* v, int64_t n, ref index) {
-    if (index && index_extend(index, v)) give_index(v, std::move(index));
+    if (index && index_grows(index, v)) give_index(v, std::move(index));
     if ((v->attrs & TAL_ATTR_SORTED) && !items_ascend(v, std::max<int64_t>(n - 1, 0), v->len))
         v->attrs &= ~TAL_ATTR_SORTED;
 }

@@ -32,5 +32,8 @@ bool replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row); 
 // Items k of `from` become items rows[k] of v; an atom becomes all of them.
 void store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from);
 
+// Enters appended items into the vector's index (ops/index/index.h); false when it is of no use any more.
+inline bool (*index_grows)(ref& index, const tal_t* v) = nullptr;
+
 // Whether the items from `start` on never descend, by the order that `<=` has.
 bool items_ascend(const tal_t* v, int64_t start, int64_t end);

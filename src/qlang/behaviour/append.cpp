@@ -14,7 +14,6 @@
 #include "ops/rows/write.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
-#include "qlang/ops/bang.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 

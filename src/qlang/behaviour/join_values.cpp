@@ -8,6 +8,7 @@
 #include "ops/rows/write.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/values/enumeration.h"

@@ -3,8 +3,8 @@
 
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/sought_rows.h"
-#include "qlang/ops/til_and_fills.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -99,7 +99,7 @@ ref q_table_rows_normalize(tal_t* table, tal_t* rows, bool fill) {
     int64_t count = tal_table_ncols(table);
     if (!rows) return q_err(Q_ERR_TYPE);
     if (count == 0) { // the first rows bring the columns
-        if (q_type_is_plain_dict(rows) && tal_dict_keys(rows)->type == TAL_SYM) return q_enlist_all(&rows, 1);
+        if (q_type_is_plain_dict(rows) && tal_dict_keys(rows)->type == TAL_SYM) return q_collect(&rows, 1);
         return q_is_any_table(rows) ? q_table_flatten(rows) : q_err(Q_ERR_TYPE);
     }
     if (q_is_any_table(rows)) return from_table(table, rows, fill);

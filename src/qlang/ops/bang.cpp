@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/formats/json.h"
@@ -11,9 +12,8 @@
 #include "qlang/io/web/tls.h"
 #include "qlang/io/wire/encodings.h"
 #include "qlang/io/wire/value_bytes.h"
-#include "qlang/query/select.h"
 #include "qlang/run/debugger.h"
-#include "qlang/session/commands.h"
+#include "qlang/run/timing.h"
 #include "qlang/show/console.h"
 #include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
@@ -124,17 +124,6 @@ static ref q_dict_of(tal_t* keys, tal_t* values) {
     return tal_dict_new(share(keys), share(values));
 }
 
-ref q_key_by(int64_t n, tal_t* table) {
-    const int64_t columns = tal_table_ncols(table);
-    ref keys = tal_table_new(n), values = tal_table_new(columns - n);
-    for (int64_t i = 0; i < columns; ++i) {
-        ref& part = i < n ? keys : values;
-        part = tal_table_add_col(std::move(part), tal_table_col_name(table, i), tal_table_get_col_idx(table, i));
-        if (part.failed()) return std::move(part);
-    }
-    return tal_dict_new(std::move(keys), std::move(values));
-}
-
 ref q_bang_enkey(int64_t n, tal_t* t) {
     int64_t name = -1;
     tal_t* table = q_table_operand(t, &name);
@@ -176,9 +165,4 @@ ref q_bang(tal_t* x, tal_t* y) {
         return q_dict_of(x, many);
     }
     return q_dict_of(x, y);
-}
-
-ref q_bang_or_update(tal_t** args, int64_t n) {
-    if (n == 4) return q_update(args, n);
-    return n == 2 ? q_bang(args[0], args[1]) : q_err(Q_ERR_RANK);
 }

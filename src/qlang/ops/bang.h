@@ -5,6 +5,3 @@
 
 ref q_bang(tal_t* x, tal_t* y);
 ref q_bang_enkey(int64_t columns, tal_t* table); // 0 unkeys
-ref q_key_by(int64_t columns, tal_t* table);     // the first ones are keys, also where no other is left
-
-ref q_bang_or_update(tal_t** args, int64_t n); // `x!y`

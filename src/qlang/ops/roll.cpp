@@ -8,6 +8,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"

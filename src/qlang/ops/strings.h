@@ -1,9 +1,8 @@
-// `string`, `upper`, `lower` and the words that trim.
+// `upper`, `lower` and the words that trim.
 #pragma once
 
 #include "mem/ref.h"
 
-ref q_string_fn(tal_t* x);
 ref q_upper_fn(tal_t* x);
 ref q_lower_fn(tal_t* x);
 ref q_trim_fn(tal_t* x);

@@ -8,6 +8,7 @@
 #include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/table_joins.h"

@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int max_dot_args = 8, max_path = 2048;
+constexpr int max_path = 2048;
 
 bool is_verb(const tal_t* f, tal_binary_fn verb) {
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, 2) : nullptr;
@@ -113,21 +113,6 @@ bool complete(tal_t** args, int64_t n) {
 
 } // namespace
 
-// `f . args`
-static ref q_apply_list(tal_t* f, tal_t* list) {
-    if (!is_collection(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
-    int64_t n = q_count(list);
-    if (n < 1 || n > max_dot_args) return q_err(Q_ERR_RANK);
-    ref items[max_dot_args];
-    tal_t* args[max_dot_args];
-    for (int64_t i = 0; i < n; ++i) {
-        items[i] = q_item(list, i);
-        if (items[i].failed()) return std::move(items[i]);
-        args[i] = items[i];
-    }
-    return q_apply(f, args, n);
-}
-
 ref q_eval_at(tal_t** args, int64_t n) {
     if (n < 2 || n > 4) return q_err(Q_ERR_RANK);
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
@@ -143,5 +128,3 @@ ref q_eval_dot(tal_t** args, int64_t n) {
     if (n == 4 || !is_trap(args[0])) return amend_value(args, n, true);
     return protect(args[2], [&] { return q_apply_list(args[0], args[1]); });
 }
-
-// `:` as a function answers its second argument.

@@ -19,6 +19,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
+#include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 

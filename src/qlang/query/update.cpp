@@ -11,6 +11,7 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/tables.h"
 #include "runtime/interrupt.h"
 #include "vec/sym.h"
 
@@ -249,4 +250,9 @@ ref q_update(tal_t** args, int64_t n) {
     value = ref();
     if (failure problem = q_env_handle_set(name, result)) return problem;
     return share(target);
+}
+
+ref q_bang_or_update(tal_t** args, int64_t n) {
+    if (n == 4) return q_update(args, n);
+    return n == 2 ? q_bang(args[0], args[1]) : q_err(Q_ERR_RANK);
 }

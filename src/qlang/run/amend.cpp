@@ -8,6 +8,7 @@
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/run/caller.h"

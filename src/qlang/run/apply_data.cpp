@@ -4,7 +4,6 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
-#include "qlang/io/net/handles.h"
 #include "qlang/run/call.h"
 #include "qlang/values/items.h"
 #include "vec/sym.h"
@@ -18,7 +17,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     case -TAL_I64: {
         if (n != 1 || !args[0]) return q_err(Q_ERR_TYPE);
         const ref request = texts_as_list(args[0]);
-        return request.failed() ? request.share() : q_handles_apply(noun, request);
+        return request.failed() ? request.share() : q_outside.apply_handle(noun, request);
     }
     case -TAL_STR: {
         ref text = tal_charv(string_of(noun));
@@ -26,7 +25,7 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
     }
     case -TAL_SYM: {
         std::string_view text = tal_sym_text(noun->i64);
-        if (!text.empty() && text[0] == ':') return q_handles_sym_apply(noun->i64, args, n);
+        if (!text.empty() && text[0] == ':') return q_outside.apply_name(noun->i64, args, n);
         ref value = q_name_value(noun->i64);
         if (value.failed()) return q_err_is(value, Q_ERR_NAME) ? q_err(Q_ERR_TYPE) : std::move(value);
         return value->type == -TAL_SYM ? q_err(Q_ERR_TYPE) : q_apply(value, args, n);
@@ -54,4 +53,20 @@ ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), index);
     if (keys.failed()) return keys;
     return tal_dict_new(std::move(keys), q_index_at(tal_dict_vals(target), index));
+}
+
+ref q_apply_list(tal_t* f, tal_t* list) {
+    constexpr int max_dot_args = 8;
+    if (!f || !list) return q_err(Q_ERR_TYPE);
+    if (!is_collection(list) && list->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    int64_t n = q_count(list);
+    if (n < 1 || n > max_dot_args) return q_err(Q_ERR_RANK);
+    ref items[max_dot_args];
+    tal_t* args[max_dot_args];
+    for (int64_t i = 0; i < n; ++i) {
+        items[i] = q_item(list, i);
+        if (items[i].failed()) return std::move(items[i]);
+        args[i] = items[i];
+    }
+    return q_apply(f, args, n);
 }

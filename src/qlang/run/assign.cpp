@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "ops/rows/write.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/call.h"
 #include "qlang/run/lambda.h"

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "qlang/ops/trap.h"
 #include "qlang/run/call.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/run_text.h"
@@ -321,8 +320,7 @@ ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
     ref result;
     {
         q_dbg_trap trap;
-        tal_t* call[] = {args[0], args[1]};
-        result = trap.caught(dot ? q_eval_dot(call, 2) : q_apply(args[0], args + 1, 1));
+        result = trap.caught(dot ? q_apply_list(args[0], args[1]) : q_apply(args[0], args + 1, 1));
     }
     if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;
     tal_t* payload = q_err_payload(result);

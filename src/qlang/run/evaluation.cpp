@@ -3,7 +3,6 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/run/call.h"
 #include "qlang/run/nodes.h"
-#include "qlang/session/dot_z.h"
 #include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
 #include "vec/sym.h"
@@ -67,7 +66,7 @@ ref variable(int64_t name) {
     std::optional<ref> value = q_env_resolve(name);
     if (value) return q_carrier(*value) == Q_VIEW ? q_view_value(std::move(*value)) : std::move(*value);
     std::string_view text = tal_sym_text(name);
-    if ((value = q_dotz_resolve(name))) return std::move(*value);
+    if ((value = q_env_on.fact ? q_env_on.fact(name) : std::nullopt)) return std::move(*value);
     if (text.find('.') == std::string_view::npos) {
         if (tal_t* found = q_env_dotq(name)) return share(found);
     }

@@ -5,12 +5,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "qlang/io/files/column_map.h"
-#include "qlang/io/files/named_files.h"
 #include "qlang/run/comments.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/value_of.h"
-#include "qlang/session/load.h"
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
 #include "qlang/values/damage.h"
@@ -124,12 +121,6 @@ ref stopped_by_interrupt() {
     return q_err(Q_ERR_STOP);
 }
 
-void collect_when_asked() {
-    if (!q_setting.collect) return;
-    tal_heap_gc();
-    q_column_collect();
-}
-
 // `last`: no other statement of the same entry follows.
 bool run_console_line(std::string_view text, bool debugging, bool last = true, q_dbg_mode mode = Q_DBG_CALLS) {
     text = tal_text_after_mark(text); // of a script that is piped in
@@ -151,7 +142,7 @@ bool run_console_line(std::string_view text, bool debugging, bool last = true, q
     }
     if (last) record_line("ok");
     answer = {};
-    collect_when_asked();
+    q_collect_when_asked();
     return !failed;
 }
 
@@ -186,7 +177,7 @@ failure run_script_statement(std::string_view text, bool show) {
     if (answer.failed()) q_dbg_locate(answer);
     failure problem = std::move(answer);
     q_comment_deliver();
-    collect_when_asked();
+    q_collect_when_asked();
     return problem;
 }
 
@@ -223,6 +214,12 @@ failure run_with_evaluator(tal_t* function, std::string_view text) {
 }
 
 } // namespace
+
+void q_collect_when_asked() {
+    if (!q_setting.collect) return;
+    tal_heap_gc();
+    if (q_collect_pages) q_collect_pages();
+}
 
 void q_ctx_set_line_done(void (*done)(std::string_view, std::string_view, int64_t)) { line_done = done; }
 void q_ctx_set_console_close(void (*close)()) { console_close = close; }
@@ -281,7 +278,7 @@ failure q_ctx_run_file(const std::string& path) {
             if (ending.size() > 1) return run_with_evaluator(function, text);
             language = ending;
         }
-    return ctx_run_script(text, tal_sym_intern(q_load_absolute(path)), true, language);
+    return ctx_run_script(text, tal_sym_intern(tal_path_absolute(path)), true, language);
 }
 
 void q_ctx_trace(const ref& answer) {
@@ -294,15 +291,6 @@ int q_ctx_status(const failure& run) {
     // The engine's own errors have the kind that they are called after.
     const auto* name = std::find(std::begin(q_err_names), std::end(q_err_names), q_err_class(run.get()));
     return 2 + (name == std::end(q_err_names) ? int(Q_ERR_VALUE) : int(name - q_err_names));
-}
-
-int q_ctx_load_status(const std::string& path) {
-    const q_dbg_statement in_debugger(path, Q_DBG_OFF);
-    const std::optional<ref> answer = q_sys_load(path);
-    const bool failed = answer && answer->failed();
-    if (failed) q_ctx_show_err(*answer);
-    collect_when_asked();
-    return failed;
 }
 
 void q_ctx_run_line(std::string_view text) { run_typed_line(text, false); }
@@ -322,7 +310,7 @@ ref q_ctx_remote_value(tal_t* request) {
     const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
     ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value(request) : q_eval(request);
     if (tal_interrupted()) answer = stopped_by_interrupt();
-    collect_when_asked();
+    q_collect_when_asked();
     q_ctx_trace(answer);
     if (!answer.failed()) q_env_ctx_set(context);
     return answer;

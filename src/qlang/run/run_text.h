@@ -11,9 +11,9 @@ failure q_ctx_run_src(std::string_view text);                              // re
 failure q_ctx_run_named_src(std::string_view name, std::string_view text); // shown, under a file's name
 failure q_ctx_run_file(const std::string& path);
 
-// For whoever started the process. They show why a run failed, and answer the status to end with.
-int q_ctx_status(const failure& run);           // 0, or the number of the error's kind, the first of which is 2
-int q_ctx_load_status(const std::string& path); // of `\l path`, 0 or 1
+// For whoever started the process: shows why a run failed, and answers the status to end with, 0 or the number of the
+// error's kind, the first of which is 2.
+int q_ctx_status(const failure& run);
 
 // All lines of a text as one statement, as `value` reads it. `::` for a text without a statement.
 ref q_ctx_eval_src(std::string_view text);
@@ -37,3 +37,6 @@ void q_ctx_console_close(); // the process ends
 void q_ctx_show_err(const tal_t* error);
 void q_ctx_trace(const ref& answer); // the same for what others asked of us: when it failed and `\e` is 2
 void q_ctx_vl_register();
+
+void q_collect_when_asked();                // behind a statement, after `\g 1`
+inline void (*q_collect_pages)() = nullptr; // those kept for columns of files; installed by these

@@ -3,7 +3,7 @@
 #include "qlang/run/value_of.h"
 
 #include "ops/rows/texts.h"
-#include "qlang/io/files/set_get.h"
+#include "qlang/run/call.h"
 #include "qlang/run/run_text.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
@@ -103,7 +103,7 @@ ref list_value(tal_t* list) {
 
 ref name_value(int64_t name) {
     std::string_view text = tal_sym_text(name);
-    if (!text.empty() && text[0] == ':') return q_io_get(name);
+    if (!text.empty() && text[0] == ':') return q_outside.get(name);
     q_hidden_locals none;
     int64_t scope = q_env_scope(-1);
     ref value = q_name_value(name);

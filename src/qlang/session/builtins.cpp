@@ -6,6 +6,7 @@
 #include "qlang/io/files/symbol_file.h"
 #include "qlang/io/formats/file_formats.h"
 #include "qlang/io/formats/json.h"
+#include "qlang/io/net/handles.h"
 #include "qlang/io/web/http_client.h"
 #include "qlang/io/web/http_documents.h"
 #include "qlang/io/wire/encodings.h"
@@ -54,7 +55,7 @@ void bind_dotq() {
     bind(".Q.c.json", q_json_lines);
     bind(".Q.c.formats", q_formats_fn, 1);
     bind(".Q.c.own_page", q_http_own_page_fn);
-    q_io_on = {q_http_client_scheme_is, q_http_client_read_slice};
+    q_io_on = {q_http_client_scheme_is, q_http_client_read_slice, q_handles_read1};
 }
 
 // Every keyword can also be reached as `.q.word`.

@@ -12,6 +12,7 @@
 #include "qlang/io/net/listen.h"
 #include "qlang/io/web/tls.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/timing.h"
 #include "qlang/run/views.h"
 #include "qlang/session/dot_z.h"
 #include "qlang/session/load.h"

@@ -14,15 +14,10 @@ void q_sys_cfg_init(); // every setting to its default
 void q_sys_launching(bool launching); // the command line is being replayed: \s may make threads
 int q_sys_redirect(int descriptor, const std::string& path);
 
-// Timer (\t n) and timings (\t expression, \ts).
+// \t n
 int64_t q_sys_timer_ms(); // 0 when it is off
 failure q_sys_set_timer(int64_t ms);
-struct q_timing {
-    int64_t ms = 0, bytes = 0;
-};
-failure q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out);
 
 ref q_system_fn(tal_t* x);        // `system`
 ref q_getenv(tal_t* x);           // `getenv`
 ref q_setenv(tal_t* x, tal_t* y); // `setenv`
-ref q_sys_ts_apply(tal_t* x, tal_t* y);

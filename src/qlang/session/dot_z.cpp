@@ -79,16 +79,10 @@ ref versions() {
     return tal_dict_new(std::move(names), std::move(texts));
 }
 
-ref host_name() {
-    char name[256] = "";
-    if (gethostname(name, sizeof name - 1) != 0) name[0] = 0;
-    return tal_sym(tal_sym_intern(name));
-}
-
 ref host_address() {
-    char name[256] = "";
+    const std::string name = tal_host_name();
     uint32_t address;
-    if (gethostname(name, sizeof name - 1) != 0 || !*name || tal_sock_resolve4(name, &address) != 0) return tal_i32(0);
+    if (name.empty() || tal_sock_resolve4(name.c_str(), &address) != 0) return tal_i32(0);
     return tal_i32(int32_t(ntohl(address)));
 }
 
@@ -121,6 +115,7 @@ bool q_dotz_has_flag(int argc, char** argv, std::string_view flag) {
 void q_dotz_init(int argc, char** argv) {
     command_line = {argc, argv};
     q_setting.quiet = q_dotz_has_flag(argc, argv, "-q");
+    q_env_on.fact = q_dotz_resolve;
 }
 
 std::string q_dotz_release() {
@@ -151,7 +146,7 @@ std::optional<ref> q_dotz_resolve(int64_t symbol) {
         const char* file = q_dotz_file_arg(command_line.argc, command_line.argv);
         return tal_sym(tal_sym_intern(file ? file : ""));
     }
-    case 'h': return host_name();
+    case 'h': return tal_sym(tal_sym_intern(tal_host_name()));
     case 'H': return q_conn_handles();
     case 'i': return tal_i32(getpid());
     case 'k': return tal_date(days_from_civil(release.year, release.month, release.day));

@@ -7,6 +7,7 @@
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/net/providers.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
 #include "qlang/session/standard_library.h"
 
@@ -54,4 +55,13 @@ std::optional<ref> q_sys_load(std::string_view text) {
     }
     if (problem) return problem;
     return std::nullopt;
+}
+
+int q_load_status(const std::string& path) {
+    const q_dbg_statement in_debugger(path, Q_DBG_OFF);
+    const std::optional<ref> answer = q_sys_load(path);
+    const bool failed = answer && answer->failed();
+    if (failed) q_ctx_show_err(*answer);
+    q_collect_when_asked();
+    return failed;
 }

@@ -10,3 +10,4 @@
 bool q_sys_load_find(const std::string& path, std::string* found);
 // Loads a script, a data file or a directory. Answers the name of a table that is a directory.
 std::optional<ref> q_sys_load(std::string_view path);
+int q_load_status(const std::string& path); // the same for whoever started the process: shows what fails; 0 or 1

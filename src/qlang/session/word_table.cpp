@@ -39,6 +39,7 @@
 #include "qlang/session/commands.h"
 #include "qlang/session/dot_q.h"
 #include "qlang/session/startup.h"
+#include "qlang/show/value_text.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/match.h"

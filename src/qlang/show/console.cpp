@@ -12,7 +12,6 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
-#include "qlang/io/net/listen.h"
 #include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
 #include "vec/vec.h"
@@ -27,7 +26,7 @@ int64_t set_lines = 25, set_columns = 80;
 
 // Nobody reads our output any more, as behind `| head`: then there is nothing left to do, unless we serve others.
 void reader_left() {
-    if (q_sys_listen_port()) return;
+    if (q_console_serves && q_console_serves()) return;
     signal(SIGPIPE, SIG_DFL);
     raise(SIGPIPE);
 }

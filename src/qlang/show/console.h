@@ -32,3 +32,6 @@ void q_console_clip(int* lines, int* columns); // the size in force
 bool q_console_color(bool terminal);
 void q_console_vl_register();
 void q_console_help_register();
+
+// Whether others can connect to us, so that we live on when nobody reads our output; installed by those who listen.
+inline bool (*q_console_serves)() = nullptr;

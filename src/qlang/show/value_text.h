@@ -38,3 +38,5 @@ void q_fmt_matrix(text_out& out, const tal_t* list);
 bool q_fmt_is_tabular(const tal_t* value);
 std::string q_fmt_pipe(tal_t* value, int lines, int columns); // the grid with bars
 ref q_fmt_facts(tal_t* table);                                // a line of text about each column
+
+ref q_string_fn(tal_t* x); // `string`

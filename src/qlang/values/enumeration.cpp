@@ -9,9 +9,7 @@
 #include "ops/joins/link.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
-#include "qlang/behaviour/dollar.h"
-#include "qlang/behaviour/indexing.h"
-#include "qlang/behaviour/sought_rows.h"
+#include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -33,38 +31,6 @@ int64_t place_of_nothing(int64_t domain) {
     tal_link_lookup = q_env_handle_get;
     return true;
 }();
-
-bool is_symbols(const tal_t* x) { return x->type == TAL_SYM || x->type == -TAL_SYM; }
-
-// Positions of rows in the keys of a table with several key columns.
-ref row_positions(tal_t* keys, tal_t* y) {
-    q_probe probe(keys, y);
-    if (probe.problem) return std::move(probe.problem);
-    std::vector<tal_t*> have(probe.keys.begin(), probe.keys.end()), want(probe.columns.begin(), probe.columns.end());
-    return probe.answer(find_rows_fn(have.data(), want.data(), int(have.size()), probe.rows));
-}
-
-// Positions of values in a domain, as a long or longs; 'cast for a value that it lacks.
-ref positions_in(int64_t domain, tal_t* y) {
-    if (q_type_is_empty_list(y)) return tal_vec_new(TAL_I64, 0);
-    tal_t* values = nullptr;
-    ref found;
-    switch (q_enum_domain_kind(domain, &values)) {
-    case Q_ENUM_SYMBOLS:
-    case Q_ENUM_KEYED: {
-        ref plain = q_enum_is(y) ? q_enum_decay(y) : q_list_collapse(share(y));
-        if (plain.failed()) return plain;
-        if (is_symbols(values) != is_symbols(plain)) return q_err(values->type == TAL_SYM ? Q_ERR_TYPE : Q_ERR_CAST);
-        found = find_fn(values, plain);
-        break;
-    }
-    case Q_ENUM_KEYED_WIDE: found = row_positions(tal_dict_keys(q_env_handle_get(domain)), y); break;
-    default: return q_err_name(tal_sym_text(domain));
-    }
-    if (found.failed()) return found;
-    bool missing = tal_is_atom(found) ? found->i64 < 0 : tal_may_have_nulls(found);
-    return missing ? q_err(Q_ERR_CAST) : std::move(found);
-}
 
 } // namespace
 
@@ -144,11 +110,6 @@ ref q_enum_stamp(ref x, int64_t domain) {
     return x;
 }
 
-ref q_enum_ref(int64_t domain, tal_t* x) {
-    if (!q_type_is_int_atom(x) && !q_type_is_int_vec(x)) return q_err(Q_ERR_TYPE);
-    return q_enum_stamp(q_dollar_cast(TAL_I64, x), domain);
-}
-
 ref q_enum_positions(const tal_t* x) {
     if (tal_is_atom(x)) return tal_i64(x->i64);
     ref longs = tal_vec_from_raw(TAL_I64, tal_raw_data(x), x->len);
@@ -170,12 +131,6 @@ ref q_enum_decay(tal_t* x) {
     return q_enum_domain_kind(domain) == Q_ENUM_UNBOUND ? q_err_name(tal_sym_text(domain)) : q_enum_val_image(x);
 }
 
-ref q_enum_coerce(tal_t* enumeration, tal_t* values) {
-    int64_t domain = q_enum_domain(enumeration);
-    if (q_enum_is(values) && q_enum_domain(values) == domain) return share(values);
-    return q_enum_stamp(positions_in(domain, values), domain);
-}
-
 std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols) {
     tal_t* values = nullptr;
     if (symbols->type != TAL_SYM || q_enum_domain_kind(q_enum_domain(enumeration), &values) != Q_ENUM_SYMBOLS)
@@ -191,30 +146,6 @@ std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols) {
     return q_enum_stamp(std::move(places), q_enum_domain(enumeration));
 }
 
-ref q_enum_dollar(tal_t* domain, tal_t* y) {
-    if (domain->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    return q_enum_stamp(positions_in(domain->i64, y), domain->i64);
-}
-
-std::optional<ref> q_enum_extend_try(tal_t* domain, tal_t* y) {
-    if (domain->type != -TAL_SYM || !is_symbols(y)) return std::nullopt;
-    if (tal_sym_text(domain->i64).starts_with(':')) return q_err(Q_ERR_NYI); // a file
-    tal_t* bound = q_env_handle_get(domain->i64);
-    if (bound && bound->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    ref held = bound ? share(bound) : tal_column_new(TAL_SYM, 0);
-    if (held.failed()) return held;
-    ref added = tal_is_atom(y) ? q_enlist(y) : share(y);
-    added = added.failed() ? std::move(added) : except_fn(added, held);
-    added = added.failed() ? std::move(added) : distinct_rows(added);
-    if (added.failed()) return added;
-    if (!bound || added->len) {
-        held = tal_vec_concat(held, added);
-        if (held.failed()) return held;
-        if (failure problem = q_env_handle_set(domain->i64, held)) return problem;
-    }
-    return q_enum_stamp(find_fn(held, y), domain->i64);
-}
-
 std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
     tal_t* held = q_enum_is(x) ? q_env_handle_get(q_enum_domain(x)) : nullptr;
     tal_t* column = nullptr;
@@ -227,7 +158,8 @@ std::optional<ref> q_enum_deref(tal_t* x, int64_t name) {
     if (!column) return std::nullopt;
     ref at = q_enum_positions(x);
     if (at.failed()) return at;
-    return q_index_at(column, at);
+    tal_t* positions = at;
+    return q_apply_below(column, &positions, 1);
 }
 
 ref q_enum_null_col(int64_t domain, int64_t n) {
@@ -238,16 +170,11 @@ ref q_enum_null_col(int64_t domain, int64_t n) {
     return q_enum_stamp(std::move(out), domain);
 }
 
-ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width) {
-    ref longs = tal_vec_from_raw(width == 4 ? TAL_I32 : TAL_I64, positions, n);
-    return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
-}
-
 std::optional<ref> q_enum_cmp(tal_t* a, tal_t* b, std::optional<tal_op> op) {
     bool first = q_enum_is(a);
     tal_t *x = first ? a : b, *symbols = first ? b : a, *values = nullptr;
     // One look at each value of the domain answers for all rows. A list beside a list compares row by row.
-    bool one = symbols->type == -TAL_SYM, set = !op && first && is_symbols(symbols);
+    bool one = symbols->type == -TAL_SYM, set = !op && first && q_is_symbols(symbols);
     if (x->type != TAL_ENUM || !(set || (one && op))) return std::nullopt;
     if (q_enum_domain_kind(q_enum_domain(x), &values) != Q_ENUM_SYMBOLS || values->len > x->len) return std::nullopt;
     ref hit = in_fn(values, symbols), nothing = tal_sym(0);

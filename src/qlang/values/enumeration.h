@@ -12,6 +12,7 @@
 
 inline bool q_enum_is(const tal_t* x) { return x && (x->type == TAL_ENUM || x->type == -TAL_ENUM); }
 inline int64_t q_enum_domain(const tal_t* enumeration) { return tal_enum_domain(enumeration); }
+inline bool q_is_symbols(const tal_t* x) { return x->type == TAL_SYM || x->type == -TAL_SYM; }
 char q_enum_attr(const tal_t* x); // 0 for slices and other values
 bool q_enum_attr_set(tal_t* x, char letter);
 
@@ -23,21 +24,14 @@ q_enum_kind q_enum_domain_kind(int64_t domain, tal_t** values = nullptr);
 bool q_enum_leads_to(const tal_t* table, int64_t name);
 
 ref q_enum_stamp(ref positions, int64_t domain); // longs, also within lists, become an enumeration
-ref q_enum_ref(int64_t domain, tal_t* integers); // `d!0 1 2`
 ref q_enum_positions(const tal_t* enumeration);  // a long or longs
 ref q_enum_val_image(tal_t* enumeration);        // the values it stands for, else its positions
 ref q_enum_decay(tal_t* enumeration);            // the same; 'name when the domain is not there
 inline ref q_enum_plain(tal_t* x) { return q_enum_is(x) ? q_enum_decay(x) : share(x); }
-ref q_enum_dollar(tal_t* domain, tal_t* y); // `d$y`
-std::optional<ref> q_enum_extend_try(tal_t* domain,
-                                     tal_t* y); // `d?y`: adds what the domain lacks; nothing when it is no such call
 std::optional<ref> q_enum_deref(tal_t* enumeration, int64_t column); // a column of the table it refers to
 
 ref q_enum_null_col(int64_t domain, int64_t n);
-ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width); // 4 or 8 bytes each, -1 a null
-// Values as an enumeration over the same domain; 'cast for one that the domain lacks.
-ref q_enum_coerce(tal_t* enumeration, tal_t* values);
-// The same for a search: what the domain lacks is a position that no item has. Nothing for what are no symbols, and where a
+// Symbols as an enumeration over the same domain, to search for: what the domain lacks is a position that no item has. Nothing for what are no symbols, and where a
 // null is among them, which may have a place or none.
 std::optional<ref> q_enum_sought(const tal_t* enumeration, tal_t* symbols);
 // `=` and `<>` with symbols, or without an operation `in`; nothing when the operands are others.

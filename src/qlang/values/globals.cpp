@@ -2,6 +2,7 @@
 // and the boot layer, which holds the bare names that start-up code made. An assignment amends them
 // in place as long as nobody else holds the dictionaries on its way.
 #include "qlang/values/globals.h"
+#include "runtime/ascii.h"
 
 #include <algorithm>
 #include <string>

@@ -63,6 +63,7 @@ struct q_env_hooks {
     // A stored table may have to be tied to its name, and the one before untied.
     void (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
+    std::optional<ref> (*fact)(int64_t name);    // what `.z` knows without a variable
     // Runs the script that defines the namespace; nothing when there is none or it is loaded.
     std::optional<ref> (*load_library)(int64_t ns);
 };

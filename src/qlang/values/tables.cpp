@@ -4,7 +4,6 @@
 #include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
-#include "qlang/io/files/stored_table.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
@@ -177,7 +176,7 @@ ref q_flip(tal_t* x) {
     if (x->type == TAL_TABLE) return tal_table_to_dict(x);
     if (q_provider_carrier_is(x)) return q_provider_unflip(x);
     if (x->type == TAL_DICT && tal_dict_vals(x)->type == -TAL_SYM)
-        return q_splay_flip(tal_dict_keys(x), tal_dict_vals(x));
+        return q_flip_stored(tal_dict_keys(x), tal_dict_vals(x));
     if (x->type == TAL_DICT) return q_type_is_keyed(x) ? q_err(Q_ERR_RANK) : q_table_from_dict(x);
     if (x->type == TAL_STR) {
         const ref texts = texts_as_list(x);
@@ -203,4 +202,15 @@ ref q_flip(tal_t* x) {
         if (!out.add(row.done())) break;
     }
     return out.done_as_list();
+}
+
+ref q_key_by(int64_t n, tal_t* table) {
+    const int64_t columns = tal_table_ncols(table);
+    ref keys = tal_table_new(n), values = tal_table_new(columns - n);
+    for (int64_t i = 0; i < columns; ++i) {
+        ref& part = i < n ? keys : values;
+        part = tal_table_add_col(std::move(part), tal_table_col_name(table, i), tal_table_get_col_idx(table, i));
+        if (part.failed()) return std::move(part);
+    }
+    return tal_dict_new(std::move(keys), std::move(values));
 }

@@ -41,4 +41,8 @@ ref q_table_map_cols(tal_t* table, F&& f) {
 // One item of anything, the null of its type for a place that it does not have.
 ref q_join_item(tal_t* x, int64_t i);
 
-ref q_flip(tal_t* x); // `flip`
+ref q_flip(tal_t* x);                        // `flip`
+ref q_key_by(int64_t columns, tal_t* table); // the first ones are keys, also where no other is left
+
+// A table that lies elsewhere, from the names of its columns and of its place; installed by stored tables.
+inline ref (*q_flip_stored)(tal_t* names, tal_t* place) = nullptr;

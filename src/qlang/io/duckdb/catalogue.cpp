@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/io/duckdb/sql_cast.h"
 #include "qlang/io/net/connections.h"
 #include "qlang/run/evaluation.h"

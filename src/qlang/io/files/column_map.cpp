@@ -13,11 +13,14 @@
 #include "ops/rows/stretches.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/named_files.h"
+#include "qlang/run/run_text.h"
 #include "qlang/values/damage.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
 
 namespace {
+
+[[maybe_unused]] const bool installed = (q_collect_pages = q_column_collect, true);
 
 constexpr int64_t page = 4096, huge_page = 2 << 20;
 constexpr size_t in_pages(size_t bytes, size_t size = page) { return (bytes + size - 1) / size * size; }

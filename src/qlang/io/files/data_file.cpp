@@ -12,6 +12,7 @@
 #include "interpreter/function.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/column_map.h"
 #include "qlang/io/files/compressed.h"

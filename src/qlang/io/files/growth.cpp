@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
@@ -15,12 +16,12 @@
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
-#include "qlang/ops/insert.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
+#include "qlang/values/provided_names.h"
 
 namespace {
 
@@ -63,11 +64,18 @@ bool added_to_journal(const std::string& path, tal_t* message, failure* problem)
     return added;
 }
 
+// `upsert` of a table that a file holds as a whole.
+ref with_rows(const ref& table, tal_t* given) {
+    const ref rows = q_provided_table(given);
+    if (rows.failed()) return rows.share();
+    return q_is_any_table(table) ? q_table_upsert(table.share(), rows, true, false) : q_err(Q_ERR_TYPE);
+}
+
 ref combined(const std::string& path, tal_t* value) {
     const ref old = q_wirefile_read_column(path);
     if (old.failed()) return old.share();
     if (q_type_is_plain_dict(old)) return q_err(Q_ERR_TYPE);
-    ref both = old->type == TAL_TABLE || q_type_is_keyed(old) ? q_upsert(old, value) : q_join(old, value);
+    ref both = old->type == TAL_TABLE || q_type_is_keyed(old) ? with_rows(old, value) : q_join(old, value);
     const char letter = both.failed() ? 0 : q_attr_letter(both);
     return letter && letter != 's' ? q_attr_set_letter(0, both) : std::move(both);
 }
@@ -292,7 +300,7 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
         // What an address holds is read first: to take it for missing would replace it.
         if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
         const ref rows = q_io_get(target->i64);
-        const ref more = rows.failed() ? rows.share() : q_upsert(rows, value);
+        const ref more = rows.failed() ? rows.share() : with_rows(rows, value);
         return more.failed() ? more.share() : q_io_set(target, more);
     }
     failure problem = q_catch_full([&] { return q_wirefile_append_path(q_io_file_path(target), value); });

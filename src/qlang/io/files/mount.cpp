@@ -11,6 +11,7 @@
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
 #include "qlang/values/globals.h"
+#include "runtime/file.h"
 
 namespace {
 
@@ -51,7 +52,7 @@ failure q_mount_object(const std::string& path) {
 }
 
 std::optional<ref> q_mount_dir(const std::string& given) {
-    std::string path = q_load_absolute(given);
+    std::string path = tal_path_absolute(given);
     while (path.size() > 1 && path.ends_with('/')) path.pop_back();
     if (chdir(path.c_str()) != 0) return q_err(Q_ERR_OS);
     if (is_table(path)) {

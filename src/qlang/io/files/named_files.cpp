@@ -16,7 +16,6 @@
 #include "qlang/io/files/journal.h"
 #include "qlang/io/files/lines.h"
 #include "qlang/io/files/table_folder.h"
-#include "qlang/io/net/handles.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/damage.h"
 #include "runtime/file.h"
@@ -74,12 +73,6 @@ std::string q_io_file_path(const tal_t* x) {
     std::string_view text;
     if (x && x->type == -TAL_SYM) return q_io_is_fsym(x) ? path_in(tal_sym_text(x->i64)) : std::string();
     return q_text_of(x, &text) ? path_in(text) : std::string();
-}
-
-std::string q_load_absolute(const std::string& path) {
-    std::error_code error;
-    const std::string absolute = std::filesystem::absolute(path, error).lexically_normal();
-    return error ? path : absolute;
 }
 
 std::string q_io_path_operand(const tal_t* x) {
@@ -289,7 +282,7 @@ ref q_read1(tal_t* x) {
         const ref handle = collection_elem(x, 0), count = collection_elem(x, 1);
         int64_t n = 0;
         if (handle.failed() || count.failed() || !q_type_strict_i64(count, &n)) return q_err(Q_ERR_TYPE);
-        return q_handles_read1(q_type_as_i64(handle), n);
+        return q_io_on.read_pipe(q_type_as_i64(handle), n);
     }
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return q_err(Q_ERR_TYPE);
     if (tal_items(x)[0]->type != -TAL_SYM) return q_err(x->len == 3 ? Q_ERR_NYI : Q_ERR_TYPE);

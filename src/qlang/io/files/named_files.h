@@ -15,8 +15,6 @@ bool q_io_is_fsym(const tal_t* x);
 std::string q_io_file_path(const tal_t* x);
 std::string q_io_path_operand(const tal_t* x); // the same, where a plain symbol names a file too
 
-std::string q_load_absolute(const std::string& path);
-
 // `(file;offset)` or `(file;offset;length)`. Negative: from the start, to the end.
 struct q_io_part {
     std::string path;
@@ -34,6 +32,7 @@ ref q_io_resource_read(const std::string& path, int64_t offset = 0, int64_t leng
 struct q_io_hooks {
     bool (*is_address)(std::string_view path) = nullptr;
     ref (*fetch)(const std::string& address, int64_t offset, int64_t length) = nullptr;
+    ref (*read_pipe)(int64_t handle, int64_t count) = nullptr;
 };
 extern q_io_hooks q_io_on;
 bool q_io_is_address(std::string_view path);

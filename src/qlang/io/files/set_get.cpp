@@ -9,12 +9,15 @@
 #include "qlang/io/files/file_format.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/stored_table.h"
+#include "qlang/run/call.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 
 namespace {
+
+[[maybe_unused]] const bool installed = (q_outside.get = q_io_get, true);
 
 // What stands behind the last point of a path; hidden files have no ending.
 std::string_view ending_of(std::string_view path) {

@@ -24,6 +24,8 @@
 
 namespace {
 
+[[maybe_unused]] const bool installed = (q_flip_stored = q_splay_flip, true);
+
 ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
 bool may_name_column(std::string_view name) {

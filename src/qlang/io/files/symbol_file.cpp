@@ -17,6 +17,7 @@
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
+#include "runtime/file.h"
 
 namespace {
 
@@ -106,7 +107,7 @@ std::string q_symbol_path(std::string_view directory) {
 // It stands beside the directory or in one above. When there is none yet: beside.
 std::string q_symbol_path(const std::string& directory, int64_t name) {
     const std::string last(tal_sym_text(name)), beside = q_symbol_path(directory);
-    std::string above = q_load_absolute(directory);
+    std::string above = tal_path_absolute(directory);
     for (int up = 0; up < 4; ++up) {
         while (above.size() > 1 && above.ends_with('/')) above.pop_back();
         const size_t slash = above.rfind('/');

@@ -12,6 +12,7 @@
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "runtime/file.h"
 #include "runtime/library.h"
 
 namespace {
@@ -48,7 +49,7 @@ ref find_loaded(std::string_view library, std::string_view name, int rank) {
 std::vector<std::string> places(const std::string& name) {
     std::vector<std::string> paths;
     const auto add = [&](std::string path) {
-        path = tal_library_file(q_load_absolute(path));
+        path = tal_library_file(tal_path_absolute(path));
         if (std::find(paths.begin(), paths.end(), path) == paths.end()) paths.push_back(std::move(path));
     };
     add(name);
@@ -64,7 +65,7 @@ std::vector<std::string> places(const std::string& name) {
 
 // The places that were tried, and what the loader said of the first that is there, else of the last.
 ref not_loaded(const std::vector<std::string>& paths, const std::vector<std::string>& reasons) {
-    const std::string here = q_load_absolute("."); // ends in a slash
+    const std::string here = tal_path_absolute("."); // ends in a slash
     std::string text;
     size_t told = paths.size() - 1;
     for (size_t i = paths.size(); i-- > 0;)

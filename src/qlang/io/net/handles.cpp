@@ -10,12 +10,16 @@
 #include "qlang/io/web/http_client.h"
 #include "qlang/io/web/web_connections.h"
 #include "qlang/io/web/websocket_client.h"
+#include "qlang/run/call.h"
 #include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
 #include "qlang/values/damage.h"
 #include "vec/vec.h"
 
 namespace {
+
+[[maybe_unused]] const bool installed =
+    (q_outside.apply_name = q_handles_sym_apply, q_outside.apply_handle = q_handles_apply, true);
 
 // Texts are written one after the other; what is no text is refused when its turn comes.
 ref write_texts(tal_t* x, bool newline, bool (*write)(std::string_view, bool)) {

@@ -10,7 +10,6 @@
 #include "qlang/io/net/handles.h"
 #include "qlang/io/net/listen.h"
 #include "qlang/io/net/providers.h"
-#include "qlang/session/dot_z.h"
 #include "qlang/values/type_letters.h"
 #include "runtime/ascii.h"
 #include "runtime/os.h"
@@ -56,8 +55,7 @@ bool is_ourselves(const q_target& target) {
         uint32_t address;
         return tal_sock_resolve4(target.host.c_str(), &address) == 0 && address == q_sys_listen_ip();
     }
-    const std::optional<ref> name = q_dotz_resolve(tal_sym_intern(".z.h"));
-    return target.host == "localhost" || target.host == "127.0.0.1" || target.host == tal_sym_text((*name)->i64);
+    return target.host == "localhost" || target.host == "127.0.0.1" || target.host == tal_host_name();
 }
 
 ref open_file(const q_target& target) {

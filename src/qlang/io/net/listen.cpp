@@ -8,12 +8,15 @@
 #include <vector>
 
 #include "qlang/io/net/connections.h"
+#include "qlang/show/console.h"
 #include "runtime/loop.h"
 #include "runtime/socket.h"
 
 namespace {
 
 int listener = -1, listening_port = 0;
+[[maybe_unused]] const bool installed = (
+    q_console_serves = [] { return listening_port != 0; }, true);
 uint32_t listening_ip = 0;
 
 bool parse_port(std::string_view text, uint16_t* port, q_err_kind* error) {

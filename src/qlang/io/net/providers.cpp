@@ -8,6 +8,7 @@
 #include "qlang/io/net/handles.h"
 #include "qlang/io/net/workers.h"
 #include "qlang/run/evaluation.h"
+#include "runtime/file.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
@@ -235,7 +236,7 @@ ref q_provider_hopen(std::string_view text, tal_t* argument) {
     if (known) drop_token(*p);
     else p = named(spec.kind, spec.alias);
     if (!p) return q_err(Q_ERR_IO);
-    p->directory = q_load_absolute(".");
+    p->directory = tal_path_absolute(".");
     if (failure problem = connect(*p, with)) {
         forget(p);
         return problem;

@@ -8,13 +8,13 @@
 #include "lang/evaluate.h"
 #include "lang/reader.h"
 #include "ops/rows/texts.h"
-#include "qlang/io/files/stored_table.h"
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/items.h"
+#include "qlang/values/tables.h"
 
 ref (*q_wire_find_loaded)(std::string_view library, std::string_view name, int rank);
 
@@ -207,7 +207,7 @@ private:
         if (names->type != TAL_SYM || !left()) return bad();
         if (*at == uint8_t(-TAL_SYM)) { // the table lies in a directory here
             const ref directory = value();
-            return directory.failed() ? directory.share() : made(q_splay_flip(names, directory));
+            return directory.failed() ? directory.share() : made(q_flip_stored(names, directory));
         }
         if (*at != TAL_LIST) return bad();
         ++at;

@@ -1,14 +1,11 @@
-// The timer behind `.z.ts`, and what expressions cost.
-#include "qlang/ops/trap.h"
-#include "qlang/run/evaluation.h"
-#include "qlang/session/commands.h"
-#include "qlang/session/dot_z.h"
-#include "runtime/loop.h"
+#include "qlang/run/timing.h"
+
+#include "mem/heap.h"
+#include "qlang/run/call.h"
 #include "runtime/os.h"
+#include "vec/vec.h"
 
 namespace {
-
-int64_t timer_id = -1, interval = 0;
 
 // Says what `work` took, and why it failed.
 template <class Work>
@@ -25,21 +22,6 @@ failure measure(q_timing* out, Work&& work) {
 }
 
 } // namespace
-
-int64_t q_sys_timer_ms() { return interval; }
-
-failure q_sys_set_timer(int64_t ms) {
-    if (ms < 0 || ms > INT32_MAX) return q_err(Q_ERR_DOMAIN);
-    tal_poll_t* loop = tal_runtime_get_poll();
-    if (!loop && ms) return q_err(Q_ERR_IO);
-    if (!loop) return {};
-    ref tick;
-    if (ms && (tick = q_dotz_timer_thunk()).failed()) return tick;
-    loop->timers.remove(timer_id);
-    timer_id = ms ? loop->timers.add(ms, 0, std::move(tick)) : -1;
-    interval = ms;
-    return {};
-}
 
 failure q_sys_time_expr(std::string_view text, int64_t repeats, q_timing* out) {
     ref tree = q_parse(text);
@@ -58,8 +40,7 @@ ref q_sys_ts_apply(tal_t* f, tal_t* arguments) {
     q_timing timing;
     ref answer;
     failure problem = measure(&timing, [&] {
-        tal_t* both[] = {f, arguments};
-        answer = q_eval_dot(both, 2);
+        answer = q_apply_list(f, arguments);
         return answer.share();
     });
     if (problem) return problem;
