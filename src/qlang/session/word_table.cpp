@@ -11,6 +11,7 @@
 #include "qlang/behaviour/search.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/io/files/file_words.h"
+#include "qlang/io/files/set_get.h"
 #include "qlang/io/native/plugins.h"
 #include "qlang/io/net/handles.h"
 #include "qlang/ops/arithmetic.h"

@@ -20,8 +20,6 @@
 
 namespace {
 
-[[maybe_unused]] const bool installed = (q_collect_pages = q_column_collect, true);
-
 constexpr int64_t page = 4096, huge_page = 2 << 20;
 constexpr size_t in_pages(size_t bytes, size_t size = page) { return (bytes + size - 1) / size * size; }
 
@@ -403,6 +401,7 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
     tal_free_set_mapped_fn(unmap);
     mapped_stretches = {begin_stretches, find_stretch, end_stretches};
     q_damage_found = found_damage;
+    q_collect_pages = q_column_collect;
     return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);
 }();
 
