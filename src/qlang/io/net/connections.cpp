@@ -20,6 +20,7 @@
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
+#include "runtime/calendar.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
