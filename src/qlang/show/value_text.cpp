@@ -7,6 +7,7 @@
 
 #include "ops/items/item_text.h"
 #include "qlang/show/console.h"
+#include "qlang/text/parse.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/globals.h"

@@ -4,6 +4,7 @@
 
 #include "qlang/text/parser.h"
 #include "qlang/text/sql_text.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/word_row.h"
 
 namespace {
