@@ -3,7 +3,7 @@
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
 #include "qlang/io/files/named_files.h"
-#include "qlang/io/files/symbol_file.h"
+#include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/formats/file_formats.h"
 #include "qlang/io/formats/json.h"
 #include "qlang/io/net/handles.h"

@@ -10,7 +10,7 @@
 
 #include "interpreter/engine.h"
 #include "qlang/io/duckdb/databases.h"
-#include "qlang/io/files/symbol_file.h"
+#include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/native/plugins.h"
 #include "qlang/io/net/connections.h"
 #include "qlang/io/net/providers.h"

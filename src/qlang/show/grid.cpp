@@ -59,8 +59,9 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
     text_out out(size_t(most * 4));
     if (v->type == TAL_ENUM) {
         const ref atom = collection_elem(v, row);
-        const ref image = atom.failed() ? ref() : q_enum_val_image(atom); // its position when there is no domain
-        if (image && !image.failed()) q_fmt_atom(out, image);
+        const ref image = atom.failed() ? atom.share() : q_enum_val_image(atom); // its position when there is no domain
+        if (image.failed()) out.put("'" + std::string(q_err_text(image)));       // a name that its list has lost
+        else q_fmt_atom(out, image);
     } else if (v->type == TAL_LIST) {
         tal_t* x = tal_items(v)[row];
         if (blank_nulls && is_blank(x)) return {};

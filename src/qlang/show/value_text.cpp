@@ -168,8 +168,9 @@ void put_enum(text_out& out, tal_t* x) {
     out.put('`');
     out.put(tal_sym_text(q_enum_domain(x)));
     out.put(q_enum_domain_kind(q_enum_domain(x)) == Q_ENUM_UNBOUND ? '!' : '$');
-    const ref image = q_enum_val_image(x); // the positions when there is no domain
-    if (!image.failed()) q_fmt_repr(out, image);
+    const ref image = q_enum_val_image(x);                             // the positions when there is no domain
+    if (image.failed()) out.put("'" + std::string(q_err_text(image))); // names that their list has lost
+    else q_fmt_repr(out, image);
 }
 
 void put_strings(text_out& out, const tal_t* v) {

@@ -117,10 +117,28 @@ ref q_enum_positions(const tal_t* x) {
     return longs;
 }
 
+static std::vector<int64_t> doubted;
+
+void q_enum_doubt(int64_t domain) {
+    if (std::ranges::find(doubted, domain) == doubted.end()) doubted.push_back(domain);
+}
+
+// Whether all have a place in the domain, or are null.
+static bool have_places(const tal_t* x, int64_t places) {
+    if (tal_is_atom(x)) return x->i64 < places;
+    const int64_t* at = tal_data<int64_t>(x);
+    int64_t last = -1;
+    for (int64_t i = 0; i < x->len; ++i) last = std::max(last, at[i]);
+    return last < places;
+}
+
 ref q_enum_val_image(tal_t* x) {
     tal_t* values = nullptr;
-    q_enum_domain_kind(q_enum_domain(x), &values);
+    const int64_t domain = q_enum_domain(x);
+    q_enum_domain_kind(domain, &values);
     if (!values) return q_enum_positions(x);
+    if (!doubted.empty() && std::ranges::find(doubted, domain) != doubted.end() && !have_places(x, values->len))
+        return tal_error("corrupt", "%s has fewer names than were stored", std::string(tal_sym_text(domain)).c_str());
     if (!tal_is_atom(x)) return gather(values, tal_data<int64_t>(x), x->len);
     ref one = gather(values, &x->i64, 1);
     return one.failed() ? std::move(one) : collection_elem(one, 0);

@@ -26,7 +26,10 @@ bool q_enum_leads_to(const tal_t* table, int64_t name);
 ref q_enum_stamp(ref positions, int64_t domain); // longs, also within lists, become an enumeration
 ref q_enum_positions(const tal_t* enumeration);  // a long or longs
 ref q_enum_val_image(tal_t* enumeration);        // the values it stands for, else its positions
-ref q_enum_decay(tal_t* enumeration);            // the same; 'name when the domain is not there
+// From now on a position behind the end of this domain is 'corrupt when its value is asked for, and no null: a file that
+// does not say how long its list was may have lost some of it.
+void q_enum_doubt(int64_t domain);
+ref q_enum_decay(tal_t* enumeration); // the same; 'name when the domain is not there
 inline ref q_enum_plain(tal_t* x) { return q_enum_is(x) ? q_enum_decay(x) : share(x); }
 std::optional<ref> q_enum_deref(tal_t* enumeration, int64_t column); // a column of the table it refers to
 

@@ -17,6 +17,7 @@
 #include "qlang/io/files/column_map.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/stored_table.h"
+#include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
@@ -166,6 +167,7 @@ failure q_data_file::read_head(byte_span head, bool expanded) {
     failure problem = vector_head(longs, q_enum_head_bytes, expanded);
     kind = enumeration;
     type = TAL_ENUM;
+    list = q_column_list::in(head.data());
     return problem;
 }
 
@@ -185,9 +187,11 @@ failure q_data_file::open(const std::string& wanted, int flags) {
         if (zipped) return open_zipped();
         failure problem = read_head(head, false);
         // Header and length belong together only if nobody has added anything in between.
-        uint8_t now[q_vector_head_bytes];
-        if (head_at < 0 || q_io_read_at(file.get(), now, sizeof now, head_at) != sizeof now ||
-            std::memcmp(now, first + head_at, sizeof now) == 0)
+        uint8_t now[q_column_list_bytes + q_vector_head_bytes];
+        const int64_t from = std::max<int64_t>(head_at - q_column_list_bytes, 0),
+                      n = head_at + q_vector_head_bytes - from;
+        if (head_at < 0 || q_io_read_at(file.get(), now, n, from) != n ||
+            std::memcmp(now, first + from, size_t(n)) == 0)
             return problem;
     }
 }
@@ -382,6 +386,9 @@ ref q_wirefile_read_column(const std::string& path) {
             return path.ends_with('/') ? q_splay_read(path) : tal_error("io", "is a directory: %s", path.c_str());
         q_data_file f;
         if (failure problem = f.open(path)) return problem;
-        return f.read();
+        ref value = f.read();
+        if (value.failed() || !f.list) return value;
+        const std::string directory = path.substr(0, path.rfind('/') + 1); // a column of the table there
+        return q_symbols_resolve(directory.empty() ? "./" : directory, f, std::move(value));
     });
 }

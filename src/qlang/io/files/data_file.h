@@ -13,6 +13,7 @@
 
 #include <string>
 
+#include "qlang/io/files/column_list.h"
 #include "qlang/io/files/named_files.h"
 
 struct q_data_file {
@@ -25,7 +26,8 @@ struct q_data_file {
     bool adding = false;
     int64_t at = 0, count = 0; // where the items begin, and how many there are
     int64_t head_at = -1;      // the 16 bytes that say so, where they may be written again
-    std::string domain;
+    std::string domain;        // of an enumeration, with what is said of its list
+    q_column_list list;
 
     failure open(const std::string& path, int flags = TAL_FILE_READ);
     ref read(int64_t rows = -1) const;                                       // the first so many; else all

@@ -5,7 +5,7 @@
 
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/mount.h"
-#include "qlang/io/files/symbol_file.h"
+#include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
