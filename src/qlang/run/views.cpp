@@ -27,10 +27,18 @@ tal_t* view_at(int64_t name) {
     return q_carrier(value) == Q_VIEW ? value : nullptr;
 }
 bool is_stale(const tal_t* view) { return view->bytes[1] & STALE; }
+
+// `a` has `a.b` in it, so a change of either is one of the other.
+bool is_within(std::string_view part, std::string_view whole) {
+    return part.size() > whole.size() && part.starts_with(whole) && part[whole.size()] == '.';
+}
 bool reads(const tal_t* view, int64_t name) {
     const tal_t* names = q_slot(view, READS);
+    const std::string_view text = tal_sym_text(name);
     for (int64_t i = 0; i < names->len; ++i) {
-        if (tal_sym_at(names, i) == name) return true;
+        const int64_t read = tal_sym_at(names, i);
+        if (read == name) return true;
+        if (is_within(tal_sym_text(read), text) || is_within(text, tal_sym_text(read))) return true;
     }
     return false;
 }
@@ -95,26 +103,66 @@ void on_change(int64_t name) {
     if (name == watcher_name) watched = q_env_peek(name) != nullptr;
     if (views.empty() && !watched) return;
     std::string_view text = tal_sym_text(name);
-    if (text.empty() || text[0] == '.' || q_env_scope_ctx() != 0) return;
-    if (!views.empty()) mark_readers(name);
+    if (text.empty()) return;
+    if (!views.empty()) mark_readers(q_env_fullname(name, nullptr));
+    if (text[0] == '.' || q_env_scope_ctx() != 0) return;
     if (watched && !in_watcher && q_env_peek(name)) tell_watcher(name);
 }
 
 // ---- definition --------------------------------------------------------------------------------
 
 // The names that an expression reads. Those inside functions are not seen.
-void collect_reads(const tal_t* tree, std::vector<int64_t>* names) {
-    if (!tree) return;
-    if (tree->type == TAL_LIST && tree->len > 1) {
-        for (int64_t i = 0; i < tree->len; ++i) collect_reads(tal_items(tree)[i], names);
+class reads_of {
+public:
+    std::vector<int64_t> names;
+
+    explicit reads_of(int64_t view) : view(view) {}
+    void expression(const tal_t* tree) {
+        if (!tree) return;
+        if (tree->type == TAL_SYM && tree->len == 1) { // quoted
+            const int64_t name = tal_sym_at(tree, 0);
+            if (q_handles_vl(tal_sym_text(name)).names_table()) add(name); // a table of another database
+        }
+        if (tree->type == -TAL_SYM) variable(tree->i64);
+        if (tree->type != TAL_LIST || tree->len < 2) return;
+        const bool asks = is_query(tree);
+        for (int64_t i = 0; i < tree->len; ++i) {
+            if (asks && i > 1) phrases(tal_items(tree)[i]);
+            else expression(tal_items(tree)[i]);
+        }
     }
-    if (tree->type == TAL_SYM && tree->len == 1 && q_handles_vl(tal_sym_text(tal_sym_at(tree, 0))).names_table())
-        names->push_back(tal_sym_at(tree, 0)); // a table of another database
-    if (tree->type != -TAL_SYM || q_registry_is_reserved(tree->i64) || q_registry_is_syntax_word(tree->i64)) return;
-    std::string_view text = tal_sym_text(tree->i64);
-    if (text.empty() || text == ":" || text.find('.') != text.npos) return;
-    if (std::ranges::find(*names, tree->i64) == names->end()) names->push_back(tree->i64);
-}
+
+private:
+    int64_t view;
+
+    void add(int64_t name) {
+        if (std::ranges::find(names, name) == names.end()) names.push_back(name);
+    }
+    void variable(int64_t name) {
+        const std::string_view text = tal_sym_text(name);
+        if (text.empty() || text == ":" || text.starts_with(".z.")) return;
+        if (!q_registry_is_reserved(name) && !q_registry_is_syntax_word(name)) add(name);
+    }
+    static bool is_query(const tal_t* tree) {
+        if (tree->len < 5 || !q_is_fn(tal_items(tree)[0])) return false;
+        const q_op_row* row = q_registry_operand_row(tal_items(tree)[0]);
+        return row && (row->name == std::string_view("?") || row->name == std::string_view("!"));
+    }
+    // The conditions, groups or columns of a query: names in them are columns or variables, and only the table knows
+    // which. One that is a column costs a needless computation; the view's own name is always one.
+    void phrases(const tal_t* part) {
+        if (!part) return;
+        if (part->type == TAL_DICT) return phrases(tal_dict_vals(part));
+        if (part->type == -TAL_SYM && part->i64 != view) variable(part->i64);
+        if (part->type == TAL_SYM) {
+            for (int64_t i = 0; i < part->len; ++i) {
+                if (tal_sym_at(part, i) != view) variable(tal_sym_at(part, i));
+            }
+        }
+        if (part->type != TAL_LIST) return;
+        for (int64_t i = 0; i < part->len; ++i) phrases(tal_items(part)[i]);
+    }
+};
 
 bool is_definition(const tal_t* tree) {
     return tree && tree->type == TAL_LIST && tree->len == 3 && tal_is_null(tal_items(tree)[0]) && tal_items(tree)[1] &&
@@ -160,9 +208,9 @@ std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
         }
     }
     if (expression.failed()) return q_err(Q_ERR_WSFULL);
-    std::vector<int64_t> names;
-    collect_reads(expression, &names);
-    ref read = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size())), source_text = tal_charv(source);
+    reads_of read_by(name);
+    read_by.expression(expression);
+    ref read = tal_vec_from_raw(TAL_SYM, read_by.names.data(), int64_t(read_by.names.size())), source_text = tal_charv(source);
     if (read.failed() || source_text.failed()) return q_err(Q_ERR_WSFULL);
     ref view = q_view_new(expression, read, source_text);
     if (view.failed()) return view;
