@@ -1,6 +1,7 @@
-// The file's pages are mapped behind one of our own, in which the value's header ends. A compressed file gets pages
-// that nobody may touch: the first touch of a part raises a signal, whose handler expands that part in its place. A
-// damaged part stops what runs, and `q_damage` tells why.
+// The file's pages are mapped behind one of our own. The value's header ends in the file's first page, which therefore is
+// a copy: when another program cuts a file short, the system takes back every page that was mapped from it, also those
+// that we have changed. A compressed file gets pages that nobody may touch: the first touch of a part raises a signal,
+// whose handler expands that part in its place. What is damaged stops what runs, and `q_damage` tells why.
 #include "qlang/io/files/column_map.h"
 
 #include <atomic>
@@ -61,6 +62,29 @@ ref value_at(char* file, int64_t at, int8_t type, int64_t count, uint8_t spare) 
     v->len = count;
     if (type != TAL_GUID && type != TAL_U8 && type != TAL_CHARV) v->attrs = TAL_ATTR_HAS_NULLS; // nobody has looked
     return ref(v);
+}
+
+// Plain columns are known by a note in the page in front of them, so that one whose file was cut short can be closed.
+struct plain_column {
+    plain_column *before, *next;
+    size_t own, bytes; // pages of ours behind this one, and pages of the file behind those
+    bool cut;
+
+    char* data() { return reinterpret_cast<char*>(this) + page + own; }
+};
+plain_column* plain_columns;
+std::mutex plain_change; // nobody touches a column while he holds it
+
+void know(plain_column* c) {
+    const std::lock_guard lock(plain_change);
+    c->next = plain_columns;
+    if (c->next) c->next->before = c;
+    plain_columns = c;
+}
+void forget(plain_column* c) {
+    const std::lock_guard lock(plain_change);
+    (c->before ? c->before->next : plain_columns) = c->next;
+    if (c->next) c->next->before = c->before;
 }
 
 char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*>(v + 1)) - head_bytes(v->spare); }
@@ -313,6 +337,20 @@ void end_stretches(void* reading) {
         if (c.parts[part].state == READY && c.parts[part].sound) move_ready(c, part, true);
 }
 
+// The column that has this address, if it is a plain one; the lock is held.
+plain_column* plain_column_at(const void* address) {
+    const char* at = static_cast<const char*>(address);
+    for (plain_column* c = plain_columns; c; c = c->next)
+        if (at >= c->data() && at < c->data() + c->bytes) return c;
+    return nullptr;
+}
+
+// A page that reads as zeros, in the place of one that is gone or closed.
+bool put_zeros(const void* address) {
+    void* at = reinterpret_cast<void*>(uintptr_t(address) & ~uintptr_t(page - 1));
+    return mmap(at, page, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0) == at;
+}
+
 struct sigaction segv_before, bus_before;
 
 void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* state) {
@@ -323,25 +361,37 @@ void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* 
 
 void on_closed_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
-    zipped_column* c = column_at(info->si_addr);
-    if (!c) return pass_on(segv_before, signal, info, state);
-    if (!open_part(*c, c->part_of(static_cast<char*>(info->si_addr) - c->data))) interrupt_as_damaged();
+    if (zipped_column* c = column_at(info->si_addr)) {
+        if (!open_part(*c, c->part_of(static_cast<char*>(info->si_addr) - c->data))) interrupt_as_damaged();
+    } else {
+        const std::lock_guard lock(plain_change);
+        const plain_column* cut = plain_column_at(info->si_addr);
+        if (!cut || !cut->cut || !put_zeros(info->si_addr)) return pass_on(segv_before, signal, info, state);
+        interrupt_as_damaged();
+    }
     errno = error;
 }
 
-// Another program cut the file short: what is gone reads as zeros.
+// Another program cut the file short: what is gone reads as zeros, until `found_damage` closes the column.
 void on_missing_page(int signal, siginfo_t* info, void* state) {
-    void* at = reinterpret_cast<void*>(uintptr_t(info->si_addr) & ~uintptr_t(page - 1));
-    const bool filled = info->si_code == BUS_ADRERR &&
-                        mmap(at, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0) == at;
-    if (!filled) return pass_on(bus_before, signal, info, state);
+    const int error = errno;
+    if (info->si_code != BUS_ADRERR || !put_zeros(info->si_addr)) return pass_on(bus_before, signal, info, state);
+    const std::lock_guard lock(plain_change);
+    if (plain_column* c = plain_column_at(info->si_addr)) c->cut = true;
     interrupt_as_damaged();
+    errno = error;
 }
 
 failure found_damage() {
     if (!damaged.load(std::memory_order_relaxed) || !damaged.exchange(false)) return {};
     tal_interrupt_clear();
-    // Whoever touches a damaged part again is to be told again.
+    // Whoever touches a damaged part again is to be told again. Of a column whose file was cut short nobody knows what
+    // is left, whatever has come into the file since.
+    {
+        const std::lock_guard lock(plain_change);
+        for (plain_column* c = plain_columns; c; c = c->next)
+            if (c->cut) mmap(c->data(), c->bytes, PROT_NONE, anonymous | MAP_FIXED, -1, 0);
+    }
     const std::lock_guard lock(columns_change);
     for (zipped_column* c = columns; c; c = c->next) {
         const int64_t sound = c->ends ? 0 : 1; // the first part of others has the value's header, and was looked at
@@ -385,6 +435,8 @@ void unmap(tal_t* v) {
         texts = std::move(c->texts);
         c->parts.reset();
         c->block_states.reset();
+    } else {
+        forget(reinterpret_cast<plain_column*>(file - page));
     }
     mapped -= int64_t(page + bytes);
     munmap(file - page, page + bytes);
@@ -419,10 +471,18 @@ std::optional<ref> q_column_map(int descriptor, int64_t at, int8_t type, int64_t
     char* base = static_cast<char*>(reserve(page + bytes, PROT_READ | PROT_WRITE));
     if (!base) return std::nullopt;
     char* file = base + page;
-    if (mmap(file, n, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED | MAP_NORESERVE, descriptor, 0) == MAP_FAILED) {
+    // Where items begin at 0, the value's header lies in the page in front of the file's.
+    const size_t own = at ? page : 0, copied = std::min(own, n);
+    const auto give_up = [&] {
         munmap(base, page + bytes);
         return std::nullopt;
-    }
+    };
+    if (own && q_io_read_at(descriptor, reinterpret_cast<uint8_t*>(file), int64_t(copied), 0) != int64_t(copied))
+        return give_up();
+    if (n > own && mmap(file + own, n - own, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED | MAP_NORESERVE,
+                        descriptor, off_t(own)) == MAP_FAILED)
+        return give_up();
+    know(new (base) plain_column{.own = own, .bytes = bytes - own});
     mapped += int64_t(page + bytes);
     return value_at(file, at, type, count, 0);
 }

@@ -183,9 +183,9 @@ ref q_http_challenge() {
     return plain("401 Unauthorized\r\nWWW-Authenticate: Basic realm=\"vorlen\"", "401 Unauthorized\n");
 }
 
-std::optional<ref> q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked) {
+std::optional<ref> q_http_authenticate(const q_http_head& request, bool* decided) {
     const std::optional<ref> function = handler(".z.ac");
-    *asked = function.has_value();
+    *decided = function.has_value();
     if (!function) return std::nullopt;
     const ref argument = with_headers(target_text(request), request);
     if (argument.failed()) return q_http_status(500);
@@ -206,9 +206,7 @@ std::optional<ref> q_http_authenticate(const q_http_head& request, bool needs_pa
     case 0: return q_http_challenge();
     case 1: return std::nullopt;
     case 2: return tal_charv(text);
-    case 4:
-        if (needs_password) return q_http_status(401);
-        return std::nullopt;
+    case 4: *decided = false; return std::nullopt;
     default: return refuse("an unknown status");
     }
 }

@@ -16,5 +16,6 @@ bool q_http_credentials(const q_http_head& request, std::string* user, std::stri
 ref q_http_status(int status); // a response that says no more
 ref q_http_challenge();        // asks for user and password
 ref q_http_respond(const q_http_head& request, std::string_view body);
-// What `.z.ac` says about a request: nothing lets it through, else the response. `asked`: there is such a function.
-std::optional<ref> q_http_authenticate(const q_http_head& request, bool needs_password, bool* asked);
+// What `.z.ac` says about a request: nothing, or the response that refuses it.
+// `decided`: it lets the request in; else the passwords count, as they do without such a function.
+std::optional<ref> q_http_authenticate(const q_http_head& request, bool* decided);

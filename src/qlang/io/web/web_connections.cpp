@@ -101,10 +101,10 @@ std::optional<ref> admit(q_connection& c, const q_http_head& request) {
     std::string password;
     const bool needs_password = c.needs_password || q_ipc_callback(".z.pw").has_value();
     const bool named = q_http_credentials(request, &c.user, &password);
-    bool asked;
+    bool decided;
     const q_ipc_serving serving(&c, false);
-    if (std::optional<ref> refusal = q_http_authenticate(request, needs_password, &asked)) return refusal;
-    if (!asked && needs_password && !(named && q_ipc_admits(c, password))) return q_http_challenge();
+    if (std::optional<ref> refusal = q_http_authenticate(request, &decided)) return refusal;
+    if (!decided && needs_password && !(named && q_ipc_admits(c, password))) return q_http_challenge();
     c.web->admitted = true;
     q_ipc_set_deadline(c, body_ms);
     return std::nullopt;

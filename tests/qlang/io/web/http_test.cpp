@@ -119,8 +119,10 @@ TEST(http, asks_for_the_password) {
     s.ask("h\".z.ac:{(`a`b`c`d!((1;\\\"\\\");(2;\\\"own\\\");(4;\\\"\\\");(0;\\\"\\\")))`$x 0}\"", ":ann:pw");
     EXPECT_EQ(status(get(s, "/a")), "200");
     EXPECT_EQ(get(s, "/b"), "own");
-    EXPECT_EQ(status(get(s, "/c")), "401");
-    EXPECT_EQ(status(get(s, "/d")), "401");
+    EXPECT_NE(get(s, "/c").find("WWW-Authenticate: Basic"), std::string::npos);
+    EXPECT_EQ(status(get(s, "/c", wrong)), "401");
+    EXPECT_EQ(status(get(s, "/c", right)), "200");
+    EXPECT_EQ(status(get(s, "/d", right)), "401");
     s.stop(":ann:pw");
 }
 
