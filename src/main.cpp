@@ -54,19 +54,6 @@ void make_room_for_recursion() {
     setrlimit(RLIMIT_STACK, &stack);
 }
 
-// Asked to end: what runs stops, and main() goes on to its end. Asked twice, the system does it.
-void handle_ending() {
-    struct sigaction action {};
-    action.sa_flags = SA_RESETHAND;
-    action.sa_handler = [](int signal) {
-        q_sys_end_by(signal);
-        tal_interrupt_to_end();
-        tal_cancel();
-        if (tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
-    };
-    sigaction(SIGTERM, &action, nullptr);
-}
-
 // A connection takes a descriptor, and a row that is added to a stored table one for each column; the usual limit is
 // meant for programs that have few.
 void allow_many_files() {
@@ -84,8 +71,7 @@ void handle_signals(bool terminal) {
     sigaction(SIGPIPE, &action, nullptr);
     sigaction(SIGXFSZ, &action, nullptr);
     signal(SIGCHLD, SIG_DFL); // whoever started us may ignore it, and then no command could be waited for
-    // At a terminal Ctrl-C ends what runs; elsewhere it ends the process, as it does with any other.
-    if (!terminal) return;
+    if (!terminal) return;    // there Ctrl-C ends what runs
     action.sa_handler = [](int) { tal_interrupt(), tal_cancel(); };
     sigaction(SIGINT, &action, nullptr);
 }
@@ -94,7 +80,7 @@ struct arguments {
     const char* script = nullptr;
     const char* listen = nullptr;
     const char* password_file = nullptr;
-    bool classic = false, restricted = false, help = false;
+    bool classic = false, restricted = false, help = false, version = false;
     std::vector<std::string> before, after;
     std::vector<std::pair<const char*, std::string>> replay; // an option, and its value as a command
 };
@@ -112,6 +98,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
         const int n = option->parameters;
         if (i + n >= argc)
             return complain(argv[i] + (" needs " + std::to_string(n)) + " parameter" + (n == 1 ? "" : "s"));
+        if (option->idle) q_console_write_err("q: " + std::string(name) + " has no effect", true);
         char** value = argv + i + 1;
         if (option->allowed && (strlen(*value) != 1 || !strchr(option->allowed, **value))) {
             std::string expected;
@@ -123,6 +110,7 @@ int read_arguments(int argc, char** argv, arguments* out) {
         else if (name == "-duckdb") q_duckdb_main_path_set(*value);
         else if (name == "-classic") out->classic = true;
         else if (name == "-u") out->restricted = true;
+        else if (name == "--version") out->version = true;
         else if (name == "-E") q_tls_server_mode_set(**value - '0');
         else if (name == "-eval") out->after.push_back(*value);
         else if (name == "-eval-before") out->before.push_back(*value);
@@ -175,7 +163,8 @@ int start_listening(const char* where) {
         return complain("invalid port '" + std::string(where) +
                         "' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)");
     if (q_sys_listen(spec)) return 0;
-    return complain("failed to listen on '" + std::string(where) + "': " + strerror(errno));
+    const bool newer = spec.host.find(':') != spec.host.npos;
+    return complain("failed to listen on '" + std::string(where) + "': " + (newer ? "IPv4 only" : strerror(errno)));
 }
 
 // Who asked for nothing but encrypted connections gets no others.
@@ -184,6 +173,13 @@ int prepare_encryption() {
     if (problem.empty()) return 0;
     const int status = complain("no encrypted connections: " + problem);
     return q_tls_server_mode() == 2 ? status : 0;
+}
+
+// A server's log begins with who writes it.
+void introduce_server() {
+    q_console_write_err("vorlen " + q_dotz_release() + ": port " + std::to_string(q_sys_listen_port()) + ", process " +
+                            std::to_string(getpid()),
+                        true);
 }
 
 void show_banner(bool classic) {
@@ -227,12 +223,14 @@ int main(int argc, char** argv) {
         return complain(wrong);
     arguments given;
     if (const int status = read_arguments(argc, argv, &given)) return status;
+    if (given.version) return q_console_write("vorlen " + q_dotz_release(), true) ? 0 : 1;
     if (given.password_file && !q_ipc_passwords_load(given.password_file))
         return complain("cannot read password file '" + std::string(given.password_file) + "': " + strerror(errno));
 
     const bool terminal = isatty(STDIN_FILENO);
     handle_signals(terminal);
-    handle_ending();
+    q_sys_end_on(SIGTERM);
+    if (!terminal) q_sys_end_on(SIGINT), q_sys_end_on(SIGHUP);
     if (!q_runtime_create(argc, argv)) {
         q_console_write_err("runtime init failed", true);
         return 1;
@@ -255,7 +253,10 @@ int main(int argc, char** argv) {
         q_console_clip_set(2000, 2000);
         q_sys_exit(q_ctx_status(q_ctx_run_src(".help.usage[]")), true);
     }
-    if (terminal && !q_setting.quiet) show_banner(given.classic);
+    if (!q_setting.quiet) {
+        if (terminal) show_banner(given.classic);
+        else if (q_sys_listen_port()) introduce_server();
+    }
 
     if (!status && q_duckdb_has_main_path())
         status = q_ctx_status(q_ctx_run_src("\\l vl\n.duckdb.load[.duckdb.main[];::];"));

@@ -15,6 +15,7 @@
 #include <unordered_map>
 
 #include "runtime/interrupt.h"
+#include "runtime/os.h"
 #include "runtime/timer.h"
 
 namespace {
@@ -107,6 +108,13 @@ int tal_sock_resolve4(const char* host, uint32_t* address) {
     }
     *address = reinterpret_cast<sockaddr_in*>(found->ai_addr)->sin_addr.s_addr;
     return 0;
+}
+
+std::string tal_sock_why_not_connected(int error) {
+    if (error == ECONNREFUSED) return "connection refused";
+    if (error == ETIMEDOUT) return "connection timed out";
+    if (error == EADDRNOTAVAIL) return "unknown host";
+    return tal_os_reason(error);
 }
 
 std::string tal_sock_host_name(uint32_t address) {

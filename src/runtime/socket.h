@@ -7,6 +7,7 @@
 #include <string>
 
 int tal_sock_resolve4(const char* host, uint32_t* address); // network order; no host is every address
+std::string tal_sock_why_not_connected(int error);          // of the errno that a try to connect has left
 std::string tal_sock_host_name(uint32_t address);           // network order; the numbers when it has no name
 int tal_sock_service_port(const char* name);                // 0 for an unknown one
 

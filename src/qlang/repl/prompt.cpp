@@ -87,7 +87,7 @@ void run_lines() {
 
 // The process goes on serving while it has a port. Then Ctrl-C ends it, as nobody else could.
 void end_input(tal_poll_t& loop, int console) {
-    signal(SIGINT, SIG_DFL);
+    q_sys_end_on(SIGINT);
     loop.on_wait = nullptr;
     if (q_sys_listen_port()) loop.remove(console);
     else loop.exit(0);

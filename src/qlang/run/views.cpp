@@ -7,6 +7,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/word_row.h"
 #include "runtime/ascii.h"
 #include "vec/sym.h"
 

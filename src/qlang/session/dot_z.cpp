@@ -15,6 +15,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/run/views.h"
 #include "qlang/session/commands.h"
+#include "qlang/show/console.h"
 #include "qlang/values/settings.h"
 #include "runtime/calendar.h"
 #include "runtime/os.h"
@@ -25,17 +26,17 @@ namespace {
 
 // name, parameters, the command it stands for, what the parameter may be
 constexpr q_option options[] = {
-    {"-b", 0, 0, nullptr},       {"-c", 2, 'c', nullptr},  {"-C", 2, 'C', nullptr},
-    {"-e", 1, 'e', "012"},       {"-E", 1, 0, "012"},      {"-g", 1, 'g', "01"},
-    {"-l", 0, 0, nullptr},       {"-L", 0, 0, nullptr},    {"-m", 1, 0, nullptr},
-    {"-o", 1, 'o', nullptr},     {"-p", 1, 0, nullptr},    {"-P", 1, 'P', nullptr},
-    {"-q", 0, 0, nullptr},       {"-r", 1, 0, nullptr},    {"-s", 1, 's', nullptr},
-    {"-S", 1, 'S', nullptr},     {"-t", 1, 't', nullptr},  {"-T", 1, 'T', nullptr},
-    {"-u", 1, 0, nullptr},       {"-U", 1, 0, nullptr},    {"-w", 1, 0, nullptr},
-    {"-W", 1, 'W', nullptr},     {"-z", 1, 'z', "01"},     {"--port", 1, 0, nullptr},
-    {"-classic", 0, 0, nullptr}, {"-eval", 1, 0, nullptr}, {"-eval-before", 1, 0, nullptr},
-    {"-duckdb", 1, 0, nullptr},  {"-conn", 1, 0, nullptr}, {"-save", 1, 0, nullptr},
-    {"-ls", 0, 0, nullptr},
+    {"-b", 0, 0, nullptr, true}, {"-c", 2, 'c', nullptr},      {"-C", 2, 'C', nullptr},
+    {"-e", 1, 'e', "012"},       {"-E", 1, 0, "012"},          {"-g", 1, 'g', "01"},
+    {"-l", 0, 0, nullptr, true}, {"-L", 0, 0, nullptr, true},  {"-m", 1, 0, nullptr, true},
+    {"-o", 1, 'o', nullptr},     {"-p", 1, 0, nullptr},        {"-P", 1, 'P', nullptr},
+    {"-q", 0, 0, nullptr},       {"-r", 1, 0, nullptr, true},  {"-s", 1, 's', nullptr},
+    {"-S", 1, 'S', nullptr},     {"-t", 1, 't', nullptr},      {"-T", 1, 'T', nullptr},
+    {"-u", 1, 0, nullptr},       {"-U", 1, 0, nullptr},        {"-w", 1, 0, nullptr, true},
+    {"-W", 1, 'W', nullptr},     {"-z", 1, 'z', "01"},         {"--port", 1, 0, nullptr},
+    {"-classic", 0, 0, nullptr}, {"-eval", 1, 0, nullptr},     {"-eval-before", 1, 0, nullptr},
+    {"-duckdb", 1, 0, nullptr},  {"-conn", 1, 0, nullptr},     {"-save", 1, 0, nullptr},
+    {"-ls", 0, 0, nullptr},      {"--version", 0, 0, nullptr},
 };
 
 constexpr std::string_view callbacks[] = {".z.pg", ".z.ps", ".z.po", ".z.pc",   ".z.pw", ".z.bm", ".z.pq",
@@ -176,12 +177,15 @@ std::optional<ref> q_dotz_resolve(int64_t symbol) {
 
 ref q_dotz_timer_thunk() { return tal_fn_unary(".z.ts", 0, tick); }
 
-void q_dotz_exit_fire(int status) {
+bool q_dotz_exit_fire(int status) {
     static const int64_t name = tal_sym_intern(".z.exit");
     tal_t* bound = q_env_peek(name);
-    if (!bound) return;
+    if (!bound) return true;
     const ref function = share(bound), argument = tal_i64(status);
-    const ref ignored = q_apply1(function, argument);
+    const ref answer = q_apply1(function, argument);
+    if (!answer.failed()) return true;
+    q_console_report(".z.exit: " + q_dbg_trace(answer));
+    return false;
 }
 
 std::span<const std::string_view> q_dotz_callbacks() { return callbacks; }

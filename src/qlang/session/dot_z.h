@@ -15,6 +15,7 @@ struct q_option {
     int parameters;
     char replay;         // the letter of the command that the option stands for, 0 for none
     const char* allowed; // single characters that its parameter may be; null for any text
+    bool idle = false;   // taken, so that a command line may have it, but without effect
 };
 const q_option* q_dotz_opt(std::string_view name); // null for an unknown one
 bool q_dotz_has_flag(int argc, char** argv, std::string_view flag);
@@ -26,5 +27,5 @@ std::string q_dotz_release(); // the program's version and its date
 std::optional<ref> q_dotz_resolve(int64_t name); // nothing when `.z` has no such fact
 
 ref q_dotz_timer_thunk(); // the function that calls `.z.ts`
-void q_dotz_exit_fire(int status);
+bool q_dotz_exit_fire(int status);
 std::span<const std::string_view> q_dotz_callbacks(); // their names; \x removes them

@@ -22,8 +22,10 @@
 #include "qlang/session/dot_z.h"
 #include "qlang/session/standard_library.h"
 #include "qlang/show/console.h"
+#include "qlang/show/log.h"
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
+#include "runtime/pool.h"
 
 extern "C" [[gnu::weak]] void __asan_init(); // there in a sanitizer build
 
@@ -48,7 +50,7 @@ bool bootstrap_run(const char* path) {
 void call_timer(int64_t id, tal_t* function, tal_t* now) {
     tal_interrupt_clear(); // Ctrl-C was meant for what ran before
     const ref answer = q_apply1(function, now);
-    if (answer.failed()) q_console_write_err("timer " + std::to_string(id) + ": " + q_dbg_trace(answer), true);
+    if (answer.failed()) q_log("timer " + std::to_string(id) + ": " + q_dbg_trace(answer));
 }
 
 } // namespace
@@ -104,7 +106,21 @@ void q_runtime_destroy() {
 
 void q_sys_own_process(bool own) { own_process = own; }
 
-void q_sys_end_by(int signal) { ending_signal = signal; }
+// What runs stops, and main() goes on to its end. Asked twice, the system does it.
+void q_sys_end_on(int signal) {
+    struct sigaction before {
+    }, action{};
+    sigaction(signal, nullptr, &before);
+    if (before.sa_handler == SIG_IGN) return;
+    action.sa_flags = SA_RESETHAND;
+    action.sa_handler = [](int which) {
+        ending_signal = which;
+        tal_interrupt_to_end();
+        tal_cancel();
+        if (tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
+    };
+    sigaction(signal, &action, nullptr);
+}
 bool q_sys_ends() { return ending_signal != 0; }
 
 void q_sys_exit(int status, bool idle) {
@@ -117,8 +133,9 @@ void q_sys_exit(int status, bool idle) {
         exiting = true;
         first_status = status;
         q_ctx_console_close();
-        q_dotz_exit_fire(status);
+        if (!q_dotz_exit_fire(status) && !first_status) first_status = 1;
         q_ipc_end();
+        q_log_tell_counted(true);
     }
     if (!first_status && q_console_lost_output()) first_status = 1;
     if (idle) {
@@ -132,6 +149,7 @@ void q_sys_exit(int status, bool idle) {
         fflush(nullptr);
         signal(ending_signal, SIG_DFL);
         raise(ending_signal);
+        _exit(first_status); // the first process of a machine or container survives that
     }
     if (!idle && __asan_init) _exit(first_status); // what the evaluation that we are in still holds is no leak
     exit(first_status);

@@ -14,7 +14,7 @@ void q_sys_own_process(bool own);
 // Runs `.z.exit` and ends the process. With `idle` nothing is being evaluated: then everything is
 // taken down first, and TAL_HEAP_CHECK=1 reports values that nobody released.
 void q_sys_exit(int status, bool idle = false);
-void q_sys_end_by(int signal); // so it will end; safe in a signal handler
+void q_sys_end_on(int signal); // it asks the process to end, unless that was started to ignore it
 bool q_sys_ends();             // such a signal has come
 
 // A script stored in the program, by its path in the repository; empty when there is none.

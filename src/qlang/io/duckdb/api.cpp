@@ -52,7 +52,9 @@ bool duckdb_load(std::string* reason) {
         *reason = "bridge: libduckdb 2.0 or later required (found " + found + ")";
         return false;
     }
-    *reason = "bridge: duckdb library not loaded\n" + problems;
+    std::string wanted;
+    for (const std::string& place : places) wanted += (wanted.empty() ? "" : ", ") + place;
+    *reason = "bridge: duckdb library not loaded (looked for " + wanted + ")\n" + problems;
     return false;
 }
 

@@ -16,7 +16,7 @@
 #include "qlang/io/web/web_connections.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
-#include "qlang/show/console.h"
+#include "qlang/show/log.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
@@ -57,8 +57,7 @@ void tell(q_connection& c, const std::string& name, const ref& argument) {
     if (!function || argument.failed()) return;
     const q_ipc_serving serving(&c, false);
     const ref answer = q_apply1(*function, argument);
-    if (answer.failed())
-        q_console_write_err("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", true);
+    if (answer.failed()) q_log("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")");
     q_ctx_trace(answer);
 }
 
@@ -131,7 +130,7 @@ ref evaluate(tal_t* value, q_wire_type type) {
     const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? asked : told);
     if (!function) return q_ctx_remote_value(value);
     ref answer = q_apply1(*function, value);
-    if (answer.failed() && type == Q_WIRE_ASYNC) q_console_write_err("ipc: .z.ps hook raised an error", true);
+    if (answer.failed() && type == Q_WIRE_ASYNC) q_log("ipc: .z.ps hook raised an error");
     q_ctx_trace(answer);
     return answer;
 }
@@ -178,7 +177,7 @@ void act_on(q_connection& c, ref value, const ref& raw, q_wire_type type) {
     else if (type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
     else if (type != Q_WIRE_RESPONSE) serve(c, value, type);
     else if (c.awaiting && !c.response) c.response = std::move(value);
-    else q_console_write_err("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")", true);
+    else q_log("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")");
 }
 
 // A long message, of which the inbox only has what came before we knew.
@@ -349,6 +348,7 @@ void turn_away(int listener) {
     if (spare >= 0) close(std::exchange(spare, -1));
     tal_sock_close(tal_sock_accept(listener));
     keep_spare();
+    q_log("ipc: a client was turned away, as no more files may be open");
 }
 
 // One in each turn of the loop, more when turns take long. Most say at once what they want; to listen then saves another

@@ -73,13 +73,6 @@ ref open_file(const q_target& target) {
 
 std::string last_problem;
 
-std::string why_not_connected(int error) {
-    if (error == ECONNREFUSED) return "connection refused";
-    if (error == ETIMEDOUT) return "connection timed out";
-    if (error == EADDRNOTAVAIL) return "unknown host";
-    return tal_os_reason(error);
-}
-
 ref open_connection(const q_target& target, int timeout_ms) {
     if (!target.port || target.host.size() > 255 || target.user.size() + target.password.size() > 296)
         return q_err(Q_ERR_DOMAIN);
@@ -87,7 +80,7 @@ ref open_connection(const q_target& target, int timeout_ms) {
     if (!tal_runtime_get_poll()) return q_err(Q_ERR_IO);
     const std::string where = target.host + ":" + std::to_string(target.port);
     const int socket = tal_sock_connect(target.host.c_str(), uint16_t(target.port), timeout_ms);
-    if (socket < 0) return tal_error("io", "%s: %s", why_not_connected(errno).c_str(), where.c_str());
+    if (socket < 0) return tal_error("io", "%s: %s", tal_sock_why_not_connected(errno).c_str(), where.c_str());
     q_connection_ref c;
     if (failure problem = q_hopen_log_in(socket, target, timeout_ms, &c)) return problem;
     c->address = where + (target.user.empty() ? "" : ":" + target.user) + (target.password.empty() ? "" : ":***");

@@ -6,7 +6,7 @@
 #include "qlang/io/net/connections.h"
 #include "qlang/io/wire/encodings.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/show/console.h"
+#include "qlang/show/log.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
 #include "vec/vec.h"
@@ -81,6 +81,6 @@ bool q_ipc_admits(q_connection& c, std::string_view password) {
     if (secret.failed()) return false;
     const q_ipc_serving serving(&c, false);
     const ref answer = q_apply2(*function, user, secret);
-    if (answer.failed()) q_console_write_err("ipc: .z.pw hook raised an error - rejecting", true);
+    if (answer.failed()) q_log("ipc: .z.pw hook raised an error - rejecting");
     return !answer.failed() && says_yes(answer);
 }

@@ -193,6 +193,8 @@ failure q_http_link::open(const q_http_url& to) {
     const int64_t left = deadline - tal_time_now_ms();
     if (left <= 0) return late_or_broken();
     socket = tal_sock_renumber(tal_sock_connect(to.host.c_str(), to.port, int(left)));
+    if (socket < 0 && !tal_interrupted())
+        return tal_error("conn", "%s: %s:%d", tal_sock_why_not_connected(errno).c_str(), to.host.c_str(), to.port);
     if (socket < 0) return late_or_broken();
     if (!to.secure) return {};
     if (failure problem = q_tls_client_start(socket, to.host)) return problem;

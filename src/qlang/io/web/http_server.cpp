@@ -9,7 +9,7 @@
 #include "qlang/io/wire/deflate.h"
 #include "qlang/io/wire/encodings.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/show/console.h"
+#include "qlang/show/log.h"
 #include "runtime/ascii.h"
 #include "vec/vec.h"
 
@@ -69,7 +69,7 @@ std::optional<ref> call(const char* name, const ref& function, const ref& argume
     if (q_text_of(answer, &text)) return answer->type == TAL_CHARV ? std::move(answer) : tal_charv(text);
     if (may_decline && tal_is_null(answer)) return std::nullopt;
     const std::string kind = answer.failed() ? "an error" : "a non-string";
-    q_console_write_err("http: " + std::string(name) + " returned " + kind + " - sending 500", true);
+    q_log("http: " + std::string(name) + " returned " + kind + " - sending 500");
     q_ipc_trace(answer);
     return q_http_status(500);
 }
@@ -191,7 +191,7 @@ std::optional<ref> q_http_authenticate(const q_http_head& request, bool* decided
     if (argument.failed()) return q_http_status(500);
     const ref answer = q_apply1(*function, argument);
     const auto refuse = [&](const char* what) {
-        q_console_write_err("http: .z.ac returned " + std::string(what) + " - 500", true);
+        q_log("http: .z.ac returned " + std::string(what) + " - 500");
         q_ipc_trace(answer);
         return q_http_status(500);
     };

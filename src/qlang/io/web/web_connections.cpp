@@ -4,7 +4,7 @@
 
 #include "qlang/io/web/http_server.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/show/console.h"
+#include "qlang/show/log.h"
 #include "qlang/values/globals.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
@@ -32,10 +32,10 @@ bool finish(q_connection& c, const ref& response, bool heard_all = false) {
 void call(q_connection& c, const char* name, const ref& argument) {
     const std::optional<ref> function = q_ipc_callback(name);
     if (!function) return;
-    if (argument.failed()) return (void)q_console_write_err("ws: message arg allocation failed", true);
+    if (argument.failed()) return (void)q_log("ws: message arg allocation failed");
     const q_ipc_serving serving(&c, c.restricted);
     const ref answer = q_apply1(*function, argument);
-    if (answer.failed()) q_console_write_err("ws: " + std::string(name) + " handler raised an error", true);
+    if (answer.failed()) q_log("ws: " + std::string(name) + " handler raised an error");
     q_ipc_trace(answer);
 }
 
@@ -45,7 +45,7 @@ void undeliverable(q_connection& c, const ref& message) {
         const ref echo = q_web_post(c, message);
         return;
     }
-    q_console_write_err("ws: message dropped (.z.ws not set)", true);
+    q_log("ws: message dropped (.z.ws not set)");
 }
 
 // ---- WebSocket -----------------------------------------------------------------------------------------------------
