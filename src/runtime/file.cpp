@@ -34,6 +34,25 @@ std::string directory_of(const char* path) {
     return text.substr(0, slash ? slash : 1);
 }
 
+// What root makes belongs to the owner of the folder, and what takes an older file's place to that one's. Else a service
+// that runs under a user of its own could not go on with what was made for it.
+bool give(int file, const struct stat& owner) {
+    return geteuid() != 0 || (owner.st_uid == 0 && owner.st_gid == getegid()) ||
+           fchown(file, owner.st_uid, owner.st_gid) == 0;
+}
+bool give_to_owner_of_folder(int file, const char* path) {
+    struct stat folder;
+    return geteuid() != 0 || (stat(directory_of(path).c_str(), &folder) == 0 && give(file, folder));
+}
+
+// Opens a file that may be new.
+int create(const char* path, int mode, int rights) {
+    const int fresh = patiently([&] { return open(path, mode | O_CREAT | O_EXCL, rights); });
+    if (fresh < 0 && errno == EEXIST) return patiently([&] { return open(path, mode | O_CREAT, rights); });
+    if (fresh >= 0) (void)give_to_owner_of_folder(fresh, path); // it can be written all the same
+    return fresh;
+}
+
 tal_err_t lock(const tal_file& file, int how) {
     int status;
     do status = file ? flock(file.get(), how) : -1;
@@ -69,9 +88,11 @@ tal_file::~tal_file() {
 tal_file tal_file_open(const char* path, int flags) {
     if (!path) return tal_file();
     int mode = (flags & TAL_FILE_WRITE) ? (flags & TAL_FILE_READ) ? O_RDWR : O_WRONLY : O_RDONLY;
-    if (flags & TAL_FILE_CREATE) mode |= O_CREAT;
+    if (flags & TAL_FILE_APPEND) mode |= O_APPEND;
     if (flags & TAL_FILE_REGULAR) mode |= O_NONBLOCK;
-    tal_file file(patiently([&] { return open(path, mode | O_CLOEXEC, flags & TAL_FILE_PRIVATE ? 0600 : 0666); }));
+    mode |= O_CLOEXEC;
+    tal_file file(flags & TAL_FILE_CREATE ? create(path, mode, flags & TAL_FILE_PRIVATE ? 0600 : 0666)
+                                          : patiently([&] { return open(path, mode); }));
     struct stat about;
     if (!file || !(flags & TAL_FILE_REGULAR) || (fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode))) return file;
     errno = S_ISDIR(about.st_mode) ? EISDIR : EINVAL;
@@ -116,6 +137,13 @@ tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, i
     return write_all(bytes, n, [&](const char* from, size_t rest) {
         return pwrite(file.get(), from, rest, offset + (from - static_cast<const char*>(bytes)));
     });
+}
+
+std::string tal_file_stamp(const char* path) {
+    struct stat about {};
+    if (stat(path, &about) != 0) return "";
+    const int64_t stamp[] = {about.st_mtim.tv_sec, about.st_mtim.tv_nsec, int64_t(about.st_ino), about.st_size};
+    return {reinterpret_cast<const char*>(stamp), sizeof stamp};
 }
 
 tal_err_t tal_file_read(const char* path, std::string& content) {
@@ -179,7 +207,9 @@ tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
     }
     if (!file) return;
     beside = std::move(aside);
-    if (there && fchmod(file.get(), about.st_mode & 07777) != 0) file = {};
+    if (there ? !give(file.get(), about) || fchmod(file.get(), about.st_mode & 07777) != 0
+              : !give_to_owner_of_folder(file.get(), path.c_str()))
+        file = {};
 }
 
 tal_new_file::~tal_new_file() {
@@ -206,7 +236,12 @@ tal_err_t tal_file_replace(const char* path, std::string_view content) {
 
 tal_err_t tal_mkdir(const char* path) {
     if (!path) return TAL_ERR_IO;
-    if (mkdir(path, 0777) == 0) return TAL_OK;
+    if (mkdir(path, 0777) == 0) {
+        const std::string bare(path, std::string_view(path).find_last_not_of('/') + 1);
+        const tal_file made(open(bare.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        (void)give_to_owner_of_folder(made.get(), bare.c_str());
+        return TAL_OK;
+    }
     struct stat about;
     return answer(errno == EEXIST && stat(path, &about) == 0 && S_ISDIR(about.st_mode));
 }

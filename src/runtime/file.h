@@ -35,6 +35,7 @@ enum : int {
     TAL_FILE_CREATE = 4,
     TAL_FILE_PRIVATE = 8,  // a new file is for its owner alone
     TAL_FILE_REGULAR = 16, // only what holds bytes: nobody waits for the other end of a pipe
+    TAL_FILE_APPEND = 32,  // whatever is written goes to the end
 };
 tal_file tal_file_open(const char* path, int flags); // never cuts an existing file; errno says what failed
 // Locked, and still what stands there: who held the lock before may have put another file in its place. Waits for
@@ -55,6 +56,8 @@ tal_err_t tal_file_sync_dir(const char* path);                               // 
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
 tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, int64_t offset);
 tal_err_t tal_file_read(const char* path, std::string& content);
+// Tells one state of a file from another, as far as that can be seen from outside; empty when there is none.
+std::string tal_file_stamp(const char* path);
 // A text may begin with a byte order mark, which is no part of it.
 inline std::string_view tal_text_after_mark(std::string_view text) {
     return text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text;

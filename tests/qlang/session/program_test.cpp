@@ -39,6 +39,7 @@ TEST_F(program, refuses_a_wrong_command_line) {
         {{"-E", "2"}, "q: no encrypted connections: SSL_CERT_FILE is not set\n"},
         {{"-e", "3"}, "q: invalid -e value '3' (expected 0|1|2)\n"},
         {{"-P", "x"}, "q: invalid -P value 'x'\n"},
+        {{"-p", "[::1]:5001"}, "q: failed to listen on '[::1]:5001': IPv4 only\n"},
         {{"-U", "none"}, "q: cannot read password file 'none': No such file or directory\n"},
         {{"-p", "0"}, "q: invalid port '0' (expected [rp,][host:](port|0W|lo/hi|servicename), port 1..65535)\n"},
     };
@@ -185,6 +186,37 @@ TEST_F(program, ends_when_it_is_told_to) {
     EXPECT_EQ(session.status, 128 + SIGTERM);
     EXPECT_EQ(session.output.find("late"), std::string::npos);
     EXPECT_TRUE(session.output.ends_with("bye\n")) << session.output;
+}
+
+TEST_F(program, ends_a_server_as_it_ends_others) {
+    const std::vector<std::string> command = {VORLEN_PROGRAM, "-p", "0W", "-eval", ".z.exit:{-1\"status \",string x;}"};
+    for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+        running_process server(command);
+        EXPECT_NE(server.line().find(", process " + std::to_string(server.id)), std::string::npos);
+        EXPECT_EQ(server.line(), "q)");
+        kill(server.id, signal);
+        EXPECT_EQ(server.line(), "status " + std::to_string(128 + signal));
+        EXPECT_EQ(server.wait(), 128 + signal);
+    }
+    const process_outcome ignoring =
+        run_shell("trap '' HUP; vorlen -q -eval 'system\"kill -HUP $PPID\"' -eval '-1\"on\";'");
+    EXPECT_EQ(ignoring.output, "on\n");
+    const process_outcome failing = run({"-q", "-eval", ".z.exit:{1+`a}", "-eval", "exit 0"});
+    EXPECT_EQ(failing.output, ".z.exit: 'type\n  [1]  exit:{1+`a}\n  [0]  exit 0\n");
+    EXPECT_EQ(failing.status, 1);
+}
+
+// What root makes for a service belongs to the service.
+TEST_F(program, leaves_files_to_their_owners) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    const process_outcome owners =
+        shell("mkdir db; chown 1234:1235 db; vorlen -q -eval '`:db/new/t/ set([]s:`a`b);`:db/f set 1;`:db/j 1:0x01;"
+              "(hopen`:db/log)\"x\";' </dev/null; chown 77 db/f; vorlen -q -eval '`:db/f set 2;`:db/new/t/ "
+              "upsert([]s:1#`c);' "
+              "</dev/null; find db -printf '%U %p\\n' | sort");
+    EXPECT_EQ(owners.output.substr(0, 8), "1234 db\n") << owners.output;
+    EXPECT_NE(owners.output.find("77 db/f\n"), std::string::npos) << owners.output;
+    EXPECT_EQ(owners.output.find("\n0 "), std::string::npos) << owners.output;
 }
 
 TEST_F(program, starts_whole_or_not_at_all) {

@@ -62,8 +62,8 @@ ref open_file(const q_target& target) {
     if (target.path.empty()) return q_err(Q_ERR_IO);
     const bool fifo = target.kind == q_target::fifo;
     if (!fifo && !q_io_mkdir_parents(target.path)) return q_io_error(target.path);
-    const int flags = fifo ? O_RDONLY : O_WRONLY | O_CREAT | O_APPEND;
-    const int handle = tal_sock_renumber(open(target.path.c_str(), flags | O_CLOEXEC, 0666));
+    const int flags = fifo ? TAL_FILE_READ : TAL_FILE_WRITE | TAL_FILE_CREATE | TAL_FILE_APPEND;
+    const int handle = tal_sock_renumber(tal_file_open(target.path.c_str(), flags).detach());
     if (handle < 0) return q_io_error(target.path);
     std::error_code problem;
     const std::string place = std::filesystem::absolute(target.path, problem);

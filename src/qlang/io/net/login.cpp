@@ -1,5 +1,6 @@
 // Who may log in: what the password file says, and then the function .z.pw.
 #include <algorithm>
+#include <filesystem>
 #include <vector>
 
 #include "ops/items/item_text.h"
@@ -17,7 +18,7 @@ struct entry {
     std::string user, secret;
 };
 std::vector<entry> entries;
-bool active = false;
+std::string file, stamp; // where they stand, from the root on, and its state when it was read; none without passwords
 
 // Takes as long wherever the first difference is.
 bool same(std::string_view a, std::string_view b) {
@@ -42,7 +43,27 @@ bool matches(std::string secret, std::string_view password) {
     return same(in_lower_case(std::move(secret)), digits);
 }
 
+tal_err_t read_entries() {
+    stamp = tal_file_stamp(file.c_str());
+    std::string text;
+    if (const tal_err_t status = tal_file_read(file.c_str(), text)) return status;
+    entries.clear();
+    for (size_t at = 0; at < text.size();) {
+        const size_t end = std::min(text.find('\n', at), text.size());
+        std::string line = text.substr(at, end - at);
+        at = end + 1;
+        if (line.ends_with('\r')) line.pop_back();
+        if (line.empty()) continue;
+        const size_t colon = std::min(line.find(':'), line.size());
+        entries.push_back({line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))});
+    }
+    return TAL_OK;
+}
+
+// A file that has changed is read anew; while it can't be, what it said before holds.
 bool is_password(std::string_view user, std::string_view password) {
+    if (tal_file_stamp(file.c_str()) != stamp && read_entries() != TAL_OK)
+        q_log("the password file " + file + " can't be read; what it said before holds");
     const auto found = std::find_if(entries.begin(), entries.end(), [&](const entry& e) { return e.user == user; });
     return found != entries.end() && matches(found->secret, password);
 }
@@ -56,22 +77,11 @@ bool says_yes(const tal_t* x) {
 } // namespace
 
 bool q_ipc_passwords_load(const char* path) {
-    std::string text;
-    if (tal_file_read(path, text) != TAL_OK) return false;
-    entries.clear();
-    for (size_t at = 0; at < text.size();) {
-        const size_t end = std::min(text.find('\n', at), text.size());
-        std::string line = text.substr(at, end - at);
-        at = end + 1;
-        if (line.ends_with('\r')) line.pop_back();
-        if (line.empty()) continue;
-        const size_t colon = std::min(line.find(':'), line.size());
-        entries.push_back({line.substr(0, colon), line.substr(std::min(colon + 1, line.size()))});
-    }
-    return active = true;
+    file = std::filesystem::absolute(path).string(); // \cd may lead elsewhere
+    return read_entries() == TAL_OK;
 }
 
-bool q_ipc_passwords_on() { return active; }
+bool q_ipc_passwords_on() { return !file.empty(); }
 
 bool q_ipc_admits(q_connection& c, std::string_view password) {
     if (c.needs_password && !is_password(c.user, password)) return false;

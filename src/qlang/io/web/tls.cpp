@@ -5,12 +5,13 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "qlang/io/net/connections.h"
 #include "qlang/io/web/openssl.h"
+#include "qlang/show/log.h"
 #include "qlang/values/globals.h"
+#include "runtime/file.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
 
@@ -112,10 +113,7 @@ bool is_outdated(context_holder& held) {
     for (int s = 0; s < settings; ++s) {
         const std::string value = value_of(s);
         values += value + '\n';
-        struct stat about {};
-        if (s > key_file || value.empty() || stat(value.c_str(), &about) != 0) continue;
-        const int64_t stamp[] = {about.st_mtim.tv_sec, about.st_mtim.tv_nsec, int64_t(about.st_ino), about.st_size};
-        stamps.append(reinterpret_cast<const char*>(stamp), sizeof stamp);
+        if (s <= key_file && !value.empty()) stamps += tal_file_stamp(value.c_str());
     }
     if (held.values == values && held.stamps == stamps) return false;
     if (held.values != values && held.context) tls->SSL_CTX_free(std::exchange(held.context, nullptr));
@@ -141,7 +139,11 @@ SSL_CTX* context_of(context_holder& held) {
     if (!ciphers.empty() && tls->SSL_CTX_set_cipher_list(fresh, ciphers.c_str()) != 1)
         held.problem = reason("SSL_CIPHER_LIST rejected");
     if (held.problem.empty()) held.problem = held.set_up(fresh);
-    if (!held.problem.empty()) return tls->SSL_CTX_free(fresh), held.context;
+    if (!held.problem.empty()) {
+        tls->SSL_CTX_free(fresh);
+        if (held.context) q_log("tls: " + held.problem + "; what was read before holds");
+        return held.context;
+    }
     if (held.context) tls->SSL_CTX_free(held.context);
     return held.context = fresh;
 }
