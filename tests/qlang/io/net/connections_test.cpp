@@ -102,6 +102,15 @@ TEST(ipc, lets_in_who_has_the_password) {
     for (const std::string& bad : logins{"", ":ann", ":ann:plai", ":ann:plain2", ":bob:Secret",
                                          ":bob:5EBE2294ECD0E0F08EAB7690D2A6EE69", ":dan:x", ":fay:" + longest + "x"})
         EXPECT_NE(s.ask("h\"1\"", bad), "1\n") << bad; // an error, which may end in a port's number
+
+    // What changes in the file counts at once; while it can't be read, what it said last.
+    std::ofstream(path) << "ann:changed\n";
+    EXPECT_EQ(s.ask("h\"1\"", ":ann:changed"), "1\n");
+    EXPECT_NE(s.ask("h\"1\"", ":ann:plain"), "1\n");
+    std::filesystem::remove(path);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(s.ask("h\"1\"", ":ann:changed"), "1\n");
+    EXPECT_NE(s.line().find("can't be read"), std::string::npos);
+    EXPECT_TRUE(s.text.empty()) << s.text; // told once
 }
 
 // Only a clear yes does.
