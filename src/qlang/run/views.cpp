@@ -211,7 +211,8 @@ std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
     if (expression.failed()) return q_err(Q_ERR_WSFULL);
     reads_of read_by(name);
     read_by.expression(expression);
-    ref read = tal_vec_from_raw(TAL_SYM, read_by.names.data(), int64_t(read_by.names.size())), source_text = tal_charv(source);
+    ref read = tal_vec_from_raw(TAL_SYM, read_by.names.data(), int64_t(read_by.names.size())),
+        source_text = tal_charv(source);
     if (read.failed() || source_text.failed()) return q_err(Q_ERR_WSFULL);
     ref view = q_view_new(expression, read, source_text);
     if (view.failed()) return view;
