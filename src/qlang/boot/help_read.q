@@ -183,6 +183,7 @@
   ("-w N";`;0b;0b;"a limit on memory, in MB");
   ("-W N";`$"\\W";1b;0b;"the day that weeks begin on");
   ("-z 0|1";`$"\\z";1b;0b;"dates are read as month/day or day/month");
+  ("--version";`;1b;0b;"prints the version and ends");
   ("-classic";`$"\\classic";1b;0b;"tables in the classic display");
   ("-eval \"text\"";`;1b;1b;"q text to run after the script");
   ("-eval-before \"text\"";`;1b;1b;"q text to run before the script");
