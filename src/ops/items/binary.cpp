@@ -1,5 +1,6 @@
 // The words of two operands: which pairs are refused and why, and the shortest way to a loop for the rest.
 #include <array>
+#include <optional>
 #include <utility>
 
 #include "ops/items/compare.h"
@@ -230,11 +231,57 @@ ref mod_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::mod, x, y); }
 ref pow_fn(tal_t* x, tal_t* y) { return apply_binary(tal_op::xexp, x, y); }
 ref xlog_fn(tal_t* base, tal_t* y) { return apply_binary(tal_op::xlog, base, y); }
 
-// A null among the values stays one; no bucket may be 0 or null.
-ref xbar_fn(tal_t* x, tal_t* y) {
-    if (tal_is_atom(y) && result_type(tal_op::xbar, std::abs(x->type), -y->type) > 0) {
-        bool zero = y->type == -TAL_F64 || y->type == -TAL_F32 ? y->f64 == 0 : y->i64 == 0;
-        if (zero || tal_atom_is_null(y)) return tal_error("domain", "xbar: bucket size must be non-zero and non-null");
+// A width that has a unit, as 0D00:05, counts in units of what it cuts: nothing where it is no whole number of them.
+static std::optional<int64_t> width_in(int64_t unit, int8_t type, int64_t width) {
+    const bool infinite = with_type(type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::duration) return std::abs(width) == int64_t(T::infinity());
+        return false;
+    });
+    int64_t ns;
+    if (infinite || __builtin_mul_overflow(width, type_infos[type].unit_ns, &ns) || ns % unit) return std::nullopt;
+    return ns / unit;
+}
+
+// The same of an atom or of a column of widths; those that need it only.
+static ref widths_for(const tal_t* x, tal_t* y) {
+    const int8_t cut = int8_t(std::abs(x->type)), type = int8_t(std::abs(y->type));
+    const bool has_unit = type < type_count && cut < type_count && type_infos[type].cls == type_class::duration;
+    if (has_unit && cut == TAL_MONTH) return tal_error("type", "xbar: months have no fixed length");
+    if (!has_unit || type == cut || !type_infos[cut].unit_ns) return share(y);
+    const int64_t unit = type_infos[cut].unit_ns;
+    const auto refuse = [&] {
+        return tal_error("domain", "xbar: the bucket size is no whole number of %ss", type_infos[cut].name);
+    };
+    if (tal_is_atom(y)) {
+        if (tal_atom_is_null(y)) return tal_typed_null(-TAL_I64);
+        const std::optional<int64_t> width = width_in(unit, type, y->i64);
+        return width ? tal_i64(*width) : refuse();
     }
-    return apply_binary(tal_op::xbar, x, y);
+    ref widths = tal_vec_of_len(TAL_I64, y->len);
+    if (widths.failed()) return widths;
+    widths->attrs |= y->attrs & TAL_ATTR_HAS_NULLS;
+    return with_items(y, [&]<class T>(type_tag<T>) -> ref {
+        if constexpr (T::cls == type_class::duration) {
+            for (int64_t i = 0; i < y->len; ++i) {
+                const auto width = tal_data<typename T::item>(y)[i];
+                const std::optional<int64_t> own = T::is_null(width) ? INT64_MIN : width_in(unit, type, width);
+                if (!own) return refuse();
+                tal_data<int64_t>(widths)[i] = *own;
+            }
+        }
+        return std::move(widths);
+    });
+}
+
+// A null among the values stays one, and a null bucket leaves nothing else; none may be 0.
+ref xbar_fn(tal_t* x, tal_t* y) {
+    const int type = result_type(tal_op::xbar, std::abs(x->type), std::abs(y->type));
+    if (type <= 0) return apply_binary(tal_op::xbar, x, y);
+    const ref widths = widths_for(x, y);
+    if (widths.failed()) return widths.share();
+    if (tal_is_atom(y)) {
+        const bool zero = y->type == -TAL_F64 || y->type == -TAL_F32 ? y->f64 == 0 : y->i64 == 0;
+        if (zero) return tal_error("domain", "xbar: bucket size must be non-zero");
+    }
+    return apply_binary(tal_op::xbar, x, widths);
 }
