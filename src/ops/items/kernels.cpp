@@ -84,8 +84,7 @@ meeting meet(tal_op op, const operand& a, const operand& b, tal_type_t result) {
         return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, TAL_I32)};
     case tal_op::xbar:
         if (out == TAL_F64) return {TAL_F64};
-        return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, out == TAL_I64 ? out : int8_t(TAL_I32)),
-                a.type == TAL_TIMESTAMP && b.type == TAL_TIME};
+        return {real ? int8_t(TAL_I64) : common_whole_lane(a, b, out == TAL_I64 ? out : int8_t(TAL_I32))};
     case tal_op::min2:
     case tal_op::max2:
     case tal_op::fill: return {out, unit_of(result)};
