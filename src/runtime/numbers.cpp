@@ -160,55 +160,120 @@ bool tal_parse_guid(const char* text, size_t n, uint8_t bytes[16]) {
     return true;
 }
 
-// Moving the digits wanted in front of the point takes one multiplication by an exact power of ten. Its error is so
-// small that only a rest next to a half needs the exact way.
-char* tal_write_f64(char* to, double x, int digits) {
-    constexpr double smallest = 1e-15, largest = 1e22;
-    const double size = std::fabs(x);
-    if (size < 1e15 && size == double(int64_t(size)) && size < powers_of_ten[digits])
-        return std::to_chars(to, to + 24, int64_t(x)).ptr;
-    const auto exactly = [&] { return std::to_chars(to, to + 32, x, std::chars_format::general, digits).ptr; };
-    if (digits > exact_digits || !(size >= smallest && size < largest)) return exactly();
+namespace {
 
+// Digits without zeros at the end, and the power of ten of the first one.
+struct decimal {
+    char digits[24];
+    int count, exponent;
+};
+
+// The float as so many digits, 1 to 15, which decimal arithmetic alone would give. Moving them in front of the point takes
+// one multiplication by an exact power of ten. Its error is so small that only a rest next to a half needs the exact way:
+// false then, and for very large and small numbers.
+bool rounded(double size, int digits, decimal* out) {
+    constexpr double smallest = 1e-15, largest = 1e22;
+    if (digits > exact_digits || !(size >= smallest && size < largest)) return false;
     int exponent = 0; // of the first digit
     while (exponent < exact_power && size >= powers_of_ten[exponent + 1]) ++exponent;
     while (exponent <= 0 && exponent > -15 && size * powers_of_ten[-exponent] < 1) --exponent;
     const int shift = digits - 1 - exponent;
-    if (shift > exact_power) return exactly();
+    if (shift > exact_power) return false;
     const double moved = shift < 0 ? size / powers_of_ten[-shift] : size * powers_of_ten[shift];
     uint64_t whole = uint64_t(moved);
     const double rest = moved - double(whole);
-    if (std::fabs(rest - 0.5) <= moved * 0x1p-51) return exactly();
+    if (std::fabs(rest - 0.5) <= moved * 0x1p-51) return false;
     whole += rest > 0.5;
     if (double(whole) >= powers_of_ten[digits]) {
         whole /= 10;
         ++exponent;
     }
+    const char* end = std::to_chars(out->digits, out->digits + sizeof out->digits, whole).ptr;
+    while (end > out->digits + 1 && end[-1] == '0') --end;
+    out->count = int(end - out->digits);
+    out->exponent = exponent;
+    return true;
+}
 
-    char all[24];
-    const char* end = std::to_chars(all, all + sizeof all, whole).ptr;
-    while (end > all + 1 && end[-1] == '0') --end;
-    const int count = int(end - all);
+// With an exponent where the first digit stands below 10^least or at 10^most and above.
+char* lay_out(char* to, bool negative, const decimal& d, int least, int most) {
     const auto put = [&](const char* from, int n) { to = std::copy_n(from, n, to); };
-    if (x < 0) *to++ = '-';
-    if (exponent < -4 || exponent >= digits) {
-        *to++ = all[0];
-        if (count > 1) *to++ = '.';
-        put(all + 1, count - 1);
+    if (negative) *to++ = '-';
+    if (d.exponent < least || d.exponent >= most) {
+        *to++ = d.digits[0];
+        if (d.count > 1) *to++ = '.';
+        put(d.digits + 1, d.count - 1);
         *to++ = 'e';
-        *to++ = exponent < 0 ? '-' : '+';
-        const int power = std::abs(exponent);
-        *to++ = char('0' + power / 10);
+        *to++ = d.exponent < 0 ? '-' : '+';
+        const int power = std::abs(d.exponent);
+        if (power >= 100) *to++ = char('0' + power / 100);
+        *to++ = char('0' + power / 10 % 10);
         *to++ = char('0' + power % 10);
-    } else if (exponent < 0) {
-        put("0.000", 1 - exponent);
-        put(all, count);
+    } else if (d.exponent < 0) {
+        put("0.000", 1 - d.exponent);
+        put(d.digits, d.count);
     } else {
-        const int in_front = std::min(count, exponent + 1);
-        put(all, in_front);
-        to = std::fill_n(to, exponent + 1 - in_front, '0');
-        if (count > in_front) *to++ = '.';
-        put(all + in_front, count - in_front);
+        const int in_front = std::min(d.count, d.exponent + 1);
+        put(d.digits, in_front);
+        to = std::fill_n(to, d.exponent + 1 - in_front, '0');
+        if (d.count > in_front) *to++ = '.';
+        put(d.digits + in_front, d.count - in_front);
     }
     return to;
+}
+
+template <class T>
+decimal shortest(T size) {
+    char text[32]; // d.ddde+dd
+    const char* end = std::to_chars(text, text + sizeof text, size, std::chars_format::scientific).ptr;
+    decimal d{{text[0]}, 1, 0};
+    const char* at = text + 1;
+    if (*at == '.') {
+        for (++at; is_digit(*at); ++at) d.digits[d.count++] = *at;
+    }
+    std::from_chars(at + 1 + (at[1] == '+'), end, d.exponent);
+    return d;
+}
+
+constexpr int least_plain = -4, most_plain = 15; // powers of ten that are written without an exponent
+
+template <class T>
+char* write_whole(char* to, T x) {
+    if (x == 0 && std::signbit(x)) *to++ = '-';
+    to = std::to_chars(to, to + 20, int64_t(x)).ptr;
+    return std::copy_n(".0", 2, to);
+}
+template <class T>
+bool is_whole(T x) {
+    return std::fabs(x) < T(1e15) && x == T(int64_t(x));
+}
+
+} // namespace
+
+char* tal_write_f64(char* to, double x, int digits) {
+    const double size = std::fabs(x);
+    if (size < 1e15 && size == double(int64_t(size)) && size < powers_of_ten[digits])
+        return std::to_chars(to, to + 24, int64_t(x)).ptr;
+    decimal d;
+    if (!rounded(size, digits, &d)) return std::to_chars(to, to + 32, x, std::chars_format::general, digits).ptr;
+    return lay_out(to, x < 0, d, -4, digits);
+}
+
+// Two numbers of 15 digits are never the same float, so when that many read back, fewer can only be less.
+char* tal_write_shortest(char* to, double x) {
+    if (is_whole(x)) return write_whole(to, x);
+    const double size = std::fabs(x);
+    decimal d;
+    const auto reads_back = [&] {
+        const int behind = d.count - 1 - d.exponent; // digits behind the point
+        uint64_t mantissa = 0;
+        for (int i = 0; i < d.count; ++i) mantissa = mantissa * 10 + uint64_t(d.digits[i] - '0');
+        return behind >= 0 && behind <= exact_power && double(mantissa) / powers_of_ten[behind] == size;
+    };
+    if (!rounded(size, exact_digits, &d) || !reads_back()) d = shortest(size);
+    return lay_out(to, x < 0, d, least_plain, most_plain);
+}
+char* tal_write_shortest(char* to, float x) {
+    if (is_whole(x)) return write_whole(to, x);
+    return lay_out(to, x < 0, shortest(std::fabs(x)), least_plain, most_plain);
 }

@@ -39,3 +39,8 @@ inline uint32_t tal_parse_8_digits(uint64_t word) {
 // A finite float with so many significant digits, 1 to 17, as printf's %g writes it: at most 24 characters.
 // Answers where they end.
 char* tal_write_f64(char* to, double x, int digits);
+
+// The fewest digits that are read back as the same finite number. A point or an exponent shows that it is a float: 2 is
+// 2.0. At most 25 characters.
+char* tal_write_shortest(char* to, double x);
+char* tal_write_shortest(char* to, float x);

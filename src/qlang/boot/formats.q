@@ -1,30 +1,28 @@
 / Tables as the text of files and downloads, format by format
 
-/ A cell that holds a list becomes one text
-.h.i.cell:{$[10h=t:type x;x;t<0h;string x;t=0h;.h.d sv .z.s each x;t>97h;-3!x;.h.d sv string x]}
-.h.i.plain:{flip{$[0h=type x;.h.i.cell each x;x]}each .Q.V 0!x}
-.h.i.texts:{$[0h=type x;x;string x]}
-.h.cd:{"," 0:.h.i.plain x}
-.h.td:{"\t"0:.h.i.plain x}
+/ .Q.c.texts has the texts of a column as files hold them, with all digits. A cell that holds a list becomes one text
+.h.i.plain:{flip{$[0h=type x;.Q.c.texts x;x]}each .Q.V 0!x}
+.h.cd:{.Q.c.delimited[",";x]}
+.h.td:{.Q.c.delimited["\t";x]}
 .h.xd:{
-  cells:{[name;column].h.htc[name]each .h.xs each .h.i.texts column}'[cols t;value flip t:.h.i.plain x];
+  cells:{[name;column].h.htc[name]each .h.xs each .Q.c.texts column}'[cols t;value flip t:.h.i.plain x];
   enlist["<R>"],(.h.htc[`r]each raze each flip cells),enlist"</R>"}
 
 / Workbooks: a sheet for each table, its first row frozen and filtered
 .h.i.data:{[more;kind;text]"<Cell",more,"><Data ss:Type=\"",kind,"\">",text,"</Data></Cell>"}
 .h.i.cells:{
   if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
-  dated:t in 12 14 15h;s:$[dated;.h.iso8601 each x;string x];
+  dated:t in 12 14 15h;s:$[dated;.h.iso8601 each x;.Q.c.texts x];
   r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
     t within 5 9h;.h.i.data["";"Number"]each s;
     dated;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'s;
     .h.i.data["";"String"]each .h.xs each s];
   put:{[cell;r;i]@[r;i;:;count[i]#enlist cell]};
-  if[dated|t within 5 9h;r:put[.h.i.data["";"Error";"#NUM!"];r;where s like"*0[wW]"]];
+  if[dated|t within 5 9h;r:put[.h.i.data["";"Error";"#NUM!"];r;where $[dated;s;string x]like"*0[wW]"]];
   put["<Cell/>";r;where null x]}
 .h.i.sheet:{[name;t]
   names:string cols t:.h.i.plain t;columns:value flip t;
-  width:48|400&12+6*max each count each'names,'enlist each'.h.i.texts each columns;
+  width:48|400&12+6*max each count each'names,'enlist each'.Q.c.texts each columns;
   head:raze .h.i.data[" ss:StyleID=\"head\"";"String"]each .h.xs each names;
   filter:"R1C1:R",string[1+count t],"C",string count names;
   ("<Worksheet ss:Name=\"",.h.xs[name],"\"><Table>";
@@ -55,7 +53,7 @@
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
 / An object for each row on a line of its own; a list that holds only a table becomes one array
 .h.i.json:{$[(0h=type x)&1=count x;enlist"[",(",\n "sv .h.i.json first x),"]";
-  .Q.c.json flip{$[20h=type x;value x;x]}each .Q.V 0!x]}
+  .Q.c.json x]}
 / What was written so, as values
 .h.xt:{[format;lines].j.k each lines}
 .h.i.parquet:{.parquet.i.bytes x}

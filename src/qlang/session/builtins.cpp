@@ -4,6 +4,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/symbol_variable.h"
+#include "qlang/io/formats/csv_write.h"
 #include "qlang/io/formats/file_formats.h"
 #include "qlang/io/formats/json.h"
 #include "qlang/io/net/handles.h"
@@ -53,6 +54,8 @@ void bind_dotq() {
     bind(".Q.c.bt", q_dbg_bt_fn, 1);
     bind(".Q.c.rd", q_http_read_doc_fn);
     bind(".Q.c.json", q_json_lines);
+    bind(".Q.c.delimited", q_csv_lines);
+    bind(".Q.c.texts", q_csv_texts, 1, TAL_FN_TEXTS);
     bind(".Q.c.formats", q_formats_fn, 1);
     bind(".Q.c.own_page", q_http_own_page_fn);
     q_io_on = {q_http_client_scheme_is, q_http_client_read_slice, q_handles_read1};

@@ -2,15 +2,18 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
 
-#include "mem/ref.h"
+#include "mem/error.h"
 
 struct q_file_format {
     std::string_view ending;
     std::string_view content_type; // how the web calls it
     const char* writer;            // the function that `.h.tx` has for it at first
     ref (*read)(tal_t* file);      // null: such files are only written
+    // What `writer` makes, right into a file; null: its lines are written.
+    failure (*write)(const std::string& path, tal_t* table);
 };
 
 inline std::span<const q_file_format> q_file_formats; // installed by the room of the formats

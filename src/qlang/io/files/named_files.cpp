@@ -188,8 +188,13 @@ failure q_io_batch::write(const std::string& path, std::initializer_list<byte_sp
     }
     opened.clear();
     for (byte_span piece : pieces) {
-        if (files.back().write(piece.data(), piece.size())) return q_io_error(path);
+        if (failure problem = add(piece)) return problem;
     }
+    return {};
+}
+
+failure q_io_batch::add(byte_span piece) {
+    if (files.back().write(piece.data(), piece.size())) return q_io_error(paths.back());
     return {};
 }
 

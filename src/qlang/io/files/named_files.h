@@ -69,6 +69,7 @@ class q_io_batch {
 public:
     failure open(const std::string& path); // waits for other writers of it; it may be written next
     failure write(const std::string& path, std::initializer_list<byte_span> pieces);
+    failure add(byte_span piece); // behind what was written last
     void remove(const std::string& path) { gone.push_back(path); }
     failure commit();
 

@@ -81,6 +81,12 @@ ref set_target(tal_t* x, tal_t* y) {
     const ref table = q_provided_table(y);
     if (table.failed()) return table.share();
     if (!q_type_is_table(table)) return q_err(Q_ERR_TYPE);
+    const q_file_format* known = q_file_format_of(ending);
+    const bool is_own = known && known->write && q_env_peek(tal_sym_intern(known->writer)) == format->get();
+    if (is_own && !q_io_is_address(q_io_file_path(x))) {
+        if (failure problem = known->write(q_io_file_path(x), table)) return problem;
+        return share(x);
+    }
     const ref text = q_apply1(*format, table);
     if (text.failed()) return text.share();
     if (q_io_is_remote(q_io_file_path(x))) {

@@ -5,6 +5,7 @@
 
 #include "qlang/io/files/file_format.h"
 #include "qlang/io/formats/csv.h"
+#include "qlang/io/formats/csv_write.h"
 #include "qlang/io/formats/json.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/tables.h"
@@ -22,18 +23,21 @@ ref read_parquet(tal_t* file) {
     return q_apply_name(tal_sym_intern(".parquet.read"), args, 3);
 }
 
+failure write_csv(const std::string& path, tal_t* table) { return q_csv_write(path, table, ','); }
+failure write_tsv(const std::string& path, tal_t* table) { return q_csv_write(path, table, '\t'); }
+
 constexpr q_file_format formats[] = {
     // clang-format off
-    {"raw",     "application/octet-stream",       "enlist",       nullptr},
-    {"json",    "application/json",               ".h.i.json",    read_json},
-    {"jsonl",   "application/x-ndjson",           ".h.i.json",    read_json_lines},
-    {"ndjson",  "application/x-ndjson",           ".h.i.json",    read_json_lines},
-    {"csv",     "text/comma-separated-values",    ".h.cd",        read_csv},
-    {"txt",     "text/plain",                     ".h.td",        nullptr},
-    {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv},
-    {"xml",     "text/plain",                     ".h.xd",        nullptr},
-    {"xls",     "application/msexcel",            ".h.ed",        nullptr},
-    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet},
+    {"raw",     "application/octet-stream",       "enlist",       nullptr, nullptr},
+    {"json",    "application/json",               ".h.i.json",    read_json, q_json_write},
+    {"jsonl",   "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write},
+    {"ndjson",  "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write},
+    {"csv",     "text/comma-separated-values",    ".h.cd",        read_csv, write_csv},
+    {"txt",     "text/plain",                     ".h.td",        nullptr, write_tsv},
+    {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv, write_tsv},
+    {"xml",     "text/plain",                     ".h.xd",        nullptr, nullptr},
+    {"xls",     "application/msexcel",            ".h.ed",        nullptr, nullptr},
+    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, nullptr},
     // clang-format on
 };
 

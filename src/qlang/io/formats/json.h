@@ -1,11 +1,14 @@
 // JSON: q values as text and back.
 #pragma once
 
-#include "mem/ref.h"
+#include <string>
+
+#include "mem/error.h"
 
 ref q_json_serialize(tal_t* x);   // `.j.j, -31!x`
 ref q_json_deserialize(tal_t* x); // `.j.k, -29!x`
-ref q_json_lines(tal_t* table);   // a text for each row
+ref q_json_lines(tal_t* table);   // `.Q.c.json`: a text for each row, as files hold it
+failure q_json_write(const std::string& path, tal_t* table);
 
 void q_json_register(); // the natives of .j
 

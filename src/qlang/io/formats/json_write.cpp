@@ -1,7 +1,6 @@
 // Values as JSON. A table goes row by row: how each column writes an item is chosen once, and on a large one all
 // threads write, each some of the rows.
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 #include <vector>
 
@@ -9,10 +8,13 @@
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/text_buffer.h"
+#include "qlang/io/formats/exact_text.h"
 #include "qlang/io/formats/json.h"
 #include "qlang/io/formats/json_plain.h"
+#include "qlang/io/formats/row_text.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/show/value_text.h"
+#include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
@@ -61,14 +63,20 @@ void put_string(text_buffer& out, std::string_view s) {
     out.put('"');
 }
 
-template <class T>
+// `exact`: as files hold it, whatever digits the screen shows.
+template <class T, bool exact>
 char* write_number(char* to, typename T::item x) {
     const auto null = [&] { return std::copy_n("null", 4, to); };
     if constexpr (T::cls == type_class::boolean) {
         return x ? std::copy_n("true", 4, to) : std::copy_n("false", 5, to);
     } else if constexpr (T::is_float && !T::is_temporal) {
         if (x != x) return null();
-        if (std::isinf(x)) return x < 0 ? std::copy_n("-inf", 4, to) : std::copy_n("inf", 3, to);
+        if (std::isinf(x)) {
+            if (x < 0) *to++ = '-';
+            constexpr std::string_view word = exact ? "1e999" : "inf"; // the first is JSON
+            return std::copy_n(word.data(), word.size(), to);
+        }
+        if constexpr (exact) return write_exact<T>(to, x);
         return tal_write_f64(to, x, q_fmt_prec() ? q_fmt_prec() : 17);
     } else if constexpr (T::cls == type_class::integer) {
         return T::is_null(x) ? null() : std::to_chars(to, to + 24, x).ptr;
@@ -78,6 +86,11 @@ char* write_number(char* to, typename T::item x) {
         }
         char* const begin = to;
         *to++ = '"';
+        if constexpr (exact) {
+            to = write_exact<T>(to, x);
+            *to++ = '"';
+            return to;
+        }
         if constexpr (T::is_temporal) to = write_shown_temporal<T>(to, x);
         else if constexpr (T::cls == type_class::guid) to = write_guid(to, x);
         else {
@@ -91,14 +104,15 @@ char* write_number(char* to, typename T::item x) {
     }
 }
 
-template <class T>
+template <class T, bool exact>
 void put_item(text_buffer& out, typename T::item x) {
     if constexpr (T::cls == type_class::symbol) put_string(out, tal_sym_text(int64_t(x)));
     else if constexpr (T::cls == type_class::character) put_string(out, {reinterpret_cast<const char*>(&x), 1});
-    else out.wrote(write_number<T>(out.room(longest_item_text), x));
+    else out.wrote(write_number<T, exact>(out.room(longest_item_text), x));
 }
 
-// False when something has no form in JSON, or the work was interrupted; `problem` says which.
+// `exact`: for files, else for the text of `.j.j`. False when something has no form in JSON, or the work was interrupted; `problem` says which.
+template <bool exact>
 class writer {
 public:
     text_buffer out;
@@ -108,12 +122,17 @@ public:
     bool put(tal_t* x) {
         const q_depth level;
         if (level.exceeded()) return fail(Q_ERR_LIMIT);
-        if (!x || x->type == -TAL_ENUM || x->type == TAL_ENUM) return fail(Q_ERR_NYI);
+        if (!x) return fail(Q_ERR_NYI);
+        if (q_enum_is(x)) {
+            const ref plain = q_enum_plain(x);
+            return plain.failed() ? fail(Q_ERR_NYI) : put(plain);
+        }
         if (tal_is_null(x)) return out.put("null"), true;
         std::string_view text;
         if (q_text_of(x, &text, Q_TEXT_SYMBOLS)) return put_string(out, text), true;
         if (x->type < 0)
-            return with_type(x->type, [&]<class T>(type_tag<T>) { return put_item<T>(out, atom_item<T>(x)), true; });
+            return with_type(x->type,
+                             [&]<class T>(type_tag<T>) { return put_item<T, exact>(out, atom_item<T>(x)), true; });
         if (x->type == TAL_TABLE) return put_table(x);
         if (x->type == TAL_DICT) return put_dict(x);
         if (x->type > TAL_STR) return fail(Q_ERR_NYI);
@@ -135,8 +154,11 @@ public:
                 ends.push_back(names.size());
             }
             for (size_t k = 0; k + 1 < ends.size(); ++k) {
-                tal_t* items = tal_table_get_col_idx(table, int64_t(k));
-                columns.push_back({names.view().substr(ends[k], ends[k + 1] - ends[k]), writer_of(items), items});
+                tal_t* own = tal_table_get_col_idx(table, int64_t(k));
+                const ref plain = q_enum_plain(own);
+                ref items = plain.failed() ? share(own) : plain.share(); // the items then say what is wrong
+                const item_writer put = writer_of(items);
+                columns.push_back({names.view().substr(ends[k], ends[k + 1] - ends[k]), put, std::move(items)});
             }
         }
         bool put(writer& to, int64_t i) const {
@@ -153,7 +175,7 @@ public:
         struct column {
             std::string_view before; // what stands in front of the item
             item_writer put;
-            tal_t* items;
+            ref items;
         };
         text_buffer names;
         std::vector<column> columns;
@@ -172,7 +194,7 @@ private:
         if (column->type > 0 && column->type < TAL_ENUM) {
             return with_items(column, []<class T>(type_tag<T>) -> item_writer {
                 return [](writer& to, tal_t* v, int64_t i) {
-                    put_item<T>(to.out, tal_data<typename T::item>(v)[i]);
+                    put_item<T, exact>(to.out, tal_data<typename T::item>(v)[i]);
                     return true;
                 };
             });
@@ -288,25 +310,26 @@ ref q_json_serialize(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
     const ref value = q_provided_table(x);
     if (value.failed()) return value.share();
-    writer json;
+    writer<false> json;
     return json.put(value) ? json.out.take() : q_err(json.problem);
 }
 
-ref q_json_lines(tal_t* table) {
-    if (!table || table->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
-    constexpr int64_t part = 4096;
-    const writer::rows rows(table);
-    const int64_t n = tal_table_nrows(table);
-    std::vector<text_builder> lines(size_t((n + part - 1) / part));
-    std::atomic<int> problem = -1;
-    const bool whole = parallel_each(int64_t(lines.size()), [&](uint32_t, int64_t p) {
-        writer row;
-        for (int64_t i = p * part; i < std::min(n, (p + 1) * part) && problem < 0; ++i) {
-            row.out.clear();
-            if (rows.put(row, i)) lines[size_t(p)].add(row.out.view());
-            else problem = row.problem;
-        }
+using file_writer = writer<true>;
+
+ref q_json_lines(tal_t* x) {
+    const ref given = q_provided_table(x), table = given.failed() ? given.share() : q_table_flatten(given);
+    if (table.failed()) return table.share();
+    if (table->type != TAL_TABLE) return q_err(Q_ERR_TYPE);
+    const file_writer::rows rows(table);
+    return rows_as_lines<file_writer>("", tal_table_nrows(table),
+                                      [&](file_writer& to, int64_t row) { return rows.put(to, row); });
+}
+
+failure q_json_write(const std::string& path, tal_t* table) {
+    const file_writer::rows rows(table);
+    return rows_to_file<file_writer>(path, "", tal_table_nrows(table), [&](file_writer& to, int64_t row) {
+        const bool whole = rows.put(to, row);
+        to.out.put('\n');
+        return whole;
     });
-    if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-    return problem < 0 ? text_builder::join(lines) : q_err(q_err_kind(problem.load()));
 }

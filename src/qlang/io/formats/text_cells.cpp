@@ -100,6 +100,9 @@ bool joined(int64_t day, int64_t ns_of_day, int64_t* ns) {
 bool read_timestamp(std::string_view s, int64_t* ns) {
     if (s.ends_with('Z') || s.ends_with('z')) s.remove_suffix(1);
     else if (s.ends_with("+00:00")) s.remove_suffix(6);
+    // A literal may count its hours beyond the day, which in a file is a fault.
+    const size_t date = s.size() > 4 && is_date_separator(s[4]) ? 10 : 8;
+    if (s.size() > date + 2 && is_between_date_and_clock(s[date]) && two_digits(s.data() + date + 1) > 23) return false;
     if (q_tok_ts(s, ns)) return true;
     int64_t day, seconds, below;
     if (s.size() >= 19 && is_between_date_and_clock(s[10]) && s[13] == ':' && read_day(s.substr(0, 10), &day) &&
@@ -111,6 +114,14 @@ bool read_timestamp(std::string_view s, int64_t* ns) {
     const int hour = two_digits(s.data() + 11), minute = two_digits(s.data() + 14);
     return hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
            joined(day, (hour * 60 + minute) * ns_per_minute, ns);
+}
+
+// How SQL writes a day before or after all others.
+template <class T>
+bool read_infinity(std::string_view s, typename T::item* out) {
+    const bool before = s.starts_with('-');
+    *out = before ? -T::infinity() : T::infinity();
+    return is_same_word(s.substr(before), "infinity");
 }
 
 // ---- times of day, and longer: the hours have no bound ----
@@ -194,7 +205,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         return true;
     } else if constexpr (T::code == TAL_DATE) {
         if (formats.date.empty()) {
-            if (!read_day(s, &x)) return false;
+            if (!read_day(s, &x)) return read_infinity<T>(s, out);
         } else {
             const std::optional<moment> at = by_format(formats.date, s);
             if (!at) return false;
@@ -206,7 +217,8 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         std::optional<moment> at;
         if (!formats.timestamp.empty()) at = by_format(formats.timestamp, s);
         if (!at && !formats.date.empty()) at = by_format(formats.date, s);
-        if (at ? !joined(at->day, at->ns, &x) : !formats.timestamp.empty() || !read_timestamp(s, &x)) return false;
+        if (at ? !joined(at->day, at->ns, &x) : !formats.timestamp.empty() || !read_timestamp(s, &x))
+            return read_infinity<T>(s, out);
         *out = T::is_float ? item(double(x) / double(ns_per_day)) : item(x);
         return true;
     } else if constexpr (T::code == TAL_TIMESPAN) {
@@ -281,6 +293,7 @@ q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     const std::string_view unsigned_word = s.size() == 4 && (s[0] == '+' || s[0] == '-') ? s.substr(1) : s;
     if (is_same_word(s, "nan") || is_same_word(unsigned_word, "inf")) return Q_CSV_FLOAT;
     if (is_same_word(s, "true") || is_same_word(s, "false")) return Q_CSV_BOOLEAN;
+    if (int32_t day; read_infinity<type_row<TAL_DATE>>(s, &day)) return Q_CSV_DATE;
     if (const std::optional<q_csv_class> number = class_of_number(s)) return *number;
     if (s == "0w" || s == "-0w") return Q_CSV_FLOAT;
     if (is_guid(s)) return Q_CSV_GUID;

@@ -1,0 +1,70 @@
+// Rows of a table as text, which all threads write.
+//
+// A `Writer` is what one thread writes with: a text_buffer `out`, and a `problem` for when it answers false.
+#pragma once
+
+#include <atomic>
+#include <vector>
+
+#include "ops/rows/texts.h"
+#include "qlang/io/files/named_files.h"
+#include "qlang/io/files/table_folder.h"
+#include "qlang/io/files/text_buffer.h"
+#include "runtime/interrupt.h"
+
+// put(writer, i) for each row. The text comes to take(text) piece by piece, in the order of the rows.
+template <class Writer, class Put, class Take>
+failure write_rows(int64_t n, Put&& put, Take&& take) {
+    constexpr int64_t piece = 4096;
+    const int64_t threads = tal_pool_threads();
+    std::vector<Writer> writers(
+        size_t(std::clamp<int64_t>((n + piece - 1) / piece, 1, threads == 1 ? 1 : 8 * threads)));
+    std::vector<uint8_t> whole(writers.size());
+    for (int64_t start = 0; start < n;) {
+        const int64_t pieces = std::min(int64_t(writers.size()), (n - start + piece - 1) / piece);
+        const bool done = parallel_each(pieces, [&](uint32_t, int64_t k) {
+            Writer& writer = writers[size_t(k)];
+            writer.out.clear();
+            int64_t i = start + k * piece;
+            const int64_t end = std::min(n, i + piece);
+            while (i < end && put(writer, i)) ++i;
+            whole[size_t(k)] = i == end;
+        });
+        if (!done || tal_interrupted()) return q_err(Q_ERR_STOP);
+        for (int64_t k = 0; k < pieces; ++k) {
+            if (!whole[size_t(k)]) return q_err(writers[size_t(k)].problem);
+            if (failure problem = take(writers[size_t(k)].out.view())) return problem;
+        }
+        start += pieces * piece;
+    }
+    return {};
+}
+
+// The same as a list of lines, put without their ends.
+template <class Writer, class Put>
+ref rows_as_lines(std::string_view header, int64_t n, Put&& put) {
+    constexpr int64_t part = 4096;
+    std::vector<text_builder> lines(size_t((n + part - 1) / part) + 1);
+    if (!header.empty()) lines[0].add(header);
+    std::atomic<int> problem = -1;
+    const bool whole = parallel_each(int64_t(lines.size()) - 1, [&](uint32_t, int64_t p) {
+        Writer writer;
+        for (int64_t i = p * part; i < std::min(n, (p + 1) * part) && problem < 0; ++i) {
+            writer.out.clear();
+            if (put(writer, i)) lines[size_t(p) + 1].add(writer.out.view());
+            else problem = writer.problem;
+        }
+    });
+    if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
+    return problem < 0 ? text_builder::join(lines) : q_err(q_err_kind(problem.load()));
+}
+
+// The same as a file.
+template <class Writer, class Put>
+failure rows_to_file(const std::string& path, std::string_view header, int64_t n, Put&& put) {
+    if (failure problem = q_table_settle(path)) return problem;
+    q_io_batch file;
+    failure problem = file.write(path, {q_bytes(header)});
+    if (!problem) problem = write_rows<Writer>(n, put, [&](std::string_view text) { return file.add(q_bytes(text)); });
+    return problem ? std::move(problem) : file.commit();
+}
