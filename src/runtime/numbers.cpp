@@ -235,7 +235,10 @@ decimal shortest(T size) {
     return d;
 }
 
-constexpr int least_plain = -4, most_plain = 15; // powers of ten that are written without an exponent
+// Powers of ten that are written without an exponent: where that shows no digit that the type does not have.
+constexpr int least_plain = -4;
+template <class T>
+constexpr int most_plain = std::numeric_limits<T>::digits10;
 
 template <class T>
 char* write_whole(char* to, T x) {
@@ -245,7 +248,7 @@ char* write_whole(char* to, T x) {
 }
 template <class T>
 bool is_whole(T x) {
-    return std::fabs(x) < T(1e15) && x == T(int64_t(x));
+    return std::fabs(x) < T(powers_of_ten[most_plain<T>]) && x == T(int64_t(x));
 }
 
 } // namespace
@@ -271,9 +274,9 @@ char* tal_write_shortest(char* to, double x) {
         return behind >= 0 && behind <= exact_power && double(mantissa) / powers_of_ten[behind] == size;
     };
     if (!rounded(size, exact_digits, &d) || !reads_back()) d = shortest(size);
-    return lay_out(to, x < 0, d, least_plain, most_plain);
+    return lay_out(to, x < 0, d, least_plain, most_plain<double>);
 }
 char* tal_write_shortest(char* to, float x) {
     if (is_whole(x)) return write_whole(to, x);
-    return lay_out(to, x < 0, shortest(std::fabs(x)), least_plain, most_plain);
+    return lay_out(to, x < 0, shortest(std::fabs(x)), least_plain, most_plain<float>);
 }

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
+#include <charconv>
 #include <cmath>
 #include <random>
 #include <string>
@@ -88,6 +90,48 @@ TEST(num, floats_are_written_as_printf_does) {
         snprintf(expected, sizeof expected, "%.*g", digits, x);
         *tal_write_f64(got, x, digits) = 0;
         ASSERT_STREQ(got, expected) << digits;
+    }
+}
+
+TEST(num, the_shortest_text_reads_back) {
+    const struct {
+        double value;
+        const char* text;
+    } cases[] = {{2, "2.0"},
+                 {-0.0, "-0.0"},
+                 {1234567.89, "1234567.89"},
+                 {0.1, "0.1"},
+                 {1e15, "1e+15"},
+                 {1e-5, "1e-05"},
+                 {0.00012, "0.00012"},
+                 {5e-324, "5e-324"},
+                 {-1e100, "-1e+100"},
+                 {0.1 + 0.2, "0.30000000000000004"},
+                 {123456789012345.5, "123456789012345.5"}};
+    char text[64], least[64];
+    for (const auto& c : cases) {
+        *tal_write_shortest(text, c.value) = 0;
+        EXPECT_STREQ(text, c.text);
+    }
+    const auto digits = [](const char* s) {
+        std::string all;
+        for (; *s && *s != 'e'; ++s)
+            if (*s >= '0' && *s <= '9') all += *s;
+        all.erase(0, all.find_first_not_of('0'));
+        return all.erase(all.find_last_not_of('0') + 1);
+    };
+    const auto check = [&](auto x) {
+        *tal_write_shortest(text, x) = 0;
+        *std::to_chars(least, least + sizeof least, x, std::chars_format::scientific).ptr = 0;
+        EXPECT_EQ(digits(text), digits(least)) << text;
+        EXPECT_EQ(decltype(x)(std::strtod(text, nullptr)), x) << text;
+    };
+    std::mt19937_64 random(3);
+    for (int i = 0; i < 100'000; ++i) {
+        const double x = std::bit_cast<double>(random());
+        if (std::isfinite(x)) check(x);
+        check(std::round(double(int64_t(random()) >> (random() % 60)) * 1e3) / std::pow(10, random() % 12));
+        if (const float y = std::bit_cast<float>(uint32_t(random())); std::isfinite(y)) check(y);
     }
 }
 

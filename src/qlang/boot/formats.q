@@ -58,6 +58,16 @@
 .h.xt:{[format;lines].j.k each lines}
 .h.i.parquet:{.parquet.i.bytes x}
 
+/ Rows for a file that has such columns already: in their order, and in their types where that changes no value. An
+/ empty file has none yet
+.h.i.fitted:{[names;types;rows]
+  if[not count names;:0!$[99h<>type rows;rows;98h=type key rows;rows;enlist rows]];
+  fit:{[type1;x]
+    if[(type1="*")|0h=type x;:x];
+    y:@[type1$;x;x];
+    $[all(x=y)|null[x]&null y;y;x]};
+  flip names!fit'[types;value flip(flip names!count[names]#enlist())upsert rows]}
+
 / What is asked each time: the writer and the content type of an ending. Scripts may add to both
 .h.tx:{x[`ending]!get each x`writer}.Q.c.formats[]
 .h.ty,:{x[`ending]!x`content_type}.Q.c.formats[]

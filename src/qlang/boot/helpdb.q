@@ -566,7 +566,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)o:`ignore_errors`store_rejects!11b    / bad rows go to reject_errors";
     "q).csv.read[`:t.csv;::;\"sj\";o]";
     "q)`:t.json 0:enlist .j.j t              / one array; set writes rows as lines";
-    "q)\\P 0                                  / all digits of floats, in files too");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
+    "q)`:t.csv upsert(`c;3)                  / adds a row, and changes nothing else in the file");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(
     "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";

@@ -14,6 +14,8 @@ struct q_file_format {
     ref (*read)(tal_t* file);      // null: such files are only written
     // What `writer` makes, right into a file; null: its lines are written.
     failure (*write)(const std::string& path, tal_t* table);
+    // Rows behind those of a file, in which nothing else changes; null: it is written anew.
+    failure (*append)(const std::string& path, tal_t* rows);
 };
 
 inline std::span<const q_file_format> q_file_formats; // installed by the room of the formats

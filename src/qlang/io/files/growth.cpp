@@ -10,6 +10,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/file_format.h"
 #include "qlang/io/files/journal.h"
 #include "qlang/io/files/set_get.h"
 #include "qlang/io/files/stored_table.h"
@@ -296,9 +297,14 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
 
 ref q_wirefile_append(tal_t* target, tal_t* value) {
     if (!q_io_is_fsym(target)) return q_err(Q_ERR_TYPE);
-    if (const std::string path = q_io_file_path(target); q_io_has_format(path)) {
+    if (const std::string path = q_io_file_path(target); q_io_format(path)) {
         // What an address holds is read first: to take it for missing would replace it.
         if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
+        const q_file_format* format = q_io_format(path);
+        if (format->append && !q_io_is_address(path) && q_io_zip_length(path) < 0) {
+            if (failure problem = q_catch_full([&] { return format->append(path, value); })) return problem;
+            return share(target);
+        }
         const ref rows = q_io_get(target->i64);
         const ref more = rows.failed() ? rows.share() : with_rows(rows, value);
         return more.failed() ? more.share() : q_io_set(target, more);

@@ -102,7 +102,7 @@ ref set_target(tal_t* x, tal_t* y) {
 
 } // namespace
 
-bool q_io_has_format(std::string_view path) { return table_format(ending_of(path)); }
+const q_file_format* q_io_format(std::string_view path) { return table_format(ending_of(path)); }
 
 ref q_io_set(tal_t* x, tal_t* y) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);

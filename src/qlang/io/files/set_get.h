@@ -5,7 +5,8 @@
 
 #include "mem/ref.h"
 
-ref q_io_set(tal_t* x, tal_t* y);            // `set` of a file
-ref q_setg(tal_t* x, tal_t* y);              // `set`, also of a variable
-ref q_io_get(int64_t name);                  // what a file symbol stands for
-bool q_io_has_format(std::string_view path); // csv, json, parquet ...: such a file is written as a whole
+ref q_io_set(tal_t* x, tal_t* y); // `set` of a file
+ref q_setg(tal_t* x, tal_t* y);   // `set`, also of a variable
+ref q_io_get(int64_t name);       // what a file symbol stands for
+// Of files that are read as a table: csv, json, parquet ...; null for others.
+const struct q_file_format* q_io_format(std::string_view path);

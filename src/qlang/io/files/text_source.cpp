@@ -16,6 +16,27 @@
 #include <emmintrin.h>
 #endif
 
+failure q_text_refused(const std::string& path, std::string_view head) {
+    constexpr struct {
+        std::string_view start;
+        const char* what;
+    } known[] = {
+        {"\x1f\x8b", "compressed by gzip"},
+        {"\x28\xb5\x2f\xfd", "compressed by zstd"},
+        {"\xfd"
+         "7zXZ",
+         "compressed by xz"},
+        {"BZh91AY&SY", "compressed by bzip2"},
+        {"PK\x03\x04", "a zip archive"},
+        {"\xff\xfe", "UTF-16 text"},
+        {"\xfe\xff", "UTF-16 text"},
+    };
+    for (const auto& kind : known) {
+        if (head.starts_with(kind.start)) return tal_error("io", "%s is %s", path.c_str(), kind.what);
+    }
+    return {};
+}
+
 failure q_text_source::open(tal_t* source) {
     if (!source) return q_err(Q_ERR_TYPE);
     if (source->type == -TAL_SYM) {
@@ -47,14 +68,16 @@ failure q_text_source::open_path(const std::string& path) {
     if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
         q_io_zip_length(path) < 0) {
         whole_size = size_t(about.st_size);
-        return {};
+        char head[q_text_head];
+        const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(head), sizeof head, 0);
+        return q_text_refused(path, {head, size_t(std::max<int64_t>(got, 0))});
     }
     file = {};
     held = q_io_resource_read(path); // an address, a compressed file, or what has no size
     if (held.failed()) return held.share();
     whole = chars_of(held);
     whole_size = whole.size();
-    return {};
+    return q_text_refused(path, whole);
 }
 
 failure q_text_source::more(size_t n, size_t used) {

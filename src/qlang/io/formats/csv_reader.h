@@ -23,10 +23,21 @@ struct csv_options {
     bool drops_bad_rows() const { return ignore_errors || store_rejects; }
 };
 
+// What the first records of a text say of all.
+struct csv_look {
+    csv_dialect dialect;
+    bool has_header = false;
+    bool is_decided = false; // more records would change nothing
+    std::vector<int64_t> names;
+    std::string letters;
+    size_t length = 0; // of the records that were looked at
+};
+
 class csv_reader {
 public:
     csv_reader(csv_options options, q_loader_sink sink) : o(std::move(options)), delivery(std::move(sink), "csvLine") {}
     ref read(tal_t* from);
+    failure look(std::string_view text, bool final, csv_look* out); // `final`: no more will follow
 
 private:
     friend class csv_worker;
@@ -72,7 +83,7 @@ private:
     size_t staged_to = 0;
     int64_t line = 1;            // of the next record
     bool lines_in_cells = false; // so parts are cut by their quotes
-    bool frozen = false;
+    bool frozen = false, has_header = false;
 
     std::vector<column> columns;
     std::vector<kept_column> kept;

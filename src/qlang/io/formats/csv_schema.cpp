@@ -125,7 +125,7 @@ failure csv_reader::freeze(std::string_view text) {
         if (cls != Q_CSV_TEXT) all_text = false;
         else if (seen[k].cls != Q_CSV_TEXT && (seen[k].cls != Q_CSV_EMPTY || records.size() > 1)) evidence = true;
     }
-    const bool has_header = o.header.value_or(evidence || all_text);
+    has_header = o.header.value_or(evidence || all_text);
     if (has_header && fault) delivery.rejects.push_back({staged[0].line, 0, fault, std::string(records[0])});
     if (!has_header) {
         if (failure problem = detect(records, 0, 1, seen)) return problem;
@@ -165,5 +165,20 @@ failure csv_reader::freeze(std::string_view text) {
     table = table_builder(std::move(kept_names), std::move(letters));
     if (has_header) staged.erase(staged.begin());
     frozen = true;
+    return {};
+}
+
+failure csv_reader::look(std::string_view text, bool final, csv_look* out) {
+    stage(text, final);
+    out->length = staged_to;
+    out->is_decided = int64_t(staged.size()) == o.sample_size;
+    if (staged.empty()) return {};
+    if (failure problem = freeze(text)) return problem;
+    out->dialect = o.dialect;
+    out->has_header = has_header;
+    for (const column& c : columns) {
+        out->names.push_back(c.name);
+        out->letters += c.letter;
+    }
     return {};
 }

@@ -4,6 +4,7 @@
 #include "qlang/io/formats/file_formats.h"
 
 #include "qlang/io/files/file_format.h"
+#include "qlang/io/formats/append_rows.h"
 #include "qlang/io/formats/csv.h"
 #include "qlang/io/formats/csv_write.h"
 #include "qlang/io/formats/json.h"
@@ -28,16 +29,16 @@ failure write_tsv(const std::string& path, tal_t* table) { return q_csv_write(pa
 
 constexpr q_file_format formats[] = {
     // clang-format off
-    {"raw",     "application/octet-stream",       "enlist",       nullptr, nullptr},
-    {"json",    "application/json",               ".h.i.json",    read_json, q_json_write},
-    {"jsonl",   "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write},
-    {"ndjson",  "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write},
-    {"csv",     "text/comma-separated-values",    ".h.cd",        read_csv, write_csv},
-    {"txt",     "text/plain",                     ".h.td",        nullptr, write_tsv},
-    {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv, write_tsv},
-    {"xml",     "text/plain",                     ".h.xd",        nullptr, nullptr},
-    {"xls",     "application/msexcel",            ".h.ed",        nullptr, nullptr},
-    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, nullptr},
+    {"raw",     "application/octet-stream",       "enlist",       nullptr, nullptr, nullptr},
+    {"json",    "application/json",               ".h.i.json",    read_json, q_json_write, q_json_append},
+    {"jsonl",   "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write, q_json_append},
+    {"ndjson",  "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write, q_json_append},
+    {"csv",     "text/comma-separated-values",    ".h.cd",        read_csv, write_csv, q_csv_append},
+    {"txt",     "text/plain",                     ".h.td",        nullptr, write_tsv, nullptr},
+    {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv, write_tsv, q_csv_append},
+    {"xml",     "text/plain",                     ".h.xd",        nullptr, nullptr, nullptr},
+    {"xls",     "application/msexcel",            ".h.ed",        nullptr, nullptr, nullptr},
+    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, nullptr, nullptr},
     // clang-format on
 };
 

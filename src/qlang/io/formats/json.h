@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "mem/error.h"
 
@@ -9,6 +10,8 @@ ref q_json_serialize(tal_t* x);   // `.j.j, -31!x`
 ref q_json_deserialize(tal_t* x); // `.j.k, -29!x`
 ref q_json_lines(tal_t* table);   // `.Q.c.json`: a text for each row, as files hold it
 failure q_json_write(const std::string& path, tal_t* table);
+// The same texts one behind the other, each between two others.
+failure q_json_put_rows(tal_t* table, std::string_view before, std::string_view behind, std::string* out);
 
 void q_json_register(); // the natives of .j
 

@@ -333,3 +333,17 @@ failure q_json_write(const std::string& path, tal_t* table) {
         return whole;
     });
 }
+
+failure q_json_put_rows(tal_t* table, std::string_view before, std::string_view behind, std::string* out) {
+    const file_writer::rows rows(table);
+    const auto put = [&](file_writer& to, int64_t row) {
+        to.out.put(before);
+        const bool whole = rows.put(to, row);
+        to.out.put(behind);
+        return whole;
+    };
+    return write_rows<file_writer>(tal_table_nrows(table), put, [&](std::string_view text) {
+        out->append(text);
+        return failure();
+    });
+}
