@@ -83,13 +83,13 @@ std::string qd_index_column(const qd_notes& notes) {
     return "";
 }
 
-failure qd_read_notes(tal_t* types, qd_notes* notes) {
+failure qd_read_notes(tal_t* types, qd_notes* notes, std::vector<qd_bound_column>* columns) {
     const auto no = [](const char* why) { return q_duckdb_fail(std::string("envelope: ") + why); };
     if (types->type != TAL_TABLE) return no("schema is not a table");
     const auto column = [&](const char* name) { return tal_table_get_col(types, tal_sym_intern(name)); };
     tal_t *names = column("col"), *logicals = column("logical"), *keys = column("iskey"), *domains = column("enumdom"),
-          *attributes = column("attr");
-    if (!names) return no("schema needs col and dtype columns");
+          *attributes = column("attr"), *dtypes = column("dtype");
+    if (!names || (columns && !dtypes)) return no("schema needs col and dtype columns");
     if (keys && keys->type != TAL_B8) return no("schema iskey is not boolean");
     for (int64_t i = 0; i < tal_table_nrows(types); ++i) {
         qd_note note;
@@ -105,6 +105,9 @@ failure qd_read_notes(tal_t* types, qd_notes* notes) {
         if (!text(domains, &note.domain)) return no("schema enumdom is not text");
         if (!text(attributes, &note.attribute)) return no("schema attr is not text");
         note.is_key = keys && tal_data<uint8_t>(keys)[i];
+        std::string type;
+        if (columns && !text(dtypes, &type)) return no("schema dtype is not text");
+        if (columns) columns->push_back({note.column, type, {}});
         notes->push_back(std::move(note));
     }
     return {};

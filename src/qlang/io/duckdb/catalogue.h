@@ -40,14 +40,14 @@ struct qd_note { // what the catalogue, or a table like it, says of a column
 using qd_notes = std::vector<qd_note>;
 const qd_note* qd_note_of(const qd_notes& notes, std::string_view column);
 std::string qd_index_column(const qd_notes& notes); // which numbers the rows; empty when none does
-// Of a table with col, and if you like logical, iskey, enumdom, attr.
-failure qd_read_notes(tal_t* types, qd_notes* notes);
 qd_refine qd_refine_by(const qd_notes& notes);              // which must stay while that is used
 ref qd_with_notes(const ref& table, const qd_notes& notes); // the table as q had it
 
 struct qd_bound_column {
     std::string name, type, own; // own: what DuckDB's type means without a note
 };
+// Of a table with col, and if you like logical, iskey, enumdom, attr; with `columns` also dtype.
+failure qd_read_notes(tal_t* types, qd_notes* notes, std::vector<qd_bound_column>* columns = nullptr);
 struct qd_bound {
     qd_name name;
     std::string catalogue;                // of the database that it is in

@@ -351,13 +351,13 @@ template <ref (*Do)(qd_slot&, tal_t*)>
 ref with_table(qd_slot* slot, tal_t** args) {
     return Do(*slot, args[1]);
 }
-ref pass(qd_slot* slot, tal_t** args) { // (before;behind)
+ref pass(qd_slot* slot, tal_t** args) { // (before;behind), (before;behind;types)
     std::string_view before, behind;
     const tal_t* sql = args[2];
-    if (sql->type != TAL_LIST || sql->len != 2 || !q_text_of(tal_items(sql)[0], &before) ||
+    if (sql->type != TAL_LIST || sql->len < 2 || sql->len > 3 || !q_text_of(tal_items(sql)[0], &before) ||
         !q_text_of(tal_items(sql)[1], &behind))
         return q_err(Q_ERR_TYPE);
-    return q_duckdb_pass(*slot, args[1], before, behind);
+    return q_duckdb_pass(*slot, args[1], before, behind, sql->len == 3 ? tal_items(sql)[2] : nullptr);
 }
 ref quoted_name(qd_slot*, tal_t** args) { return q_duckdb_quoted_name(args[0]); }
 

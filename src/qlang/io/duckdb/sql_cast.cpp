@@ -118,6 +118,18 @@ std::string with_offset(const std::string& time, const std::string& offset) {
            " AS TIME WITH TIME ZONE) END";
 }
 
+// A number keeps its value, and counts and spans of time are what they mean. A float has the digits that it shows.
+std::string inserted(const std::string& x, const sql_type& from, const sql_type& to) {
+    const int source = leaf_id(from), target = leaf_id(to);
+    const std::string type = leaf_text(to);
+    if (from.map.leaf->q_type == TAL_TIMESPAN && target != DUCK_BIGINT && target != DUCK_TIME_NS)
+        return flat("to_microseconds(" + x + " // 1000)", DUCK_INTERVAL, target, type);
+    if (source == DUCK_VARCHAR && target != DUCK_VARCHAR) return cast("nullif(" + x + ", '')", type);
+    if ((source == DUCK_DOUBLE || source == DUCK_FLOAT) && target == DUCK_DECIMAL)
+        return cast(cast(x, "VARCHAR"), type);
+    return from.map.leaf->q_type != TAL_TIMESPAN && is_whole(source) ? cast(x, type) : flat(x, source, target, type);
+}
+
 std::string leaf(const std::string& x, const sql_type& from, const sql_type& to, const sql_companions& beside) {
     const int source = leaf_id(from), target = leaf_id(to);
     const std::string type = leaf_text(to);
@@ -145,20 +157,35 @@ failure sql_type_named(duck factory, std::string_view text, sql_type* out) {
     return qd_map_read_logical(type, &out->map);
 }
 
-std::string sql_cast(const std::string& x, const sql_type& from, const sql_type& to, const sql_companions& beside) {
-    if (from.text == to.text && !beside.any()) return x;
-    if (from.map.is_record() || to.map.is_record() || from.map.depth != to.map.depth) return cast(x, to.text);
-    if (!from.map.depth) return leaf(x, from, to, beside);
-    // Each level of lists has variables of its own: the item, and where it stands in the lists beside this one.
-    sql_companions inner = beside;
+// f(item, beside it) for each item of lists in lists. Each level has variables of its own: the item, and where it stands
+// in the lists beside this one.
+static std::string each_item(const std::string& x, int depth, sql_companions beside, auto&& f) {
     std::string item = x, opened, closed;
-    for (int i = 0; i < from.map.depth; ++i) {
+    for (int i = 0; i < depth; ++i) {
         const std::string n = std::to_string(i);
         opened += "list_transform(" + item + ", lambda qdx" + n + ", qdi" + n + ": ";
         closed += ")";
         item = "qdx" + n;
-        for (std::string* companion : {&inner.hi, &inner.raw, &inner.tzoff})
+        for (std::string* companion : {&beside.hi, &beside.raw, &beside.tzoff})
             if (!companion->empty()) *companion += "[qdi" + n + "]";
     }
-    return opened + leaf(item, from, to, inner) + closed;
+    return opened + f(item, beside) + closed;
+}
+static bool is_plain(const sql_type& from, const sql_type& to) {
+    return from.map.is_record() || to.map.is_record() || from.map.depth != to.map.depth;
+}
+
+std::string sql_cast(const std::string& x, const sql_type& from, const sql_type& to, const sql_companions& beside) {
+    if (from.text == to.text && !beside.any()) return x;
+    if (is_plain(from, to)) return cast(x, to.text);
+    return each_item(x, from.map.depth, beside, [&](const std::string& item, const sql_companions& beside_item) {
+        return leaf(item, from, to, beside_item);
+    });
+}
+
+std::string sql_inserted(const std::string& x, const sql_type& from, const sql_type& to) {
+    if (from.text == to.text) return x;
+    if (is_plain(from, to)) return cast(x, to.text);
+    return each_item(x, from.map.depth, {},
+                     [&](const std::string& item, const sql_companions&) { return inserted(item, from, to); });
 }

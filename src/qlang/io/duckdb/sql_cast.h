@@ -18,3 +18,6 @@ struct sql_companions {
 };
 std::string sql_cast(const std::string& x, const sql_type& from, const sql_type& to,
                      const sql_companions& beside = sql_companions());
+// The same as INSERT does it for a table that others made: rounded to the column's digits, and a failure where the value
+// does not fit.
+std::string sql_inserted(const std::string& x, const sql_type& from, const sql_type& to);

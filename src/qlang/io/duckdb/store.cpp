@@ -28,6 +28,7 @@ struct kept_column {
     char attribute = 0;
     std::string domain;
     bool is_key = false;
+    bool is_theirs = false; // of a table that others made: values go there as INSERT takes them
 
     bool is_companion() const { return name.find(qd_companion_infix) != name.npos; }
     std::string logical() const { return from.map.leaf ? q_duckdb_codec_logical_name(from.map) : ""; }
@@ -70,9 +71,11 @@ public:
         return why;
     }
 
-    // The rows as a SELECT within another statement.
+    // The rows as a SELECT within another statement, with the columns of what is there.
     failure pass(tal_t* x, std::string_view before, std::string_view behind) {
         if (failure why = take_table(x, false)) return why;
+        if (!there->columns.empty())
+            if (failure why = agree()) return why;
         if (failure why = settle_types()) return why;
         std::string sql(before);
         for (size_t i = 0; i < columns.size(); ++i)
@@ -138,7 +141,6 @@ private:
                 c.values = std::move(*lists);
             if (c.values.failed()) return c.values.share();
             if (!c.domain.empty() && c.values->type != TAL_SYM) c.domain.clear(); // it refers to a table's rows
-            if (sql_same_name(c.name, row_index)) return refuse(c.name, "reserved for the row index");
             if (const kept_column* other = find(c.name, true))
                 return q_duckdb_fail("columns " + other->name + " and " + c.name + " are one column to DuckDB");
             columns.push_back(std::move(c));
@@ -284,18 +286,18 @@ private:
         }
         if (failure why = settle_types()) return why;
         if (failure why = keep_times()) return why;
-        if (how == qd_write::replace)
+        if (how == qd_write::replace) {
+            index = row_index;
+            if (failure why = keep_free(index)) return why;
             if (failure why = create()) return why;
+        }
         return rows ? move_rows() : failure();
     }
 
-    // Rows go into columns of their own name, whatever their order, when they hold the same.
+    // Rows go into columns of their own name, whatever their order. Where q made the table they must hold the same.
     failure agree() {
-        std::string index = qd_index_column(there->notes);
-        if (index.empty()) {
-            if (failure why = number_rows()) return why;
-            index = row_index;
-        }
+        index = qd_index_column(there->notes);
+        if (failure why = keep_free(index)) return why;
         std::vector<kept_column> ordered;
         for (const auto& [column, type, own] : there->columns) {
             if (sql_same_name(column, index)) continue;
@@ -306,6 +308,8 @@ private:
             if (!c->to.text.empty() && c->to.text != kind.text)
                 return refuse(column, "declared " + c->to.text + ", the table holds " + kind.text);
             const qd_note* note = qd_note_of(there->notes, column);
+            if (note && note->logical.empty()) note = nullptr;
+            c->is_theirs = !note && c->to.text.empty() && !c->is_rebuilt();
             if (kind.map.is_record()) {
                 if (failure why = take_values(*c, &kind.map)) return refuse(column, std::string(q_err_text(why.get())));
             } else if (!c->from.map.leaf) {
@@ -315,13 +319,8 @@ private:
                 if (!c->from.map.is_record()) c->from.map.leaf = qd_type_holding(c->from.map.leaf->q_type);
             }
             if (kind.map.leaf->id == DUCK_BIT && c->from.map.leaf->q_type == TAL_B8) c->from.map = kind.map;
-            if (note && !note->logical.empty() && !kind.map.is_record() && note->logical != c->logical())
+            if (note && !kind.map.is_record() && note->logical != c->logical())
                 return refuse(column, "the q column is " + c->logical() + ", the table's row says " + note->logical);
-            const qd_map& given = c->from.map;
-            const bool text = given.leaf->id == DUCK_VARCHAR && kind.map.leaf->id == DUCK_VARCHAR;
-            if (!note && !text && (given.depth != kind.map.depth || given.leaf->q_type != kind.map.leaf->q_type))
-                return refuse(column,
-                              "the q type derives " + std::string(given.leaf->sql) + ", the table holds " + kind.text);
             c->to = std::move(kind);
             c->is_key = note && note->is_key;
             c->name = column;
@@ -331,6 +330,7 @@ private:
         for (const kept_column& c : columns)
             if (!c.name.empty()) return refuse(c.name, "the table has no such column");
         columns = std::move(ordered);
+        if (index.empty()) return {};
         qd_answer next;
         if (failure why = next.ask(slot, "SELECT coalesce(max(" + sql_name(index) + ") + 1, 0)::BIGINT AS n FROM " +
                                              there->name.sql))
@@ -339,27 +339,10 @@ private:
         return {};
     }
 
-    // A table that SQL made gets the numbers of its rows when q first adds to it.
-    failure number_rows() {
-        for (const qd_bound_column& c : there->columns) {
-            if (sql_same_name(c.name, "rowid"))
-                return refuse(c.name, "hides the row identity the index is backfilled by; set the table again");
-            if (sql_same_name(c.name, row_index)) return refuse(c.name, "reserved for the row index");
-        }
-        if (failure why = qd_run(slot, "ALTER TABLE " + there->name.sql + " ADD COLUMN i BIGINT")) return why;
-        if (failure why = qd_run(slot, "UPDATE " + there->name.sql +
-                                           " AS t SET i = r.rn FROM (SELECT rowid AS rid, row_number() "
-                                           "OVER (ORDER BY rowid) - 1 AS rn FROM " +
-                                           there->name.sql + ") r WHERE t.rowid = r.rid"))
-            return why;
-        if (failure why = open_catalogue()) return why;
-        if (there->notes.empty())
-            if (failure why =
-                    qd_run(slot, "DELETE FROM " + there->catalogue + " WHERE tbl = " + sql_literal(there->key)))
-                return why;
-        return qd_run(slot, "INSERT INTO " + there->catalogue +
-                                "(tbl, col, logical, iskey, valid, v, dtype, attr, enumdom) VALUES (" +
-                                sql_literal(there->key) + ", 'i', 'index', FALSE, '', 1, '', '', '')");
+    failure keep_free(std::string_view numbers) {
+        const kept_column* c = numbers.empty() ? nullptr : find(numbers, true);
+        if (c) return refuse(c->name, "reserved for the row index");
+        return {};
     }
 
     failure create() {
@@ -419,6 +402,7 @@ private:
     std::string stored_value(size_t i) const {
         const kept_column& c = columns[i];
         const std::string own = "c" + std::to_string(i);
+        if (c.is_theirs) return sql_inserted(own, c.from, c.to);
         const auto beside = [&](int kind) { return c.companions[kind] ? own + std::string(QD_CO_NAMES[kind]) : ""; };
         return sql_cast(own, c.from, c.to, {beside(QD_HI), beside(QD_RAW), beside(QD_TZOFF)});
     }
@@ -430,6 +414,7 @@ private:
             const kept_column& c = columns[i];
             const std::string own = "c" + std::to_string(i);
             std::string wrong;
+            if (c.is_theirs) continue;
             if (c.companions[QD_TZOFF]) {
                 if (c.to.map.leaf->id != DUCK_TIME_TZ && c.to.map.leaf->id != DUCK_TIMESTAMP_TZ)
                     return refuse(c.name, "an offset companion needs a zoned declaration; nothing else stores one");
@@ -464,23 +449,26 @@ private:
 
     failure insert(qd_source& source, bool by_key) {
         std::string names, values, set, same;
+        const auto add = [](std::string& to, const char* between, const std::string& item) {
+            to += (to.empty() ? "" : between) + item;
+        };
         for (size_t i = 0; i < columns.size(); ++i) {
             const std::string column = sql_name(columns[i].name);
-            names += column + ", ";
-            values += stored_value(i) + " AS " + column + ", ";
-            std::string& to = columns[i].is_key ? same : set;
-            if (columns[i].is_key) to += (to.empty() ? "t." : " AND t.") + column + " IS NOT DISTINCT FROM b." + column;
-            else to += (to.empty() ? "" : ", ") + column + " = b." + column;
+            add(names, ", ", column);
+            add(values, ", ", stored_value(i) + " AS " + column);
+            if (columns[i].is_key) add(same, " AND ", "t." + column + " IS NOT DISTINCT FROM b." + column);
+            else add(set, ", ", column + " = b." + column);
         }
-        const std::string batch_rows = "SELECT " + values + "i FROM _q_batch()",
-                          into = "INSERT INTO " + there->name.sql + "(" + names + "i) ";
-        if (!by_key) return source.run(into + batch_rows);
+        const std::string number = index.empty() ? "" : ", " + sql_name(index),
+                          into = "INSERT INTO " + there->name.sql + "(" + names + number + ") ",
+                          batch_rows = "SELECT " + values + ", i AS _q_number FROM _q_batch()";
+        if (!by_key) return source.run(into + "SELECT " + values + (index.empty() ? "" : ", i") + " FROM _q_batch()");
         if (!set.empty())
             if (failure why = source.run("UPDATE " + there->name.sql + " AS t SET " + set + " FROM (" + batch_rows +
                                          ") b WHERE " + same))
                 return why;
-        return source.run(into + "SELECT " + names + std::to_string(first_number) +
-                          " + row_number() OVER (ORDER BY i) - 1 FROM (" + batch_rows +
+        return source.run(into + "SELECT " + names + ", " + std::to_string(first_number) +
+                          " + row_number() OVER (ORDER BY _q_number) - 1 FROM (" + batch_rows +
                           ") b WHERE NOT EXISTS (SELECT 1 FROM " + there->name.sql + " t WHERE " + same + ")");
     }
 
@@ -488,6 +476,7 @@ private:
     const qd_table there; // as the table is now
     qd_write how;
     std::vector<kept_column> columns;
+    std::string index; // the column that numbers the table's rows; none where others made it
     int64_t rows = 0, first_number = 0;
     std::string time_zone; // the session's, which is UTC meanwhile
     const ref yes = tal_bool(true);
@@ -505,8 +494,11 @@ ref q_duckdb_store(qd_slot& slot, tal_t* name, tal_t* table, qd_write how) {
     return share(name);
 }
 
-ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind) {
-    if (failure why = table_writer(slot).pass(x, before, behind)) return why;
+ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind, tal_t* types) {
+    const auto there = std::make_shared<qd_bound>();
+    if (types)
+        if (failure why = qd_read_notes(types, &there->notes, &there->columns)) return why;
+    if (failure why = table_writer(slot, there).pass(x, before, behind)) return why;
     return tal_null();
 }
 ref q_duckdb_kinds(qd_slot& slot, tal_t* x) { return table_writer(slot).kinds(x); }
