@@ -75,7 +75,12 @@
 .duckdb.get:{[h;name].duckdb.i.get[h;name]}
 / The same, and what its columns are
 .duckdb.getx:{[h;name].duckdb.i.getx[h;name]}
-.duckdb.i.getx:{[h;name](.duckdb.i.get[h;name];delete enumdom from .duckdb.i.columns[h;name])}
+.duckdb.i.getx:{[h;name]
+  marks:0!.duckdb.i.meta[h;name];
+  types:.duckdb.i.schema[h;name]lj`col xkey flip`col`attr!marks`c`a;
+  types:update logical:`$ssr[;"decimalfloat";"decimal"]each string logical from types; / all of their digits travel
+  r:.duckdb.i.execx[h;("SELECT *",.duckdb.i.from name;();types)];
+  (r 0;delete enumdom from select from r 1 where not logical=`index)}
 
 / Stores a table in place of what has that name. With (table;types) DuckDB's types are yours: a table with col, dtype, and
 / if you like logical and iskey. A value that such a type cannot hold exactly is refused, and nothing has changed then
@@ -84,10 +89,13 @@
 .duckdb.set:{[h;name;x].duckdb.i.set[h;name;x]}
 / Adds rows; their columns are found by name
 .duckdb.append:{[h;name;x].duckdb.i.append[h;name;x]}
+/ What upsert takes as a table: a dictionary is a row, and so is a list, unless it is one of columns
+.duckdb.i.named:{[names;x]
+  if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
+  $[(type[x]within 0 19h)&not .Q.qt last x;$[any 0h>type each x;enlist;flip]names[]!x;x]}
 / Adds rows, or changes those of the same key
 .duckdb.upsert:{[h;name;x]
-  if[$[99h=type x;not 98h=type key x;0b];x:enlist x];
-  if[(type[x]within 0 19h)&not .Q.qt last x;x:$[any 0h>type each x;enlist;flip].duckdb.bind[h;name]!x]; / a row, or columns
+  x:.duckdb.i.named[{[h;name;x].duckdb.bind[h;name]}[h;name];x];
   k:@[.duckdb.keys h;name;0#`];
   if[(0<count k)&.Q.qt x;if[(all k in cols x)&count[k]<count cols x;
     x:(k xkey 0#0!x)upsert 0!x]]; / of rows with one key the last one counts

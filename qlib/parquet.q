@@ -54,13 +54,34 @@
   known:@[.j.k;first known;()];
   if[not $[98h=type known;all`col`logical`iskey in cols known;0b];:()]; / somebody else's
   @[known;cols[known]inter`col`logical`enumdom`attr;{`$x}]}
-.parquet.i.schema:{[file;relation]
+.parquet.i.columns:{[relation]
   there:.parquet.i.exec"DESCRIBE SELECT * FROM ",relation;
-  there:([]col:`$there`column_name;dtype:there`column_type);
+  ([]col:`$there`column_name;dtype:there`column_type)}
+.parquet.i.schema:{[file;relation]
+  there:.parquet.i.columns relation;
   if[not count known:.parquet.i.types file;
     own:exec dtype!logical from .duckdb.types[]where needs in`none`dtype; / as their types are read
     :update logical:own`$dtype,iskey:0b from there];
   there lj`col xkey delete dtype from known}
+
+/ Writes to another place what a file holds, and rows behind it. The old ones never leave DuckDB, so their types stay.
+/ Only a table whose rows have keys, or columns that q kept in a way of their own, goes through q
+.parquet.i.append:{[file;rows;to]
+  old:.parquet.i.file file;
+  relation:"read_parquet(",old,", hive_partitioning = false)";
+  there:.parquet.i.columns relation;
+  if[count known:.parquet.i.types file;
+    there:there lj`col xkey delete dtype from known;
+    own:any there[`logical]like/:("*minute*";"*second*";"*time");
+    if[any own|there`iskey;:.parquet.write[to;(get file)upsert rows;()]]];
+  codec:first .parquet.i.exec["SELECT any_value(compression) AS c FROM parquet_metadata(",old,")"]`c;
+  notes:.parquet.i.exec"SELECT decode(key) AS k, decode(value) AS v FROM parquet_kv_metadata(",old,") WHERE decode(key) <> 'geo'";
+  settings:("FORMAT PARQUET";"USE_TMP_FILE false");
+  if[count codec;settings,:enlist"COMPRESSION ",.duckdb.i.lit codec];
+  if[count notes;settings,:enlist"KV_METADATA ",.duckdb.i.value(`$notes`k)!notes`v];
+  .duckdb.i.pass[.duckdb.main[];.duckdb.i.named[{x}there`col;rows];
+    ("COPY (SELECT * FROM ",relation," UNION ALL ";") TO ",.parquet.i.file[to]," (",(", "sv settings),")";there)];
+  to}
 
 / Reads a file, several, or what a pattern names. A query is a parsed select, whose table is the file
 / @eg .parquet.read[`:t.parquet;();()]

@@ -39,7 +39,7 @@ struct qd_note { // what the catalogue, or a table like it, says of a column
 };
 using qd_notes = std::vector<qd_note>;
 const qd_note* qd_note_of(const qd_notes& notes, std::string_view column);
-std::string qd_index_column(const qd_notes& notes); // which numbers the rows; empty when none does
+std::string qd_index_column(const qd_notes& notes);         // which numbers the rows; empty when none does
 qd_refine qd_refine_by(const qd_notes& notes);              // which must stay while that is used
 ref qd_with_notes(const ref& table, const qd_notes& notes); // the table as q had it
 

@@ -113,16 +113,24 @@ ref q_duckdb_query(qd_slot& slot, std::string_view sql, tal_t* parameters, tal_t
     if (types)
         if (failure why = qd_read_notes(types, &notes)) return why;
     std::vector<qd_bound_column> columns;
+    const qd_refine known = qd_refine_by(notes);
+    const auto refine = [&](const std::string& name, qd_map* map) {
+        known(name, map);
+        if (with_types) qd_keep_digits(map); // their types tell where the point is
+    };
     const auto read = [&](qd_result& result) -> ref {
         for (const qd_result::column& c : result.columns) {
             qd_bound_column about = {c.name, {}, {}};
             qd_map map;
             if (!with_types) break;
             if (failure why = qd_type_text(slot.factory, c.type, &about.type)) return why;
-            if (!qd_map_read_logical(c.type, &map)) about.own = q_duckdb_codec_logical_name(map);
+            if (!qd_map_read_logical(c.type, &map)) {
+                qd_keep_digits(&map);
+                about.own = q_duckdb_codec_logical_name(map);
+            }
             columns.push_back(std::move(about));
         }
-        return qd_read_table(result, qd_refine_by(notes));
+        return qd_read_table(result, refine);
     };
     ref table = qd_with_notes(qd_run(slot, sql, parameters, read), notes);
     if (table.failed() || !with_types) return table;

@@ -11,6 +11,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "runtime/calendar.h"
+#include "runtime/numbers.h"
 #include "vec/sym.h"
 
 namespace {
@@ -131,6 +132,25 @@ FOR_EACH_PROCESSOR bool convert(typename Q::item* to, const From* from, int64_t 
         odd |= lane_mask<Q>(is_odd(from[i], item));
     }
     return odd;
+}
+
+template <class T>
+T digits_of(T x) {
+    return x;
+}
+__int128 digits_of(duck_int128 x) { return __int128(x.high) << 64 | x.low; }
+
+// The nearest float to x, which has `scale` digits behind its point.
+double decimal_value(__int128 x, int64_t scale) {
+    std::string digits;
+    unsigned __int128 left = x < 0 ? -static_cast<unsigned __int128>(x) : static_cast<unsigned __int128>(x);
+    for (; left; left /= 10) digits += char('0' + int(left % 10));
+    if (x < 0) digits += '-';
+    std::reverse(digits.begin(), digits.end());
+    const std::string text = digits + "e-" + std::to_string(scale);
+    double value = 0;
+    if (x) tal_parse_f64(text.data(), text.size(), &value);
+    return value;
 }
 
 } // namespace
@@ -442,6 +462,22 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
         }
     };
 
+    // Up to 2^53 and 10^22 both sides of a division are exact, so that it rounds once.
+    const auto decimals = [&]<class From>(From) {
+        constexpr int64_t exact = int64_t(1) << 53;
+        const int64_t scale = map.scale;
+        double power = 1;
+        for (int64_t i = 0; i < scale && scale <= 22; ++i) power *= 10;
+        numbers<type_row<TAL_F64>, From>(
+            view, n, [=](From x) { return double(digits_of(x)) / power; },
+            [=](From x, double) {
+                return sizeof(From) >= 8 && (scale > 22 || digits_of(x) > exact || digits_of(x) < -exact);
+            },
+            [&](int64_t row, From x) {
+                (all ? tal_data<double>(all->values) + start : tal_data<double>(values))[row] =
+                    decimal_value(digits_of(x), scale);
+            });
+    };
     const auto duration = [&]<int8_t Type>(type_row<Type>, int64_t micros) {
         numbers<type_row<Type>, duck_interval>(
             view, n,
@@ -495,18 +531,20 @@ failure qd_reader::read_leaf(duck vector, const duck_view& view, int64_t n) {
         break;
     case DUCK_HUGEINT: wide(true); break;
     case DUCK_UHUGEINT: wide(false); break;
-    case DUCK_DECIMAL: // without its point
-        if (map.digits < 5)
-            numbers<longs, int16_t>(
-                view, n, [](int64_t x) { return x; }, never, nothing);
-        else if (map.digits < 10)
-            numbers<longs, int32_t>(
-                view, n, [](int64_t x) { return x; }, never, nothing);
-        else if (map.digits < 19)
-            numbers<longs, int64_t>(
-                view, n, [](int64_t x) { return x; }, never, nothing);
+    case DUCK_DECIMAL: { // with its point, or all of its digits as a whole number
+        const bool is_float = map.leaf->q_type == TAL_F64;
+        const auto narrow = [&]<class From>(From x) {
+            if (is_float) return decimals(x);
+            numbers<longs, From>(
+                view, n, [](int64_t y) { return y; }, never, nothing);
+        };
+        if (map.digits < 5) narrow(int16_t());
+        else if (map.digits < 10) narrow(int32_t());
+        else if (map.digits < 19) narrow(int64_t());
+        else if (is_float) decimals(duck_int128());
         else wide(true);
         break;
+    }
     case DUCK_DATE:
         whole<type_row<TAL_DATE>, int32_t>(view, n, epoch_days, -INT32_MAX + epoch_days + 1, INT32_MAX - 1);
         break;

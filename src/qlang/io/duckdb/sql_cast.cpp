@@ -58,6 +58,9 @@ std::string flat(const std::string& x, int from, int to, const std::string& type
     if (from == DUCK_TIME && to == DUCK_INTERVAL) return "to_microseconds(epoch_us(" + x + "))";
     if (from == DUCK_BIGINT && to == DUCK_INTERVAL) return "to_microseconds((" + x + ") // 1000)";
     if (is_whole(from) && to == DUCK_DECIMAL) return decimal_of(x, type);
+    const auto is_float = [](int id) { return id == DUCK_DOUBLE || id == DUCK_FLOAT; };
+    if ((is_float(from) && to == DUCK_DECIMAL) || (from == DUCK_DECIMAL && is_float(to)))
+        return cast(cast(x, "VARCHAR"), type); // by the digits that both show; the way through powers of ten loses some
     if (from == DUCK_DECIMAL && is_whole(to)) return cast("replace(" + cast(x, "VARCHAR") + ", '.', '')", type);
     if (to == DUCK_TIMESTAMP_TZ && from != DUCK_VARCHAR)
         return "(" + cast(x, "TIMESTAMP") + " AT TIME ZONE 'UTC')"; // whatever the session's time zone is
@@ -118,15 +121,13 @@ std::string with_offset(const std::string& time, const std::string& offset) {
            " AS TIME WITH TIME ZONE) END";
 }
 
-// A number keeps its value, and counts and spans of time are what they mean. A float has the digits that it shows.
+// A number keeps its value, and spans of time are what they mean.
 std::string inserted(const std::string& x, const sql_type& from, const sql_type& to) {
     const int source = leaf_id(from), target = leaf_id(to);
     const std::string type = leaf_text(to);
     if (from.map.leaf->q_type == TAL_TIMESPAN && target != DUCK_BIGINT && target != DUCK_TIME_NS)
         return flat("to_microseconds(" + x + " // 1000)", DUCK_INTERVAL, target, type);
     if (source == DUCK_VARCHAR && target != DUCK_VARCHAR) return cast("nullif(" + x + ", '')", type);
-    if ((source == DUCK_DOUBLE || source == DUCK_FLOAT) && target == DUCK_DECIMAL)
-        return cast(cast(x, "VARCHAR"), type);
     return from.map.leaf->q_type != TAL_TIMESPAN && is_whole(source) ? cast(x, type) : flat(x, source, target, type);
 }
 

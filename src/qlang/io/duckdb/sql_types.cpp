@@ -46,6 +46,7 @@ const qd_type QD_TYPES[qd_types] = {
     {TAL_I64, DUCK_HUGEINT, "HUGEINT", "int128", 'j', true},
     {TAL_I64, DUCK_UHUGEINT, "UHUGEINT", "uint128", 'j', true},
     {TAL_I64, DUCK_DECIMAL, "DECIMAL", "decimal", 'j', true},
+    {TAL_F64, DUCK_DECIMAL, "DECIMAL", "decimalfloat", 'f', true},
     {TAL_LIST, DUCK_STRUCT, "STRUCT", "struct", ' ', true},
     {TAL_LIST, DUCK_MAP, "MAP", "map", ' ', true},
     {TAL_LIST, DUCK_UNION, "UNION", "union", ' ', true},
@@ -159,7 +160,11 @@ failure qd_map_read_logical(duck type, qd_map* map) {
                                                              : id);
     if (!map->leaf) return q_duckdb_fail(std::string(q_duckdb_type_name(id)) + " has no mapping");
     if (id == DUCK_UTINYINT && map->depth) return q_duckdb_fail("utinyint list: no q carrier distinct from BLOB");
-    if (id == DUCK_DECIMAL) map->digits = number_parameter(type, 0);
+    if (id == DUCK_DECIMAL) {
+        map->digits = number_parameter(type, 0);
+        map->scale = number_parameter(type, 1);
+        if (map->scale > 0) ++map->leaf; // the row that reads it as a float
+    }
     if (id == DUCK_ENUM)
         for (int64_t i = 0, n = parameters(type); i < n; ++i) map->words.push_back(uint32_t(word_parameter(type, i)));
     return map->is_record() ? read_fields(type, map) : failure();
@@ -234,8 +239,14 @@ std::string q_duckdb_codec_logical_name(const qd_map& map) {
     return name;
 }
 
+void qd_keep_digits(qd_map* map) {
+    if (map->leaf->id == DUCK_DECIMAL) map->leaf = qd_type_reading(DUCK_DECIMAL);
+}
+
 void qd_refine_map(qd_map* map, const qd_map& kept) {
-    if (kept.depth != map->depth || kept.leaf->id != map->leaf->id) return;
+    if (kept.depth != map->depth) return;
+    if (map->leaf->id == DUCK_DECIMAL && kept.leaf->q_type == TAL_I64) qd_keep_digits(map); // which is what q had there
+    if (kept.leaf->id != map->leaf->id) return;
     if (!map->is_record()) map->leaf = kept.leaf;
     for (size_t i = 0; i < map->fields.size() && i < kept.fields.size(); ++i)
         if (map->fields[i].name == kept.fields[i].name || map->leaf->id == DUCK_TUPLE) // which has no names
@@ -248,7 +259,7 @@ bool q_duckdb_codec_raw_is_text(const qd_type& leaf) { return leaf.q_type == TAL
 
 int qd_leaf_co_kind(const qd_type& leaf) {
     switch (leaf.id) {
-    case DUCK_DECIMAL:
+    case DUCK_DECIMAL: return leaf.q_type == TAL_I64 ? int(QD_HI) : -1;
     case DUCK_UBIGINT:
     case DUCK_HUGEINT:
     case DUCK_UHUGEINT: return QD_HI;

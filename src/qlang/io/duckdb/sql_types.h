@@ -53,7 +53,7 @@ enum duck_id : int {
 };
 
 // A value that is no list. Of several rows with one DuckDB type the one that `reads` is taken for results; the others
-// are for columns that are known to hold such values.
+// are for columns that are known to hold such values. A DECIMAL with digits behind its point reads as the second one.
 struct qd_type {
     int8_t q_type; // of the column that holds them; 0 a list, TAL_STR strings, TAL_NULL none
     int id;        // DuckDB's
@@ -62,7 +62,7 @@ struct qd_type {
     char meta; // the letter that `meta` shows
     bool reads;
 };
-inline constexpr int qd_types = 44;
+inline constexpr int qd_types = 45;
 extern const qd_type QD_TYPES[qd_types];
 const qd_type* qd_type_reading(int id); // null for a type that q has nothing for
 const qd_type* qd_type_holding(int8_t q_type);
@@ -79,7 +79,7 @@ struct qd_map {
 
     // Of a column that is read:
     int64_t sizes[qd_deepest] = {}; // of an ARRAY, from the outermost level; 0 for a LIST
-    int64_t digits = 0;             // of a DECIMAL
+    int64_t digits = 0, scale = 0;  // of a DECIMAL: all of them, and those behind the point
     bool is_shown = false;          // its values have no form in q but the text that DuckDB shows
     std::vector<uint32_t> words;    // symbols, of an ENUM
 
@@ -100,6 +100,7 @@ failure qd_type_text(duck factory, duck type, std::string* text); // as SQL has 
 
 bool q_duckdb_codec_parse_logical(std::string_view name, qd_map* map); // "list(int64)"
 std::string q_duckdb_codec_logical_name(const qd_map& map);
+void qd_keep_digits(qd_map* map);                    // of a DECIMAL: the whole number that they are without their point
 void qd_refine_map(qd_map* map, const qd_map& kept); // a map that was read, by what q had there
 
 // ---- companions: columns beside a column, for what its own items cannot say ----
