@@ -1,6 +1,6 @@
-// Runs the engine's tests. A test that leaves values alive has failed.
+// Runs the tests that it is linked with. A test that leaves values alive has failed.
 //
-// vorlen_tests [--quick] [options of GoogleTest]
+// engine_tests or vorlen_tests [--quick] [options of GoogleTest]
 //   --quick leaves out the files whose tests start programs: those that include process.h.
 #include <cstring>
 

@@ -21,6 +21,7 @@ end() { echo "[==========] The tests ran. (0 ms total)"; exit $1; }
 
 struct test_script : testing::Test {
     const temporary_folder folder;
+    std::string engine = "running 0; end 0"; // what the processes of the engine's tests do
 
     void script(const std::string& name, const std::string& text) const {
         std::filesystem::create_directories(std::filesystem::path(folder + "/" + name).parent_path());
@@ -35,6 +36,7 @@ struct test_script : testing::Test {
         for (size_t i = 0; i < processes.size(); ++i)
             tests += "[ $GTEST_SHARD_INDEX != " + std::to_string(i) + " ] || { " + processes[i] + "; }\n";
         script("build/release/vorlen_tests", tests);
+        script("build/release/engine_tests", fake_tests + engine);
         script("build/release/transcript_runner", "#!/bin/sh\necho '" + transcripts + "'\n");
         script("tools/build", "#!/bin/sh\n");
         std::filesystem::copy_file(REPOSITORY "/test", folder + "/test",
@@ -74,6 +76,8 @@ TEST_F(test_script, passes_only_when_all_did_and_some_ran) {
     EXPECT_EQ(run({"running 0; end 0"}).status, 1);
     for (const char* transcripts : {"", "transcripts: 0 passed, 0 failed"})
         EXPECT_EQ(run({all_good}, transcripts).status, 1) << transcripts;
+    engine = "exit 127";
+    EXPECT_EQ(run({all_good}).status, 1);
 }
 
 TEST_F(test_script, leaves_nothing_running) {

@@ -1,14 +1,14 @@
 // The engine's parts in the order in which they need each other.
 #include "interpreter/engine.h"
 
-#include "interpreter/function.h"
+#include "interpreter/machine.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
 tal_err_t tal_runtime_create() {
     tal_heap_init();
     if (tal_err_t status = tal_sym_init()) return status;
-    if (tal_err_t status = tal_lang_init()) {
+    if (tal_err_t status = tal_own_language.start ? tal_own_language.start() : TAL_OK) {
         tal_sym_destroy();
         return status;
     }
@@ -17,7 +17,8 @@ tal_err_t tal_runtime_create() {
 
 void tal_runtime_destroy() {
     tal_pool_destroy();
-    tal_lang_destroy();
+    if (tal_own_language.end) tal_own_language.end();
+    spares.free();
     tal_sym_destroy();
     tal_heap_destroy();
 }

@@ -26,11 +26,6 @@ inline tal_unary_fn tal_fn_body1(const tal_t* fn) { return reinterpret_cast<tal_
 inline tal_binary_fn tal_fn_body2(const tal_t* fn) { return reinterpret_cast<tal_binary_fn>(fn->i64); }
 inline tal_vary_fn tal_fn_body_n(const tal_t* fn) { return reinterpret_cast<tal_vary_fn>(fn->i64); }
 
-// The engine's builtins by name.
-tal_err_t tal_lang_init();
-void tal_lang_destroy();
-tal_t* tal_lang_builtin(const char* name); // borrowed; null when there is none
-
 // Restricted mode of the calling thread: while a request from a client without rights is served,
 // functions with TAL_FN_RESTRICTED, and whatever reaches files, processes or the network, refuse.
 bool tal_eval_get_restricted();

@@ -169,3 +169,12 @@ ref tal_env_list(int64_t most) {
     }
     return tal_dict_new(std::move(keys), std::move(values));
 }
+
+// A symbol is followed to what it names.
+ref tal_resolve_value(ref x) {
+    if (x->type == -TAL_SYM) {
+        tal_t* meant = tal_env_get(x->i64);
+        return meant ? share(meant) : tal_null();
+    }
+    return x;
+}

@@ -9,6 +9,7 @@
 #include "lang/reader.h"
 #include "lang/run_state.h"
 #include "vec/dict.h"
+#include "vec/sym.h"
 
 tal_t talric_leaving = [] {
     tal_t mark{};
@@ -65,6 +66,11 @@ void talric_let_go(ref value) {
     if (!value || value->type != TAL_LAMBDA || !call_depth) return;
     if (std::find(call_values.base, call_values.top, value.get()) != call_values.top)
         still_running.push_back(std::move(value));
+}
+
+ref talric_words;
+tal_t* tal_lang_builtin(const char* name) {
+    return talric_words ? tal_dict_probe_sym_borrowed(talric_words, tal_sym_find(name)) : nullptr;
 }
 
 // ---- raised values -----------------------------------------------------------------------------------------

@@ -31,6 +31,8 @@ void tal_clear_error_trace();
 // While functions run side by side nobody may change what the others see.
 bool tal_is_side_by_side();
 
+tal_t* tal_lang_builtin(const char* name); // a word of the language, borrowed; null when there is none
+
 // Words that others build on.
 ref tal_at_fn(tal_t* x, tal_t* i);
 ref tal_take_fn(tal_t* x, tal_t* n);

@@ -450,11 +450,11 @@ private:
             if (n < 3)
                 return error(
                     tal_error("domain", "alter: expects at least 3 arguments (var, op, ...), got %lld", (long long)n));
-            return in_order(tal_alter_fn, args, n, 1);
+            return in_order(talric_known.alter, args, n, 1);
         }
         if (word == "del") {
             if (n < 1) return error(tal_error("arity", "del expects 1 argument, got %lld", (long long)n));
-            return in_order(tal_del_fn, args, 1, 0);
+            return in_order(talric_known.del, args, 1, 0);
         }
         talric_node* made = kids(node(talric_run::query), {node(nullptr, tree)});
         if (made) made->number = reinterpret_cast<int64_t>(tal_fn_body_n(f));

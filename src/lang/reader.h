@@ -6,11 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "mem/error.h"
-
-// On a symbol atom: it stands for itself ('abc, :abc) and is no name to look up.
-inline constexpr uint8_t TAL_ATTR_QUOTED = 0x20;
-inline bool is_name(const tal_t* x) { return x->type == -TAL_SYM && !(x->attrs & TAL_ATTR_QUOTED); }
+#include "interpreter/quoted.h"
 
 // Where the forms of a text stand, so that errors can say it. A list of four: the name of the text (a path, or
 // "repl"), the text itself, the addresses of its nodes in ascending order, and their spans, both as longs.

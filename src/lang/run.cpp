@@ -70,7 +70,7 @@ val apply_unary(tal_t* word, val given) {
     const ref x = given_to(word, std::move(given));
     if (x.failed()) return val(x.share());
     const tal_unary_fn body = tal_fn_body1(word);
-    if (tal_is_null(x) && body != tal_type_fn && body != tal_is_nil_fn && body != tal_ser_fn)
+    if (tal_is_null(x) && body != tal_type_fn && body != tal_is_nil_fn && body != talric_known.ser)
         return val(null_refused());
     return checked(word->attrs & TAL_FN_ATOMIC ? atomic_map_unary(body, x) : body(x));
 }

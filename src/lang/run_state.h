@@ -5,10 +5,15 @@
 
 #include "lang/code.h"
 
+// Words that evaluation treats in ways of their own; installed by them.
+struct talric_known_words {
+    tal_vary_fn alter, del; // a variable's name, what to do, and with what; the name
+    tal_unary_fn ser;       // takes null as well
+};
+inline talric_known_words talric_known = {};
+
+extern ref talric_words;   // a dictionary from name to function; builtins/registry.cpp fills it
 void talric_learn_words(); // once the symbols are there
-ref tal_ser_fn(tal_t* x);
-ref tal_alter_fn(tal_t** args, int64_t n); // a variable's name, what to do, and with what
-ref tal_del_fn(tal_t** args, int64_t n);
 ref tal_resolve_value(ref x);
 
 // `return` passes through the nodes like an error, until the function that it leaves.

@@ -6,15 +6,6 @@
 #include "ops/rows/collect.h"
 #include "vec/sym.h"
 
-ref named_values(std::span<named_value> all) {
-    ref names = tal_vec_new(TAL_SYM, int64_t(all.size())), values = tal_list_new(int64_t(all.size()));
-    for (named_value& one : all) {
-        names = tal_vec_push<int64_t>(std::move(names), tal_sym_intern(one.name));
-        values = tal_list_push(std::move(values), std::move(one.value));
-    }
-    return tal_dict_new(std::move(names), std::move(values));
-}
-
 ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(type_name(x))); }
 
 ref tal_is_nil_fn(tal_t* x) { return tal_bool(is_null_value(x)); }
@@ -114,23 +105,6 @@ ref tal_table_fn(tal_t* names, tal_t* columns) {
         table = tal_table_add_col(std::move(table), name->i64, column);
     }
     return table;
-}
-
-ref tal_ungroup_fn(tal_t* table) {
-    if (!table || table->type != TAL_TABLE) {
-        return tal_error("type", "ungroup: argument must be a table, got %s", table ? type_name(table) : "null");
-    }
-    bool nested = false;
-    for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
-        tal_t* column = tal_table_get_col_idx(table, c);
-        if (column->type != TAL_LIST) continue;
-        nested = true;
-        for (const tal_t* cell : items<tal_t*>(column)) {
-            if (!cell || !(tal_is_atom(cell) || tal_is_vector(cell) || cell->type >= TAL_LAMBDA))
-                return tal_error("type", "ungroup: nested cell must be an atom or non-list vector");
-        }
-    }
-    return nested ? spread_lists(table, tal_raze_fn) : share(table);
 }
 
 // ---- choosing ---------------------------------------------------------------------------------------------

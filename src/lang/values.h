@@ -7,17 +7,6 @@
 
 inline const char* type_name(const tal_t* x) { return tal_is_null(x) ? "null" : tal_type_name(x->type); }
 
-// A dictionary from names to values.
-struct named_value {
-    const char* name;
-    ref value;
-};
-ref named_values(std::span<named_value> all);
-template <size_t N>
-ref named_values(named_value (&&all)[N]) {
-    return named_values(std::span<named_value>(all));
-}
-
 ref tal_type_fn(tal_t* x);                  // the type's name
 ref tal_enlist_fn(tal_t** args, int64_t n); // a vector where the items allow it
 ref tal_dict_fn(tal_t* keys, tal_t* values);

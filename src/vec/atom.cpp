@@ -5,6 +5,8 @@
 
 #include "vec/str.h"
 
+bool (*tal_equal)(const tal_t* a, const tal_t* b) = nullptr;
+
 ref tal_bool(bool x) { return make_atom<type_row<TAL_B8>>(x); }
 ref tal_u8(uint8_t x) { return make_atom<type_row<TAL_U8>>(x); }
 ref tal_char(char x) { return make_atom<type_row<TAL_CHARV>>(uint8_t(x)); }

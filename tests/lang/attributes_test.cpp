@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "ops/index/attributes.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
 #include "ops/notation.h"
@@ -38,7 +39,7 @@ TEST_F(attributes, hold_or_are_refused) {
         EXPECT_EQ(marked.failed() ? text_of(marked) : attributes_of(marked), c.answer) << c.name << ' ' << c.vector;
         if (marked.failed()) continue;
         EXPECT_EQ(attributes_of(x), "s:"); // the value given is not changed
-        EXPECT_EQ(attributes_of(tal_attr_drop_fn(marked)), "s:");
+        EXPECT_EQ(attributes_of(without_attributes(marked)), "s:");
     }
 }
 

@@ -61,6 +61,15 @@ TEST_F(talric, restricted_clients_change_nothing_on_any_path) {
     EXPECT_EQ(eval("v"), "[1 2]");
 }
 
+TEST_F(talric, every_word_answers_to_its_name) {
+    for (const char* name : {"+", "sum", "window-join", ".idx.zone", "strlen", ".time.timer.set"}) {
+        tal_t* fn = tal_lang_builtin(name);
+        ASSERT_TRUE(fn) << name;
+        EXPECT_STREQ(tal_fn_name(fn), name);
+    }
+    EXPECT_EQ(tal_lang_builtin("no such builtin"), nullptr);
+}
+
 TEST_F(talric, an_interrupt_ends_what_runs_and_can_be_caught) {
     tal_interrupt();
     EXPECT_EQ(eval("((fn [] 1))"), "limit: interrupted");

@@ -5,7 +5,6 @@
 #include <map>
 #include <random>
 
-#include "interpreter/function.h"
 #include "vec/sym.h"
 
 namespace {
@@ -121,18 +120,6 @@ TEST(table, columns_by_name_and_place) {
     ref parted = tal_list_of(column.share(), ref(), other.share());
     parted->type = TAL_PARTED + TAL_I64;
     EXPECT_EQ(tal_parted_nrows(parted), 6);
-}
-
-TEST(builtin, every_name_answers) {
-    ASSERT_EQ(tal_sym_init(), TAL_OK);
-    ASSERT_EQ(tal_lang_init(), TAL_OK);
-    for (const char* name : {"+", "sum", "window-join", ".idx.zone", "strlen", ".time.timer.set"}) {
-        tal_t* fn = tal_lang_builtin(name);
-        ASSERT_TRUE(fn) << name;
-        EXPECT_STREQ(tal_fn_name(fn), name);
-    }
-    EXPECT_EQ(tal_lang_builtin("no such builtin"), nullptr);
-    tal_lang_destroy();
 }
 
 } // namespace

@@ -3,8 +3,13 @@
 //   | FA DE EF CE | 5 | 0 0 0 | size of the body, 8 bytes | body, as connections send it |
 #include <cstring>
 
+#include "lang/code.h"
+#include "lang/evaluate.h"
+#include "lang/run_state.h"
 #include "qlang/io/wire/value_bytes.h"
 #include "vec/vec.h"
+
+ref tal_ser_fn(tal_t* x);
 
 namespace {
 
@@ -17,6 +22,13 @@ struct image_head {
     int64_t size;
 };
 static_assert(sizeof(image_head) == 16);
+
+[[maybe_unused]] const bool installed = [] {
+    talric_known.ser = tal_ser_fn;
+    const auto parts = [](tal_t* f) { return std::pair(lambda_of(f).params, lambda_of(f).body); };
+    q_wire_engine_has = {tal_lang_builtin, tal_make_lambda, parts};
+    return true;
+}();
 
 } // namespace
 

@@ -1,6 +1,7 @@
-// The engine's builtins: one row each.
+// talric's words: one row each.
 #include <string>
 
+#include "interpreter/engine.h"
 #include "interpreter/function.h"
 #include "lang/evaluate.h"
 #include "lang/run_state.h"
@@ -23,51 +24,51 @@ enum : uint8_t {
 //       arguments, name, kind, function
 // clang-format off
 #define TAL_BUILTINS(row)                                           \
-    row(binary, "+", atomic, add_fn)                            \
-    row(binary, "-", atomic, sub_fn)                            \
-    row(binary, "*", atomic, mul_fn)                            \
-    row(binary, "/", atomic, div_fn)                            \
-    row(binary, "%", atomic, mod_fn)                            \
-    row(binary, ">", atomic, gt_fn)                             \
-    row(binary, "<", atomic, lt_fn)                             \
-    row(binary, ">=", atomic, gte_fn)                           \
-    row(binary, "<=", atomic, lte_fn)                           \
-    row(binary, "==", atomic, eq_fn)                            \
-    row(binary, "!=", atomic, neq_fn)                           \
+    row(binary, "+", atomic, add_fn)                                \
+    row(binary, "-", atomic, sub_fn)                                \
+    row(binary, "*", atomic, mul_fn)                                \
+    row(binary, "/", atomic, div_fn)                                \
+    row(binary, "%", atomic, mod_fn)                                \
+    row(binary, ">", atomic, gt_fn)                                 \
+    row(binary, "<", atomic, lt_fn)                                 \
+    row(binary, ">=", atomic, gte_fn)                               \
+    row(binary, "<=", atomic, lte_fn)                               \
+    row(binary, "==", atomic, eq_fn)                                \
+    row(binary, "!=", atomic, neq_fn)                               \
     row(form, "and", special, lowered)                              \
     row(form, "or", special, lowered)                               \
     row(unary, "not", plain, tal_not_fn)                            \
-    row(unary, "neg", atomic, neg_fn)                           \
-    row(unary, "round", atomic, round_fn)                       \
-    row(unary, "floor", atomic, floor_fn)                       \
-    row(unary, "ceil", atomic, ceil_fn)                         \
-    row(unary, "abs", atomic, abs_fn)                           \
-    row(unary, "sqrt", atomic, sqrt_fn)                         \
-    row(unary, "log", atomic, log_fn)                           \
-    row(unary, "exp", atomic, exp_fn)                           \
-    row(binary, "pow", atomic, pow_fn)                          \
+    row(unary, "neg", atomic, neg_fn)                               \
+    row(unary, "round", atomic, round_fn)                           \
+    row(unary, "floor", atomic, floor_fn)                           \
+    row(unary, "ceil", atomic, ceil_fn)                             \
+    row(unary, "abs", atomic, abs_fn)                               \
+    row(unary, "sqrt", atomic, sqrt_fn)                             \
+    row(unary, "log", atomic, log_fn)                               \
+    row(unary, "exp", atomic, exp_fn)                               \
+    row(binary, "pow", atomic, pow_fn)                              \
     row(binary, "top", plain, tal_top_fn)                           \
     row(binary, "bot", plain, tal_bot_fn)                           \
-    row(binary, "pearson_corr", plain, pearson_corr_fn)         \
+    row(binary, "pearson_corr", plain, pearson_corr_fn)             \
     row(form2, "set", restricted_special, lowered)                  \
     row(form2, "let", special, lowered)                             \
     row(form, "if", special, lowered)                               \
     row(form, "do", special, lowered)                               \
     row(form, "fn", special, lowered)                               \
-    row(unary, "sum", plain, sum_fn)                            \
+    row(unary, "sum", plain, sum_fn)                                \
     row(unary, "count", parts, tal_count_fn)                        \
-    row(unary, "avg", plain, avg_fn)                            \
-    row(unary, "min", plain, min_fn)                            \
-    row(unary, "max", plain, max_fn)                            \
+    row(unary, "avg", plain, avg_fn)                                \
+    row(unary, "min", plain, min_fn)                                \
+    row(unary, "max", plain, max_fn)                                \
     row(unary, "first", plain, talric_first)                        \
     row(unary, "last", plain, talric_last)                          \
-    row(unary, "med", plain, med_fn)                            \
-    row(unary, "dev", plain, dev_fn)                            \
-    row(unary, "stddev", plain, stddev_fn)                      \
-    row(unary, "stddev_pop", plain, stddev_pop_fn)              \
-    row(unary, "dev_pop", plain, stddev_pop_fn)                 \
-    row(unary, "var", plain, var_fn)                            \
-    row(unary, "var_pop", plain, var_pop_fn)                    \
+    row(unary, "med", plain, med_fn)                                \
+    row(unary, "dev", plain, dev_fn)                                \
+    row(unary, "stddev", plain, stddev_fn)                          \
+    row(unary, "stddev_pop", plain, stddev_pop_fn)                  \
+    row(unary, "dev_pop", plain, stddev_pop_fn)                     \
+    row(unary, "var", plain, var_fn)                                \
+    row(unary, "var_pop", plain, var_pop_fn)                        \
     row(unary, "raise", plain, tal_raise_fn)                        \
     row(form2, "try", special, lowered)                             \
     row(vary, "map", plain, tal_map_fn)                             \
@@ -76,21 +77,21 @@ enum : uint8_t {
     row(vary, "scan", plain, tal_scan_fn)                           \
     row(binary, "filter", plain, tal_filter_fn)                     \
     row(vary, "apply", plain, tal_apply_fn)                         \
-    row(unary, "distinct", plain, distinct_fn)                  \
-    row(binary, "in", plain, in_fn)                             \
-    row(binary, "except", plain, except_fn)                     \
-    row(binary, "union", plain, union_fn)                       \
-    row(binary, "sect", plain, sect_fn)                         \
+    row(unary, "distinct", plain, distinct_fn)                      \
+    row(binary, "in", plain, in_fn)                                 \
+    row(binary, "except", plain, except_fn)                         \
+    row(binary, "union", plain, union_fn)                           \
+    row(binary, "sect", plain, sect_fn)                             \
     row(binary, "take", plain, tal_take_fn)                         \
     row(binary, "at", parts, tal_at_fn)                             \
-    row(binary, "find", plain, find_fn)                         \
-    row(unary, "reverse", plain, tal_reverse_fn)                    \
+    row(binary, "find", plain, find_fn)                             \
+    row(unary, "reverse", plain, reverse_fn)                        \
     row(unary, "til", plain, tal_til_fn)                            \
-    row(unary, "asc", plain, asc_fn)                            \
-    row(unary, "desc", plain, desc_fn)                          \
-    row(unary, "iasc", plain, iasc_fn)                          \
-    row(unary, "idesc", plain, idesc_fn)                        \
-    row(unary, "rank", plain, rank_fn)                          \
+    row(unary, "asc", plain, asc_fn)                                \
+    row(unary, "desc", plain, desc_fn)                              \
+    row(unary, "iasc", plain, iasc_fn)                              \
+    row(unary, "idesc", plain, idesc_fn)                            \
+    row(unary, "rank", plain, rank_fn)                              \
     row(binary, "xasc", plain, tal_xasc_fn)                         \
     row(binary, "xdesc", plain, tal_xdesc_fn)                       \
     row(vary, "list", plain, tal_list_fn)                           \
@@ -103,7 +104,7 @@ enum : uint8_t {
     row(query, "update", restricted_special, tal_update)            \
     row(query, "insert", restricted_special, tal_insert)            \
     row(query, "upsert", restricted_special, tal_upsert)            \
-    row(binary, "xbar", atomic, xbar_fn)                        \
+    row(binary, "xbar", atomic, xbar_fn)                            \
     row(vary, "left-join", plain, tal_left_join_fn)                 \
     row(vary, "inner-join", plain, tal_inner_join_fn)               \
     row(vary, "anti-join", plain, tal_anti_join_fn)                 \
@@ -125,12 +126,12 @@ enum : uint8_t {
     row(binary, "dict", plain, tal_dict_fn)                         \
     row(unary, "nil?", parts, tal_is_nil_fn)                        \
     row(unary, "where", plain, tal_where_fn)                        \
-    row(unary, "group", plain, group_fn)                        \
+    row(unary, "group", plain, group_fn)                            \
     row(binary, "concat", plain, tal_concat_fn)                     \
     row(unary, "raze", plain, tal_raze_fn)                          \
     row(unary, "ungroup", plain, tal_ungroup_fn)                    \
     row(binary, "within", plain, tal_within_fn)                     \
-    row(binary, "div", atomic, idiv_fn)                         \
+    row(binary, "div", atomic, idiv_fn)                             \
     row(binary, "rand", plain, tal_rand_fn)                         \
     row(binary, "bin", plain, tal_bin_fn)                           \
     row(binary, "binr", plain, tal_binr_fn)                         \
@@ -141,18 +142,18 @@ enum : uint8_t {
     row(unary, "de", plain, tal_de_fn)                              \
     row(unary, "guid", plain, tal_guid_fn)                          \
     row(form, "alter", restricted_special, lowered)                 \
-    row(binary, "like", plain, like_fn)                         \
-    row(unary, "date", plain, date_clock_fn)                    \
-    row(unary, "time", plain, time_clock_fn)                    \
-    row(unary, "timestamp", plain, timestamp_clock_fn)          \
-    row(unary, "ss", plain, extract_ss_fn)                      \
-    row(unary, "hh", plain, extract_hh_fn)                      \
-    row(unary, "minute", plain, extract_minute_fn)              \
-    row(unary, "yyyy", plain, extract_yyyy_fn)                  \
-    row(unary, "mm", plain, extract_mm_fn)                      \
-    row(unary, "dd", plain, extract_dd_fn)                      \
-    row(unary, "dow", plain, extract_dow_fn)                    \
-    row(unary, "doy", plain, extract_doy_fn)                    \
+    row(binary, "like", plain, like_fn)                             \
+    row(unary, "date", plain, date_clock_fn)                        \
+    row(unary, "time", plain, time_clock_fn)                        \
+    row(unary, "timestamp", plain, timestamp_clock_fn)              \
+    row(unary, "ss", plain, extract_ss_fn)                          \
+    row(unary, "hh", plain, extract_hh_fn)                          \
+    row(unary, "minute", plain, extract_minute_fn)                  \
+    row(unary, "yyyy", plain, extract_yyyy_fn)                      \
+    row(unary, "mm", plain, extract_mm_fn)                          \
+    row(unary, "dd", plain, extract_dd_fn)                          \
+    row(unary, "dow", plain, extract_dow_fn)                        \
+    row(unary, "doy", plain, extract_doy_fn)                        \
     row(unary, "eval", plain, tal_eval_builtin_fn)                  \
     row(unary, "parse", plain, tal_parse_builtin_fn)                \
     row(vary, "print", plain, tal_print_fn)                         \
@@ -192,7 +193,7 @@ enum : uint8_t {
     row(vary, ".sys.info", plain, tal_sysinfo_fn)                   \
     row(unary, "sym-name", plain, tal_sym_name_fn)                  \
     row(binary, "unify", plain, tal_unify_fn)                       \
-    row(binary, "xrank", plain, xrank_fn)                       \
+    row(binary, "xrank", plain, xrank_fn)                           \
     row(unary, ".idx.zone", plain, tal_idx_zone_fn)                 \
     row(unary, ".idx.hash", plain, tal_idx_hash_fn)                 \
     row(unary, ".idx.sort", plain, tal_idx_sort_fn)                 \
@@ -202,7 +203,7 @@ enum : uint8_t {
     row(unary, ".idx.info", plain, tal_idx_info_fn)                 \
     row(binary, ".attr.set", plain, tal_attr_set_fn)                \
     row(unary, ".attr.get", plain, tal_attr_get_fn)                 \
-    row(unary, ".attr.drop", plain, tal_attr_drop_fn)               \
+    row(unary, ".attr.drop", plain, without_attributes)             \
     row(binary, ".col.link", plain, tal_link_fn)                    \
     row(unary, ".col.unlink", plain, tal_unlink_fn)                 \
     row(unary, ".col.link?", plain, tal_link_p_fn)                  \
@@ -234,37 +235,33 @@ using tal_form_fn = tal_vary_fn;
 using tal_form2_fn = tal_binary_fn;
 constexpr auto lowered = [](auto...) { return tal_error("type", "a form is no function"); };
 
-ref builtins; // a dictionary from name to function object
+void end() {
+    tal_clear_error_trace();
+    tal_env_destroy();
+    talric_forget_variables();
+    spares.free();
+    talric_words = ref();
+}
 
-} // namespace
-
-tal_err_t tal_lang_init() {
+tal_err_t start() {
     auto add = [](const char* name, ref fn) {
         int64_t sym = tal_sym_intern(name);
         if (sym < 0 || fn.failed()) return false;
-        return !replace(builtins, tal_dict_upsert_sym(std::move(builtins), sym, fn));
+        return !replace(talric_words, tal_dict_upsert_sym(std::move(talric_words), sym, fn));
     };
-    builtins = tal_dict_new(tal_vec_new(TAL_SYM, 256), tal_list_new(256));
-    bool all = !builtins.failed();
+    talric_words = tal_dict_new(tal_vec_new(TAL_SYM, 256), tal_list_new(256));
+    bool all = !talric_words.failed();
 #define TAL_ADD(arguments, name, flags, fn)                                                                            \
     all = all && add(name, make(name, flags, static_cast<tal_##arguments##_fn>(fn)));
     TAL_BUILTINS(TAL_ADD)
 #undef TAL_ADD
     if (all) {
         talric_learn_words();
-        tal_env_init(builtins);
-    } else tal_lang_destroy();
+        tal_env_init(talric_words);
+    } else end();
     return all ? TAL_OK : TAL_ERR_OOM;
 }
 
-void tal_lang_destroy() {
-    tal_clear_error_trace();
-    tal_env_destroy();
-    talric_forget_variables();
-    spares.free();
-    builtins = ref();
-}
+[[maybe_unused]] const bool installed = (tal_own_language = {start, end}, true);
 
-tal_t* tal_lang_builtin(const char* name) {
-    return builtins ? tal_dict_probe_sym_borrowed(builtins, tal_sym_find(name)) : nullptr;
-}
+} // namespace

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lang/atomic.h"
+#include "lang/evaluate.h"
 #include "lang/query/groups.h"
 #include "lang/query/words.h"
 #include "lang/reader.h"

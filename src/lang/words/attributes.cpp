@@ -3,10 +3,12 @@
 #include <string_view>
 
 #include "lang/values.h"
+#include "ops/index/attributes.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
 #include "ops/rows/write.h"
 #include "vec/dict.h"
+#include "vec/named_values.h"
 #include "vec/sym.h"
 
 namespace {
@@ -84,20 +86,6 @@ ref tal_attr_get_fn(tal_t* x) {
         if (mark != index_mark::unique) names.push_back(mark == index_mark::parted ? "parted" : "grouped");
     }
     return named(names);
-}
-
-ref tal_attr_drop_fn(tal_t* x) {
-    constexpr uint8_t said = TAL_ATTR_SORTED | TAL_ATTR_INDEX;
-    bool marked =
-        !is_absent(x) && (tal_is_vector(x) ? x->attrs & said
-                                           : (x->type == TAL_LIST || x->type == TAL_TABLE || x->type == TAL_DICT) &&
-                                                 (x->attrs & TAL_ATTR_SORTED));
-    if (!marked) return share(x);
-    ref out = tal_cow(share(x));
-    if (out.failed()) return out;
-    if (tal_is_vector(out)) tal_vec_detach_index(out);
-    out->attrs &= ~TAL_ATTR_SORTED;
-    return out;
 }
 
 // ---- indexes -----------------------------------------------------------------------------------

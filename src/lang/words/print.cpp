@@ -105,12 +105,3 @@ ref tal_format_fn(tal_t** args, int64_t n) {
     const std::string text = filled_in(args, n);
     return tal_str(text);
 }
-
-// A symbol is followed to what it names.
-ref tal_resolve_value(ref x) {
-    if (x->type == -TAL_SYM) {
-        tal_t* meant = tal_env_get(x->i64);
-        return meant ? share(meant) : tal_null();
-    }
-    return x;
-}

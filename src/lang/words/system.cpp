@@ -16,6 +16,7 @@
 #include "runtime/file.h"
 #include "runtime/loop.h"
 #include "runtime/shell.h"
+#include "vec/named_values.h"
 #include "vec/sym.h"
 
 namespace {

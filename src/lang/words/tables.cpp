@@ -9,6 +9,7 @@
 #include "lang/query/query.h"
 #include "lang/run_state.h"
 #include "lang/values.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
@@ -173,7 +174,7 @@ ref drop_items(tal_t* target, tal_t* index) {
 } // namespace
 
 // (alter 'v set index value), (alter 'v concat value), (alter 'v remove index): the variable's name.
-ref tal_alter_fn(tal_t** args, int64_t n) {
+static ref tal_alter_fn(tal_t** args, int64_t n) {
     const tal_t *name = args[0], *op = args[1];
     if (tal_is_null(name)) return tal_error("type", "alter: variable name argument evaluated to null");
     if (name->type != -TAL_SYM)
@@ -201,7 +202,7 @@ ref tal_alter_fn(tal_t** args, int64_t n) {
                                                      : tal_concat_fn(target.value, more));
 }
 
-ref tal_del_fn(tal_t** args, int64_t) {
+static ref tal_del_fn(tal_t** args, int64_t) {
     const tal_t* name = args[0];
     if (name->type != -TAL_SYM) return tal_error("type", "del expects a symbol, got %s", type_name(name));
     if (ref refused = may_not_change()) return refused;
@@ -212,3 +213,22 @@ ref tal_del_fn(tal_t** args, int64_t) {
         return tal_error("reserve", "cannot delete reserved binding '%s'", text);
     return tal_error(tal_err_code(problem.get()), "del '%s' failed", text);
 }
+
+ref tal_ungroup_fn(tal_t* table) {
+    if (!table || table->type != TAL_TABLE) {
+        return tal_error("type", "ungroup: argument must be a table, got %s", table ? type_name(table) : "null");
+    }
+    bool nested = false;
+    for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
+        tal_t* column = tal_table_get_col_idx(table, c);
+        if (column->type != TAL_LIST) continue;
+        nested = true;
+        for (const tal_t* cell : items<tal_t*>(column)) {
+            if (!cell || !(tal_is_atom(cell) || tal_is_vector(cell) || cell->type >= TAL_LAMBDA))
+                return tal_error("type", "ungroup: nested cell must be an atom or non-list vector");
+        }
+    }
+    return nested ? spread_lists(table, tal_raze_fn) : share(table);
+}
+
+[[maybe_unused]] static const bool installed = (talric_known.alter = tal_alter_fn, talric_known.del = tal_del_fn, true);

@@ -1,18 +1,11 @@
 // Chooses how the groups are found, and puts them into the order that is asked for.
 #include "ops/groups/grouping.h"
 
-#include <sys/random.h>
-
 #include <vector>
 
 #include "ops/groups/group_pass.h"
 #include "ops/order/radix.h"
 #include "ops/order/sort.h"
-
-const uint64_t code_seed = [] {
-    uint64_t seed = 0;
-    return getrandom(&seed, sizeof seed, GRND_NONBLOCK) == sizeof seed ? seed : 0x2545f4914f6cdd1d;
-}();
 
 outcome grouping::run(found_groups* out) {
     uint64_t range = keys.range();

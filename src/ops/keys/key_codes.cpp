@@ -3,10 +3,17 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <sys/random.h>
 
 #include "mem/extremes.h"
 #include "ops/items/lanes.h"
+#include "ops/keys/code_table.h"
 #include "runtime/pool.h"
+
+const uint64_t code_seed = [] {
+    uint64_t seed = 0;
+    return getrandom(&seed, sizeof seed, GRND_NONBLOCK) == sizeof seed ? seed : 0x2545f4914f6cdd1d;
+}();
 
 namespace {
 

@@ -139,7 +139,7 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
     return false; // functions are equal only to themselves
 }
 
-bool (*tal_equal)(const tal_t* a, const tal_t* b) = atom_eq;
+[[maybe_unused]] static const bool installed = (tal_equal = atom_eq, true);
 
 uint64_t atom_hash(const tal_t* x) {
     if (!x || tal_is_null(x)) return null_hash;

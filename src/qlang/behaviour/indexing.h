@@ -24,9 +24,8 @@ int64_t q_index_rank(const tal_t* x);  // how deep lists nest, as far as the fir
 int64_t q_index_depth(const tal_t* x); // the same where atoms may come first, as in ("x";"yz")
 bool q_index_is_nested(const tal_t* x);
 
-// Amends x and answers it, in place where nobody else holds it; x stays with the caller, as it was,
-// when that fails. Without `f` the items become y; without y they become f[item].
-ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y);
+// q_index_amend of run/amend.h, which installs itself here.
+inline ref (*q_amend_below)(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) = nullptr;
 
 // `x,:y`: in place where it can be, on the same terms.
 ref q_join_amend(ref&& x, tal_t* y);

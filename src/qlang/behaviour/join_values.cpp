@@ -135,7 +135,7 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
                                          : q_join(old, more_values);
     if (values.failed()) return values;
     tal_t* path = places;
-    ref out = q_index_amend(std::move(values), &path, 1, nullptr, next);
+    ref out = q_amend_below(std::move(values), &path, 1, nullptr, next);
     if (apart) out = q_list_collapse(std::move(out));
     return out.failed() ? std::move(out) : tal_dict_new(std::move(all_keys), std::move(out));
 }

@@ -321,22 +321,3 @@ ref q_rotate(tal_t* x, tal_t* y) {
     if (!has_items(y)) return share(y);
     return q_count(y) ? wrapped(y, n, q_count(y)) : share(y);
 }
-
-ref tal_reverse_fn(tal_t* x) {
-    if (!has_items(x) || q_count(x) < 2) return share(x);
-    int64_t n = q_count(x);
-    if (!is_collection(x) || q_type_is_general(x)) {
-        buffer<int64_t> rows(n);
-        if (!rows) return q_err(Q_ERR_WSFULL);
-        for (int64_t i = 0; i < n; ++i) rows[i] = n - 1 - i;
-        return gather(x, rows.get(), n);
-    }
-    ref out = tal_vec_like(x, n);
-    if (out.failed()) return out;
-    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
-        const Item* from = tal_data<Item>(x);
-        std::reverse_copy(from, from + n, tal_data<Item>(out));
-    });
-    out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
-    return out;
-}

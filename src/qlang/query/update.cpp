@@ -8,6 +8,7 @@
 #include "qlang/ops/take.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
+#include "qlang/run/amend.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"

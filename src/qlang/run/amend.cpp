@@ -19,6 +19,8 @@
 
 namespace {
 
+[[maybe_unused]] const bool installed = (q_amend_below = q_index_amend, true);
+
 bool converts(const tal_t* to, const tal_t* v) { return q_cast_on_store(to->type, std::abs(v->type)); }
 
 // ---- one item ----

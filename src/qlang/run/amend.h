@@ -25,3 +25,7 @@ ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y
 ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y);
 
 ref q_index_assign(tal_t* x, tal_t* y); // `:` as a function: y
+
+// Amends x and answers it, in place where nobody else holds it; x stays with the caller, as it was,
+// when that fails. Without `f` the items become y; without y they become f[item].
+ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y);

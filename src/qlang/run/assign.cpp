@@ -6,6 +6,7 @@
 #include "ops/rows/write.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
+#include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "interpreter/function.h"
-#include "lang/values.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/screen/cell_grid.h"
 #include "qlang/show/console.h"
@@ -13,6 +12,8 @@
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/utf8.h"
+#include "vec/dict.h"
+#include "vec/named_values.h"
 
 namespace {
 

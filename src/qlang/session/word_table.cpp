@@ -4,6 +4,7 @@
 #include "ops/items/kernels.h"
 #include "ops/items/result_type.h"
 #include "ops/items/unary.h"
+#include "ops/rows/reverse.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/binary_search.h"
 #include "qlang/behaviour/dollar.h"
@@ -199,8 +200,8 @@ constexpr q_op_row Q_OPS[] = {
     glyph("#", engine("count", q_count_fn, texts, whole, carriers, agg::count),
           native("take", q_take, texts, positions), "none", {.wire = 13}),
     glyph("_", native("floor", q_floor, atomic), native("drop", q_drop, texts, positions), "none", {.wire = 14}),
-    glyph("|", engine("reverse", tal_reverse_fn, any_thread, texts, positions),
-          native("or", max2_fn, atomic, tal_op::max2), "atomic", {.wire = 6, .over = "max", .scan = "maxs"}),
+    glyph("|", engine("reverse", reverse_fn, any_thread, texts, positions), native("or", max2_fn, atomic, tal_op::max2),
+          "atomic", {.wire = 6, .over = "max", .scan = "maxs"}),
     glyph("&", native("where", q_where), native("and", min2_fn, atomic, tal_op::min2), "atomic",
           {.wire = 5, .over = "min", .scan = "mins"}),
     glyph(",", engine("enlist", q_enlist_all, texts, whole, carriers), native("concat", q_join, texts, one_domain),
@@ -296,7 +297,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("xprev", none, native("xprev", q_xprev, texts, positions), "index"),
     keyword("fills", native("fills", q_fills, keeps_texts), none, "map"),
     keyword("where", native("where", q_where), none, "none", {.wire = 5}),
-    keyword("reverse", engine("reverse", tal_reverse_fn, any_thread, texts, positions), none, "index", {.wire = 6}),
+    keyword("reverse", engine("reverse", reverse_fn, any_thread, texts, positions), none, "index", {.wire = 6}),
     keyword("sum", native("sum", q_sum, agg::sum), none, "aggregate", {.wire = 25, .nested_fold = 1}),
     keyword("group", native("group", q_group, texts), none, "rowid", {.wire = 8}),
     keyword("iasc", native("iasc", q_iasc, texts), none, "rowid", {.wire = 9}),

@@ -1,6 +1,6 @@
 #include "qlang/values/attribute.h"
 
-#include "lang/words/attributes.h"
+#include "ops/index/attributes.h"
 #include "ops/index/index.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
@@ -39,15 +39,15 @@ ref set_on_vector(char letter, tal_t* x) {
         const ref texts = texts_as_list(x);
         return texts.failed() ? texts.share() : set_on_vector(letter, texts);
     }
-    if (x->type == TAL_LIST && x->len == 0) return letter == 's' ? marked_sorted(share(x)) : tal_attr_drop_fn(x);
+    if (x->type == TAL_LIST && x->len == 0) return letter == 's' ? marked_sorted(share(x)) : without_attributes(x);
     if (letter == 's') {
         if (!is_plain_vector(x) || x->type == TAL_GUID || x->type == TAL_STR) return q_err(Q_ERR_TYPE);
         if (!(x->attrs & TAL_ATTR_SORTED) && !items_ascend(x, 0, x->len)) return q_err(Q_ERR_S_FAIL);
-        ref out = tal_attr_drop_fn(x);
+        ref out = without_attributes(x);
         return out.failed() ? std::move(out) : marked_sorted(std::move(out));
     }
     if (!is_plain_vector(x)) return q_err(Q_ERR_TYPE);
-    ref out = index_attach(tal_attr_drop_fn(x), mark_of(letter));
+    ref out = index_attach(without_attributes(x), mark_of(letter));
     return out.failed() ? index_problem(std::move(out), letter) : std::move(out);
 }
 
@@ -65,7 +65,7 @@ ref sorted_table(tal_t* table) {
         ref column = share(tal_table_get_col_idx(table, i));
         if (i == 0) {
             if (!ascends(column)) return q_err(Q_ERR_S_FAIL);
-            column = q_attr_rebuild(tal_attr_drop_fn(column), 'p');
+            column = q_attr_rebuild(without_attributes(column), 'p');
             if (column.failed()) return column;
         }
         out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
@@ -83,7 +83,7 @@ ref sorted_dict(tal_t* dict) {
     } else {
         if (!keys || !is_plain_vector(keys)) return q_err(Q_ERR_TYPE);
         if (!ascends(keys)) return q_err(Q_ERR_S_FAIL);
-        marked = marked_sorted(tal_attr_drop_fn(keys));
+        marked = marked_sorted(without_attributes(keys));
     }
     ref out = tal_dict_new(std::move(marked), share(tal_dict_vals(dict)));
     return out.failed() ? std::move(out) : marked_sorted(std::move(out));
@@ -92,9 +92,9 @@ ref sorted_dict(tal_t* dict) {
 ref cleared(tal_t* x) {
     if (x->type == TAL_TABLE) {
         return q_table_map_cols(
-            x, [](tal_t* column) { return column->type == TAL_ENUM ? share(column) : tal_attr_drop_fn(column); });
+            x, [](tal_t* column) { return column->type == TAL_ENUM ? share(column) : without_attributes(column); });
     }
-    if (x->type != TAL_DICT) return tal_attr_drop_fn(x);
+    if (x->type != TAL_DICT) return without_attributes(x);
     tal_t* keys = tal_dict_keys(x);
     if (!keys || (keys->type != TAL_TABLE && !is_plain_vector(keys))) return q_err(Q_ERR_TYPE);
     return tal_dict_new(cleared(keys), share(tal_dict_vals(x)));

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "lang/values.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/formats/text_cells.h"
 #include "qlang/run/evaluation.h"
@@ -10,6 +9,8 @@
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
 #include "runtime/ascii.h"
+#include "vec/dict.h"
+#include "vec/named_values.h"
 
 namespace {
 

@@ -9,7 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "lang/words/attributes.h"
+#include "ops/index/attributes.h"
+#include "ops/index/index.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/items.h"
@@ -198,7 +199,7 @@ ref overlay_back(ref x) {
     tidy(x);
     const uint8_t known = x->type > 0 ? q_attr_byte(x) : 0, said = x->spare;
     if (x->type <= 0 || said > 4 || said == known) return x;
-    return q_attr_stamp_byte(known ? tal_attr_drop_fn(x) : std::move(x), said); // C changed the items
+    return q_attr_stamp_byte(known ? without_attributes(x) : std::move(x), said); // C changed the items
 }
 
 void shim_free(K x) {

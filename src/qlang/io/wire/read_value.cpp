@@ -5,8 +5,7 @@
 #include <vector>
 
 #include "interpreter/function.h"
-#include "lang/evaluate.h"
-#include "lang/reader.h"
+#include "interpreter/quoted.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
@@ -318,13 +317,13 @@ private:
         }
         if (!get(&type)) return bad();
         if (code == W_ENGINE_WORD) {
-            tal_t* word = text(&s) ? tal_lang_builtin(std::string(s).c_str()) : nullptr;
+            tal_t* word = text(&s) ? q_wire_engine_has.word(std::string(s).c_str()) : nullptr;
             return word && word->type == int8_t(type) ? share(word) : q_err(Q_ERR_NAME);
         }
         if (code == W_ENGINE_LAMBDA) {
             const ref parameters = value(), body = parameters.failed() ? ref() : value();
             if (parameters.failed()) return parameters.share();
-            return body.failed() ? body.share() : tal_make_lambda(parameters, body);
+            return body.failed() ? body.share() : q_wire_engine_has.make_lambda(parameters, body);
         }
         if (code == W_ENGINE_NULL)
             return int8_t(type) == -TAL_B8 || int8_t(type) == -TAL_U8 ? tal_typed_null(int8_t(type)) : bad();

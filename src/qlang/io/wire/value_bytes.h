@@ -7,6 +7,7 @@
 // 100 to 111 functions, 128 an error. Counts take 4 bytes. Everything read here may come from a stranger.
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "qlang/io/wire/bytes.h"
@@ -33,6 +34,14 @@ ref q_wire_serialize(tal_t* value, q_wire_type type, std::vector<q_wire_lent>* l
 ref q_wire_write_obj(tal_t* value, bool engine = false);
 // Those of a list's items, which are not none, one behind the other; of what is no list its own.
 ref q_wire_write_items(tal_t* list);
+
+// Functions that only the engine's own language has; installed by it.
+struct q_wire_engine {
+    tal_t* (*word)(const char* name); // borrowed; null when there is none
+    ref (*make_lambda)(tal_t* parameters, tal_t* body);
+    std::pair<tal_t*, tal_t*> (*lambda_parts)(tal_t* lambda); // its parameters and its body
+};
+inline q_wire_engine q_wire_engine_has = {};
 
 struct q_wire_decoded {
     ref value;                 // or why the bytes are no value

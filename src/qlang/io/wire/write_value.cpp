@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "lang/code.h"
-#include "lang/reader.h"
+#include "interpreter/function.h"
+#include "interpreter/quoted.h"
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
@@ -163,8 +163,8 @@ private:
     }
     bool engines_own(tal_t* x) {
         if (x->type == TAL_LAMBDA) {
-            const talric_lambda& f = lambda_of(x);
-            return op(W_ENGINE_LAMBDA, 0) && value(f.params) && value(f.body);
+            const auto [parameters, body] = q_wire_engine_has.lambda_parts(x);
+            return op(W_ENGINE_LAMBDA, 0) && value(parameters) && value(body);
         }
         if (x->type == -TAL_SYM) return put(uint8_t(W_ENGINE_QUOTED)) && text(tal_sym_text(x->i64));
         if (x->type == -TAL_STR) return put(uint8_t(W_ENGINE_TEXT)) && sized(string_of(x));
