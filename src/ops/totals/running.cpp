@@ -9,6 +9,8 @@
 namespace {
 
 bool is_number(const tal_t* x) { return x->type == TAL_B8 || (x->type >= TAL_U8 && x->type <= TAL_F64); }
+bool is_time(const tal_t* x) { return x->type >= TAL_TIMESTAMP && x->type <= TAL_TIME; }
+bool is_duration(const tal_t* x) { return is_time(x) && type_infos[x->type].cls == type_class::duration; }
 
 ref no_numbers(const char* verb, const tal_t* x) {
     return tal_error("type", "%s: expects a vector of numbers, got %s", verb, tal_type_name(x->type));
@@ -27,7 +29,7 @@ ref make(int8_t type, int64_t n, F item) {
 
 // ---- up to each item ----
 
-// Integers add and multiply in 64 bits and wrap; narrow ones answer ints.
+// Integers add and multiply in 64 bits and wrap; narrow ones answer ints, durations their like.
 template <class T>
 ref running_sum(const tal_t* x, bool product) {
     const auto* items = tal_data<typename T::item>(x);
@@ -38,6 +40,7 @@ ref running_sum(const tal_t* x, bool product) {
         };
     };
     if constexpr (T::is_float) return make<typename T::item>(x->type, x->len, run(product ? 1.0 : 0.0));
+    else if (is_duration(x)) return make<typename T::item>(x->type, x->len, run(uint64_t(0)));
     else if (x->type == TAL_I64 || x->type == TAL_U8) return make<int64_t>(TAL_I64, x->len, run(uint64_t(product)));
     else return make<int32_t>(TAL_I32, x->len, run(uint64_t(product)));
 }
@@ -169,7 +172,9 @@ bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out)
 
 ref running_totals(running_total what, tal_t* x) {
     const bool extreme = what == running_total::maximum || what == running_total::minimum;
-    if (!is_number(x) && !(extreme && x->type == TAL_CHARV)) return no_numbers("running total", x);
+    const bool takes = is_number(x) || (extreme && (x->type == TAL_CHARV || is_time(x))) ||
+                       (what == running_total::sum && is_duration(x));
+    if (!takes) return no_numbers("running total", x);
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) -> ref {
         if (extreme) return running_extreme<T>(x, what == running_total::maximum);
         if (what == running_total::average) return running_average<T>(x);
@@ -178,9 +183,7 @@ ref running_totals(running_total what, tal_t* x) {
 }
 
 ref moving_totals(moving_total what, int64_t window, tal_t* x) {
-    if (!is_number(x) && x->type != TAL_CHARV && !(x->type >= TAL_TIMESTAMP && x->type <= TAL_TIME)) {
-        return no_numbers("moving total", x);
-    }
+    if (!is_number(x) && x->type != TAL_CHARV && !is_time(x)) return no_numbers("moving total", x);
     const int8_t type = moving_type(what, x->type);
     if (type == TAL_CHARV && what == moving_total::sum) return no_numbers("moving total", x);
     ref out = tal_vec_of_len(type, x->len);

@@ -1,13 +1,28 @@
 // The words for totals along a list: sums, msum, ema and their kin.
 #include "qlang/ops/running_words.h"
+
+#include <algorithm>
+
 #include "ops/totals/running.h"
+#include "qlang/behaviour/dollar.h"
 #include "qlang/values/type_letters.h"
 
 namespace {
 
 bool is_single(const tal_t* x) { return x->type < 0 || x->type >= TAL_LAMBDA; }
 
+// Numbers of several types, which no vector holds, as floats.
+bool is_list_of_numbers(tal_t* x) {
+    return x->type == TAL_LIST && x->len > 0 && std::all_of(tal_items(x), tal_items(x) + x->len, [](const tal_t* item) {
+               return item && tal_is_atom(item) && q_type_is_num_tag(item->type);
+           });
+}
+
 ref running(running_total what, tal_t* x) {
+    if (is_list_of_numbers(x)) {
+        const ref floats = q_dollar_cast(TAL_F64, x);
+        return floats.failed() ? floats.share() : running(what, floats);
+    }
     if (!is_single(x)) return running_totals(what, x);
     if (what != running_total::average) return share(x);
     double value;

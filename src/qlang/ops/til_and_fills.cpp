@@ -136,18 +136,26 @@ ref q_fills(tal_t* x) {
         });
         return out;
     }
-    if (!tal_is_vector(x) || x->type > TAL_CHARV || x->type == TAL_GUID) return q_err(Q_ERR_NYI);
-    return with_type(x->type, [&]<class T>(type_tag<T>) {
-        using to = std::conditional_t<T::is_float, type_row<TAL_F64>, type_row<TAL_I64>>;
-        ref out = tal_vec_of_len(to::code, x->len);
-        if constexpr (T::cls != type_class::guid) {
-            if (out.failed()) return out;
-            bool nulls = fill_forward(tal_data<typename T::item>(x), tal_data<typename to::item>(out), x->len,
-                                      to::null(), T::is_null);
-            if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
-        }
-        return out;
+    if (!tal_is_vector(x) || x->type > TAL_TIME) return q_err(Q_ERR_NYI);
+    if (!tal_may_have_nulls(x) && x->type != TAL_CHARV && x->type != TAL_GUID) return share(x);
+    ref out = tal_vec_of_len(x->type, x->len);
+    if (out.failed()) return out;
+    const bool nulls = with_type(x->type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        const auto is_null = [](const item& v) {
+            if constexpr (T::cls == type_class::guid) return v == item{};
+            else if constexpr (T::code == TAL_CHARV) return v == ' ';
+            else return T::is_null(v);
+        };
+        const item before = [] {
+            if constexpr (T::code == TAL_CHARV) return item(' ');
+            else if constexpr (T::cls == type_class::guid) return item{};
+            else return item(T::null());
+        }();
+        return fill_forward(tal_data<item>(x), tal_data<item>(out), x->len, before, is_null);
     });
+    if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
+    return out;
 }
 
 ref q_fill(tal_t* x, tal_t* y) {

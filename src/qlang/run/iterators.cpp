@@ -153,8 +153,11 @@ ref fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     }
     if (whole) {
         bool structural = word->family == q_family::structural;
-        if ((list->type != TAL_LIST && list->type != TAL_STR) || list->len == 0 || structural)
-            return with_keys(dict, q_apply_row(whole, word, &list, 1));
+        if ((list->type != TAL_LIST && list->type != TAL_STR) || list->len == 0 || structural) {
+            ref folded = q_apply_row(whole, word, &list, 1);
+            // What the word knows nothing of, the verb may.
+            if (empty || !folded.failed() || q_err_class(folded) != "type") return with_keys(dict, std::move(folded));
+        }
     } else if (empty) {
         return empty_like(f);
     }
