@@ -191,7 +191,7 @@ struct runner {
                                "COLUMNS"};
         const std::vector<std::string> command =
             script.talric ? std::vector<std::string>{(program.parent_path() / "talric").string(), "--lines"}
-                          : std::vector<std::string>{program.string(), "-q"};
+                          : std::vector<std::string>{program.string(), "-q", "-e", "1"}; // as at a terminal
         const process_outcome outcome = run_process(command, session_input(script), options);
         fs::remove_all(folder, ignored);
 

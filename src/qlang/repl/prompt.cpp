@@ -281,7 +281,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
         q_ctx_set_console_close(tal_term_close);
         q_console_on_write = make_room;
     }
-    q_dbg_set_reader(edited ? read_edited_debug_line : read_debug_line);
+    q_dbg_set_reader(edited ? read_edited_debug_line : read_debug_line, terminal);
     for (const std::string& text : first)
         if (!run_first(text)) break;
     tal_selector_t console;

@@ -36,6 +36,7 @@ struct snapshot {
 std::vector<statement> statements;
 snapshot last;
 q_dbg_reader reader = nullptr;
+bool attended = false; // by somebody who reads what the prompt says
 
 int first_frame = 0; // that is shown
 
@@ -187,7 +188,8 @@ bool suspends(const tal_t* error) {
     if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100)
         return false;
     const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
-    return reader && current().mode != Q_DBG_OFF && !current().traps && !stopped && !q_err_memory_ended(error);
+    if (!reader || !(attended || q_setting.error_trap == 1)) return false;
+    return current().mode != Q_DBG_OFF && !current().traps && !stopped && !q_err_memory_ended(error);
 }
 
 // An error is looked at once, where it first appears.
@@ -259,7 +261,10 @@ ref q_dbg_trap::caught(ref result) {
     return result;
 }
 
-void q_dbg_set_reader(q_dbg_reader r) { reader = r; }
+void q_dbg_set_reader(q_dbg_reader r, bool by_somebody) {
+    reader = r;
+    attended = by_somebody;
+}
 int q_dbg_prompt_frames() { return prompt_frames; }
 void q_dbg_snapshot_clear() { last = {}; }
 

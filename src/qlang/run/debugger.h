@@ -50,9 +50,10 @@ private:
     int64_t context;
 };
 
-// Reads a line at the debug prompt: false at the end of input. Without a reader nothing suspends.
+// Reads a line at the debug prompt: false at the end of input. Without a reader nothing suspends, and where nobody sits
+// at a terminal only after `\e 1`: the lines that follow were written for another place.
 using q_dbg_reader = bool (*)(const std::string& prompt, std::string* line);
-void q_dbg_set_reader(q_dbg_reader reader);
+void q_dbg_set_reader(q_dbg_reader reader, bool attended = false);
 int q_dbg_prompt_frames(); // frames that were there when the prompt opened; 0 without one
 
 std::string q_dbg_trace(const tal_t* error); // "'type" and the calls that led to it, a line each

@@ -4,7 +4,7 @@
 #include "process.h"
 
 TEST(debug, an_error_in_a_function_can_be_looked_at_and_given_a_value) {
-    process_outcome session = run_process({VORLEN_PROGRAM}, R"(f:{[a]b:a*2;b+`s}
+    process_outcome session = run_process({VORLEN_PROGRAM, "-e", "1"}, R"(f:{[a]b:a*2;b+`s}
 g:{1+f x}
 g 1
 a,b
@@ -58,7 +58,7 @@ q))q)
 }
 
 TEST(debug, no_prompt_opens_where_calls_are_nested_too_deeply_for_it) {
-    process_outcome session = run_process({VORLEN_PROGRAM, "-q"}, "f:{1+f x}\nf 1\n{x}2\n");
+    process_outcome session = run_process({VORLEN_PROGRAM, "-q", "-e", "1"}, "f:{1+f x}\nf 1\n{x}2\n");
     EXPECT_EQ(session.output.substr(0, 10), "'limit\n  [");
     EXPECT_EQ(session.output.substr(session.output.size() - 2), "2\n");
 }

@@ -83,6 +83,13 @@ TEST_F(program, takes_settings_from_options_and_environment) {
     EXPECT_EQ(run({"a.q", "-q", "-foo", "1", "-P", "3", "x"}).output, "`a.q\n(\"-foo\";,\"1\";,\"x\")\n");
 }
 
+// Nobody is there to look into what failed, and the lines that follow mean what they meant.
+TEST_F(program, goes_on_after_a_failing_line) {
+    const std::string lines = "x:100\nf:{x+`a}\nf 1\nx\n", trace = "'type\n  [1]  f:{x+`a}\n";
+    EXPECT_EQ(run({"-q"}, lines).output, trace + "  [0]  f 1\n100\n");
+    EXPECT_EQ(run({"-q", "-e", "1"}, lines).output, trace + "1\n");
+}
+
 TEST_F(program, stops_at_a_failing_script) {
     file("bad.q", "f:{x+`a}\nf 1\n0N!`never\n");
     const process_outcome outcome = run({"bad.q", "-eval", "0N!`never"}, "0N!`never");
@@ -91,7 +98,8 @@ TEST_F(program, stops_at_a_failing_script) {
     EXPECT_EQ(run({"-eval", "1+`a"}).status, 2); // the kind of the error, 'type being the first
     file("open.q", "x:1\ny:(1;2\n");
     EXPECT_EQ(run({"open.q"}).output, "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n");
-    EXPECT_EQ(run({"-q"}, "\\l open.q\nf:{1+`a}\nf 1").output, // the debug prompt stands open, but f is in no script
+    EXPECT_EQ(run({"-q", "-e", "1"}, "\\l open.q\nf:{1+`a}\nf 1")
+                  .output, // the debug prompt stands open, but f is in no script
               "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n'type\n  [1]  f:{1+`a}\n");
     const process_outcome missing = run({"none.q"});
     EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
