@@ -105,6 +105,7 @@ ref q_hdel(tal_t* x) {
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_TYPE);
     if (q_is_vl(x)) return q_provided.remove(x->i64);
     const std::string path = q_io_file_path(x);
+    if (failure refused = q_io_change::refuses(path)) return refused;
     if (tal_path_is(path.c_str()) == TAL_PATH_DIR) { // without what a dead writer of a table has begun
         q_table_writer writer;
         if (failure problem = writer.open(path + "/")) return problem;

@@ -160,12 +160,36 @@ q_mapped_file::~q_mapped_file() {
     if (!bytes.empty()) munmap(const_cast<uint8_t*>(bytes.data()), bytes.size());
 }
 
+namespace {
+
+std::vector<std::pair<dev_t, ino_t>> changing;
+
+} // namespace
+
+q_io_change::q_io_change(const std::string& path) {
+    struct stat about = {};
+    stat(path.c_str(), &about);
+    changing.emplace_back(about.st_dev, about.st_ino);
+}
+q_io_change::~q_io_change() { changing.pop_back(); }
+
+failure q_io_change::refuses(const std::string& path) {
+    if (changing.empty()) return {};
+    for (const std::string& place : {path, path.substr(0, path.rfind('/') + 1) + "."}) {
+        struct stat about;
+        if (stat(place.c_str(), &about) == 0 &&
+            std::ranges::find(changing, std::pair(about.st_dev, about.st_ino)) != changing.end())
+            return tal_error("access", "the statement that runs is about to change %s", path.c_str());
+    }
+    return {};
+}
+
 failure q_io_write_refused(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     // A mistyped address (`:host:50x0:user:password`) must not become a file that holds the password.
     if (path.substr(0, path.find('/')).find(':') != path.npos) return q_err(Q_ERR_DOMAIN);
-    return {};
+    return q_io_change::refuses(path);
 }
 
 bool q_io_mkdir_parents(const std::string& path) {

@@ -62,7 +62,16 @@ public:
 // The pieces one after the other become the file, whole or not at all; its directories are made.
 failure q_io_write_all(const std::string& path, std::initializer_list<byte_span> pieces);
 failure q_io_write_refused(const std::string& path); // why nothing may be written there
-bool q_io_mkdir_parents(const std::string& path);    // makes the directories above it
+// A file or folder that a statement is about to change. While it runs, its own functions are refused there: they would wait
+// for themselves.
+class q_io_change {
+public:
+    explicit q_io_change(const std::string& path);
+    q_io_change(const q_io_change&) = delete;
+    ~q_io_change();
+    static failure refuses(const std::string& path);
+};
+bool q_io_mkdir_parents(const std::string& path); // makes the directories above it
 
 // Files that change together: all are written beside their places, then take them one after the other.
 class q_io_batch {

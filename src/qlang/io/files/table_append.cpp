@@ -1,0 +1,146 @@
+// Adding rows to a stored table, in its files where that is possible.
+#include <unistd.h>
+
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/join_values.h"
+#include "qlang/io/files/data_file.h"
+#include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/growth.h"
+#include "qlang/io/files/stored_table.h"
+#include "qlang/io/files/symbol_file.h"
+#include "qlang/io/files/symbol_variable.h"
+#include "qlang/io/files/table_columns.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
+#include "qlang/values/tables.h"
+
+namespace {
+
+// A table that is there already, and its columns' files.
+struct stored_columns {
+    std::vector<q_data_file> files;
+    std::vector<std::string> lists; // where the list of each column is; empty for other columns
+    ref empty;                      // without rows
+    bool grow = true;               // whether all of them can take rows in place
+
+    failure open(const std::string& directory, const tal_t* names) {
+        empty = tal_table_new(names->len);
+        for (int64_t i = 0; i < names->len && !empty.failed(); ++i) {
+            q_data_file& f = files.emplace_back();
+            if (failure problem = f.open(q_column_path(directory, names, i), TAL_FILE_READ | TAL_FILE_WRITE))
+                return problem;
+            grow = grow && f.grows();
+            lists.emplace_back();
+            if (!f.domain.empty()) {
+                std::string refused;
+                lists.back() = f.list.find(directory, f.domain, &refused).path;
+                if (lists.back().empty() && (f.list || !refused.empty()))
+                    return q_symbols_missing(directory, f, refused);
+                if (lists.back().empty()) lists.back() = q_symbol_path(directory, f.domain);
+            }
+            const ref column = f.empty();
+            if (column.failed()) return column.share();
+            empty = tal_table_add_col(std::move(empty), tal_sym_at(names, i), column);
+        }
+        return empty.failed() ? failure(empty.share()) : failure();
+    }
+};
+
+// The new rows with the columns of the table; symbols are plain.
+ref rows_for(tal_t* table, tal_t* rows) {
+    const ref more = q_table_rows_normalize(table, rows, false);
+    if (more.failed()) return more.share();
+    ref out = tal_table_new(tal_table_ncols(table));
+    for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
+        const int8_t type = tal_table_get_col_idx(table, i)->type;
+        const ref column = q_enum_plain(tal_table_get_col_idx(more, i));
+        if (column.failed()) return column.share();
+        const bool general = type == TAL_LIST && q_type_is_general(column);
+        if (!general && column->type != (type == TAL_ENUM ? int8_t(TAL_SYM) : type)) return q_err(Q_ERR_TYPE);
+        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
+    }
+    return out;
+}
+
+// Whether a column that says nothing of its list can stand on this one: it has a name for each position.
+failure read_through(const q_data_file& f, int64_t rows, const std::string& path, const q_symbol_file& list) {
+    const ref column = f.read(rows);
+    if (column.failed()) return column.share();
+    int64_t last = -1;
+    for (int64_t position : items<int64_t>(column)) last = std::max(last, position);
+    return last < list.count() ? failure() : failure(q_symbols_missing("", f, path));
+}
+
+// The rows with their symbols as positions. Columns say what list that is before they get them.
+failure enumerate(const std::string& directory, stored_columns& table, tal_t* rows, int64_t count,
+                  std::vector<ref>* out) {
+    q_symbol_files lists;
+    if (failure problem = lists.open(table.lists)) return problem;
+    std::vector<bool> says(table.files.size());
+    for (size_t i = 0; i < says.size(); ++i) {
+        const q_data_file& f = table.files[i];
+        if (!lists[i]) continue;
+        says[i] = f.list || q_lists_above(directory, f.domain) < 2; // nobody knows which one was meant
+        if (f.list && !lists[i]->fits(f.list)) return q_symbols_missing(directory, f, table.lists[i]);
+        if (f.list || !says[i]) continue;
+        if (failure problem = read_through(f, count, table.lists[i], *lists[i])) return problem;
+    }
+    for (size_t i = 0; i < table.files.size(); ++i) {
+        tal_t* column = tal_table_get_col_idx(rows, int64_t(i));
+        out->push_back(lists[i] ? lists[i]->enumerate(column) : share(column));
+        if (out->back().failed()) return std::move(out->back());
+    }
+    if (failure problem = lists.commit()) return problem;
+    for (size_t i = 0; i < table.files.size(); ++i) {
+        const q_data_file& f = table.files[i];
+        if (!says[i]) continue;
+        if (failure problem = lists[i]->facts(directory, f.list).write(f.file, f.list)) return problem;
+    }
+    return {};
+}
+
+failure grow(const std::string& directory, stored_columns& table, tal_t* rows, int64_t count) {
+    std::vector<ref> columns;
+    if (failure problem = enumerate(directory, table, rows, count, &columns)) return problem;
+    q_file_growth growth;
+    for (size_t i = 0; i < columns.size(); ++i) {
+        if (failure problem = growth.add(table.files[i], columns[i], count)) return problem;
+    }
+    return growth.keep();
+}
+
+} // namespace
+
+failure q_splay_append(const std::string& directory, tal_t* rows) {
+    const bool may_begin = q_type_is_table(rows) && tal_table_ncols(rows) && q_columns_name_files(rows, directory);
+    if (!may_begin && !q_is_stored(directory + ".d")) return q_err(Q_ERR_TYPE);
+    q_table_writer writer; // holds the others off
+    if (failure problem = writer.open(directory)) return problem;
+    if (!q_is_stored(directory + ".d")) {
+        if (!may_begin) return q_err(Q_ERR_TYPE);
+        return q_write_table(writer, directory, "", rows, q_wirefile_default_zip());
+    }
+    const ref names = q_column_names(directory);
+    if (names.failed()) return names.share();
+    if (names->len == 0) return q_err(Q_ERR_TYPE);
+    stored_columns table;
+    if (failure problem = table.open(directory, names)) return problem;
+    const ref more = rows_for(table.empty, rows);
+    if (more.failed()) return more.share();
+    if (table.grow) {
+        failure problem = grow(directory, table, more, table.files[0].count);
+        for (int64_t i = 0; !problem && i < names->len; ++i)
+            unlink((q_column_path(directory, names, i) + ".vlattr").c_str());
+        return problem;
+    }
+    // Compressed columns are written anew, and then all are.
+    const ref old = q_splay_read(directory), plain = old.failed() ? old.share() : q_table_map_cols(old, q_enum_plain),
+              both = plain.failed() ? plain.share() : q_join(plain, more);
+    if (both.failed()) return both.share();
+    std::vector<q_column_plan> plans;
+    for (int64_t i = 0; i < names->len; ++i) {
+        q_column_plan& plan = plans.emplace_back(q_column_plan{table.lists[size_t(i)], {}});
+        if (failure problem = q_io_zip_setting(q_column_path(directory, names, i), &plan.how)) return problem;
+    }
+    return q_write_columns(writer, directory, plans, both);
+}
