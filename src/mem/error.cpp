@@ -11,7 +11,7 @@ namespace {
 
 constexpr const char* codes[] = {"ok",     "oom",     "type",   "range", "length", "rank",  "domain",  "nyi",    "io",
                                  "schema", "corrupt", "cancel", "parse", "name",   "limit", "reserve", "version"};
-constexpr int code_max = 7;
+constexpr int code_max = 8;
 
 ref text_of(const char* fmt, va_list args) {
     va_list again;
@@ -31,14 +31,15 @@ ref tal_verror(const char* code, const char* fmt, va_list args) {
     ref text;
     if (fmt) text = text_of(fmt, args);
     if (text.failed()) return tal_oom();
-    // One byte of data: the zero behind a code of 7 characters.
-    tal_t* error = tal_alloc(1);
+    // The code's last character and the zero behind it lie in the data.
+    tal_t* error = tal_alloc(2);
     if (!error) return tal_oom();
     error->type = TAL_ERROR;
     size_t n = code ? std::min<size_t>(std::strlen(code), code_max) : 0;
     error->code[0] = char(n);
-    if (n) std::memcpy(error->code + 1, code, n);
-    *tal_data<char>(error) = 0;
+    char* const to = tal_data<char>(error) + 1 - code_max;
+    if (n) std::memcpy(to, code, n);
+    to[n] = 0;
     error->payload = text.detach();
     return ref(error);
 }

@@ -26,7 +26,7 @@ enum tal_err_t : int32_t {
     TAL_ERR_VERSION,
 };
 
-// `code` is at most 7 characters; `fmt` may be null. Answers `__tal_oom` when there is no memory for it.
+// `code` is at most 8 characters; `fmt` may be null. Answers `__tal_oom` when there is no memory for it.
 ref tal_error(const char* code, const char* fmt, ...) __attribute__((format(printf, 2, 3)));
 ref tal_verror(const char* code, const char* fmt, va_list args);
 ref tal_oom(); // "oom" without a text

@@ -99,7 +99,7 @@ struct tal_t {
         int32_t i32;
         int16_t i16;
         uint8_t u8;
-        char code[8]; // error: length byte, then at most 7 characters
+        char code[8]; // error: length byte, then its characters, of which an eighth lies behind
     };
 };
 

@@ -14,6 +14,7 @@
 #include "ops/rows/write.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
+#include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 
@@ -207,6 +208,19 @@ failure take_texts(ref& table, tal_t* more, tal_t* over) {
     return {};
 }
 
+// Enumerated columns become plain symbols where one is to stand among them that their list lacks.
+failure take_symbols(ref& table, tal_t* more) {
+    for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+        tal_t *column = tal_table_get_col_idx(table, k), *symbols = tal_table_get_col_idx(more, k);
+        if (column->type != TAL_ENUM || symbols->type != TAL_SYM || symbols->len == 0) continue;
+        const ref plain = q_enum_decay(column);
+        if (plain.failed()) return plain.share();
+        if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
+        tal_table_set_col_idx(table, k, plain);
+    }
+    return {};
+}
+
 // Records that lie in a table of their own are a list while some of them are written over; its columns are answered.
 failure take_records_apart(ref& table, std::vector<int64_t>* apart) {
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
@@ -245,6 +259,8 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
 
     if (failure problem = replace(keyed, tal_cow(std::move(keyed)))) return problem;
     ref &key_table = owner(tal_items(keyed)[0]), &value_table = owner(tal_items(keyed)[1]);
+    if (failure problem = take_symbols(key_table, new_keys)) return problem;
+    if (failure problem = take_symbols(value_table, new_values)) return problem;
     if (failure problem = take_texts(value_table, more_values, over)) return problem;
     std::vector<int64_t> records;
     if (to.replaced) {

@@ -3,6 +3,7 @@
 #include "ops/index/find.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/sought_rows.h"
+#include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 
@@ -79,4 +80,26 @@ ref q_enum_coerce(tal_t* enumeration, tal_t* values) {
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width) {
     ref longs = tal_vec_from_raw(width == 4 ? TAL_I32 : TAL_I64, positions, n);
     return longs.failed() ? std::move(longs) : q_enum_stamp(q_dollar_cast(TAL_I64, longs), domain);
+}
+
+ref q_enum_fit(ref& column, tal_t* values, int64_t column_name) {
+    if (column->type == TAL_SYM) return q_enum_plain(values);
+    if (column->type != TAL_ENUM) return share(values);
+    ref fitting = q_enum_coerce(column, values);
+    if (!q_err_is(fitting, Q_ERR_CAST)) return fitting;
+    const int64_t domain = q_enum_domain(column);
+    if (q_enum_domain_kind(domain) == Q_ENUM_SYMBOLS) {
+        if (failure problem = replace(column, q_enum_decay(column))) return problem;
+        return q_enum_plain(values);
+    }
+    ref missing = share(values);
+    for (int64_t i = 0; q_iterates(values) && i < q_count(values); ++i) {
+        missing = q_item(values, i);
+        const ref key = missing.failed() ? ref() : q_enum_coerce(column, missing);
+        if (!key || key.failed()) break;
+    }
+    const ref text = missing.failed() ? missing.share() : q_fmt_repr_charv(missing);
+    if (text.failed()) return text.share();
+    return tal_error("cast", "%s: %s is no key of %s", std::string(tal_sym_text(column_name)).c_str(),
+                     std::string(chars_of(text)).c_str(), std::string(tal_sym_text(domain)).c_str());
 }

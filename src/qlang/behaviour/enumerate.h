@@ -10,3 +10,6 @@ std::optional<ref> q_enum_extend_try(tal_t* domain,
 ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int width); // 4 or 8 bytes each, -1 a null
 // Values as an enumeration over the same domain; 'cast for one that the domain lacks.
 ref q_enum_coerce(tal_t* enumeration, tal_t* values);
+// Values as a column of a table takes them. Where its list of symbols lacks one, the column becomes plain symbols, and so
+// do they; a key that its table lacks is 'cast, which names it.
+ref q_enum_fit(ref& column, tal_t* values, int64_t column_name);

@@ -20,10 +20,21 @@ ref table_like(const tal_t* table, std::vector<ref>& columns) {
     return out;
 }
 
+// For rows that have a column which the table lacks.
+ref unknown_column(const tal_t* table, tal_t* rows) {
+    const ref names = rows->type == TAL_TABLE ? table_colnames(rows) : share(tal_dict_keys(rows));
+    for (int64_t i = 0; !names.failed() && i < names->len; ++i) {
+        const int64_t name = tal_sym_at(names, i);
+        if (tal_table_find_col(table, name) < 0)
+            return tal_error("mismatch", "no column %s", std::string(tal_sym_text(name)).c_str());
+    }
+    return q_err(Q_ERR_MISMATCH);
+}
+
 ref from_table(tal_t* table, tal_t* rows, bool fill) {
     ref flat = q_table_flatten(rows);
     if (flat.failed()) return flat;
-    if (!q_fits_names(table, flat)) return q_err(Q_ERR_MISMATCH);
+    if (!q_fits_names(table, flat)) return unknown_column(table, flat);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
         tal_t* column = tal_table_get_col(flat, tal_table_col_name(table, k));
@@ -41,7 +52,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
 ref from_dict(tal_t* table, tal_t* row, bool fill) {
     tal_t* names = tal_dict_keys(row);
     if (!names || names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    if (!q_fits_names(table, row)) return q_err(Q_ERR_MISMATCH);
+    if (!q_fits_names(table, row)) return unknown_column(table, row);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
         int64_t at = tal_dict_find_sym(row, tal_table_col_name(table, k));
@@ -126,12 +137,11 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows) {
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(rows); ++k) {
         tal_t *to = tal_table_get_col_idx(table, k), *from = tal_table_get_col_idx(rows, k);
-        if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to) || to->type == TAL_STR) {
-            bool other_domain =
-                to && to->type == TAL_ENUM && from->type == TAL_ENUM && tal_enum_domain(to) != tal_enum_domain(from);
-            columns.push_back(other_domain ? q_enum_coerce(to, from) : share(from));
-        } else if (to->type == TAL_ENUM) {
-            columns.push_back(q_enum_coerce(to, from));
+        if (to && to->type == TAL_ENUM && q_count(from) > 0) {
+            ref column = share(to);
+            columns.push_back(q_enum_fit(column, from, tal_table_col_name(table, k)));
+        } else if (!to || q_count(from) <= 0 || to->type == from->type || !tal_is_vector(to) || to->type == TAL_STR) {
+            columns.push_back(share(from));
         } else if (to->type == TAL_SYM && from->type == TAL_ENUM) {
             columns.push_back(q_enum_decay(from));
         } else if (q_cast_on_store(to->type, from->type)) {

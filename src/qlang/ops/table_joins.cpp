@@ -84,11 +84,9 @@ bool alike(const tal_t* a, const tal_t* b) {
 }
 
 // The items of `own`, replaced by those of `other` where there is such a row.
-ref take_over(tal_t* own, tal_t* other, const ref& rows) {
+ref take_over(ref own, tal_t* other, const ref& rows, int64_t name) {
     int64_t n = rows->len, m = q_count(other);
-    ref coerced = own->type == TAL_ENUM  ? q_enum_coerce(own, other)
-                  : own->type == TAL_SYM ? q_enum_plain(other)
-                                         : share(other);
+    ref coerced = q_enum_fit(own, other, name);
     if (coerced.failed()) return coerced;
     if (alike(own, coerced)) {
         ref out = tal_vec_like(own, n);
@@ -107,7 +105,7 @@ ref take_over(tal_t* own, tal_t* other, const ref& rows) {
         });
         return ran ? std::move(out) : tal_error("cancel", nullptr);
     }
-    if (n == 0) return share(own);
+    if (n == 0) return own;
     // Unlike columns: all items one behind the other, and from there each its own.
     ref mine = q_list_uncollapse(own), theirs = q_list_uncollapse(coerced);
     if (mine.failed()) return mine;
@@ -164,7 +162,7 @@ ref with_zeros(ref x) {
 
 // The left table's columns, then what the right one has beyond them; `keys` are the left table's own.
 ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared rule) {
-    auto both = [&](tal_t* mine, tal_t* theirs) {
+    auto both = [&](tal_t* mine, tal_t* theirs, int64_t name) {
         if (rule == shared::right) return take(theirs, rows.right);
         ref left = take(mine, rows.left);
         if (left.failed()) return left;
@@ -173,9 +171,9 @@ ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared r
             tal_t* args[] = {left, more};
             return more.failed() ? std::move(more) : q_apply_word("+", args, 2);
         }
-        if (rule == shared::matched) return take_over(left, theirs, rows.right);
+        if (rule == shared::matched) return take_over(std::move(left), theirs, rows.right, name);
         ref there = rows_with_value(theirs, rows.right);
-        return there.failed() ? std::move(there) : take_over(left, theirs, there);
+        return there.failed() ? std::move(there) : take_over(std::move(left), theirs, there, name);
     };
     int64_t n = tal_table_ncols(x), m = tal_table_ncols(y);
     ref out = tal_table_new(n + m);
@@ -183,7 +181,7 @@ ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared r
         int64_t name = tal_table_col_name(x, i);
         tal_t *mine = tal_table_get_col_idx(x, i),
               *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
-        ref column = theirs ? both(mine, theirs) : take(mine, rows.left);
+        ref column = theirs ? both(mine, theirs, name) : take(mine, rows.left);
         if (column.failed()) return column;
         out = tal_table_add_col(std::move(out), name, column);
     }

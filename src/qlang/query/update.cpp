@@ -2,6 +2,7 @@
 // a global named by `t` is assigned once, at the end, so a failure leaves it as it was.
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/named_files.h"
@@ -84,8 +85,9 @@ ref begin_column(const q_source& source, int64_t name, tal_t* values, bool all) 
 }
 
 // The column with these values at those rows.
-ref store(ref column, tal_t* rows, tal_t* values) {
-    ref cast = differs_in_width(column, values) ? q_dollar_cast(column->type, values) : share(values);
+ref store(ref column, int64_t name, tal_t* rows, tal_t* values) {
+    ref cast =
+        differs_in_width(column, values) ? q_dollar_cast(column->type, values) : q_enum_fit(column, values, name);
     if (cast.failed()) return cast;
     ref out = q_index_amend(std::move(column), &rows, 1, nullptr, cast);
     return out ? std::move(out) : q_err(Q_ERR_TYPE);
@@ -110,7 +112,7 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
     ref column = begin_column(scope.source, name, value, all);
     if (column.failed() || nowhere) return column;
     ref rows = scope.rows().numbers();
-    return rows.failed() ? std::move(rows) : store(std::move(column), rows, value);
+    return rows.failed() ? std::move(rows) : store(std::move(column), name, rows, value);
 }
 
 // Each group's value in all rows of the group.
@@ -123,7 +125,7 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
         ref column = begin_column(source, name, value, all);
         if (column.failed()) return column;
         ref rows = scope.rows().numbers();
-        return rows.failed() ? std::move(rows) : store(std::move(column), rows, value);
+        return rows.failed() ? std::move(rows) : store(std::move(column), name, rows, value);
     }
     q_phrase phrase(tree);
     ref column;
@@ -148,7 +150,7 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
         if (column.failed()) return column;
         ref numbers = group.rows().numbers();
         if (numbers.failed()) return numbers;
-        column = store(std::move(column), numbers, value);
+        column = store(std::move(column), name, numbers, value);
         if (column.failed()) return column;
     }
     return column;

@@ -4,6 +4,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/run/amend.h"
 #include "qlang/values/items.h"
@@ -21,7 +22,14 @@ ref amend_column(ref&& table, int64_t name, q_path path, const q_change& c, tal_
     ref out = tal_cow(std::move(table));
     if (out.failed()) return out;
     if (at >= 0) tal_table_set_col_idx(out, at, &__tal_null); // so that the column is held here alone
-    ref changed = path.empty() ? c.apply(column, y) : q_amend(std::move(column), path[0], path.subspan(1), c, y);
+    ref fitting;
+    if (at >= 0 && y && !path.empty() && !c.f && (column->type == TAL_ENUM || column->type == TAL_SYM)) {
+        fitting = q_enum_fit(column, y, name);
+        y = fitting;
+    }
+    ref changed = fitting && fitting.failed() ? std::move(fitting)
+                  : path.empty()              ? c.apply(column, y)
+                                              : q_amend(std::move(column), path[0], path.subspan(1), c, y);
     if (!changed.failed() && path.empty()) {
         if (changed->type >= TAL_DICT) changed = q_err(Q_ERR_TYPE);
         else if (changed->type < 0) changed = q_table_bcast_col(changed, rows);

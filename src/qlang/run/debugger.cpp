@@ -105,8 +105,8 @@ std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
     std::string line = "'" + beginning(text.empty() ? "eval" : text);
     // A connection or file says why it failed, which code that traps it need not know.
-    constexpr std::string_view telling[] = {"io",    "os",     "conn",   "access",  "csv",
-                                            "parse", "option", "duckdb", "corrupt", "schema"};
+    constexpr std::string_view telling[] = {"io",     "os",     "conn",    "access", "csv",  "parse",
+                                            "option", "duckdb", "corrupt", "schema", "cast", "mismatch"};
     const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling);
     if (const std::string_view why = tal_error_msg(error); tells && !why.empty()) line.append(": ").append(why);
     return line;

@@ -38,7 +38,7 @@ struct stored_columns {
                     return q_symbols_missing(directory, f, refused);
                 if (lists.back().empty()) lists.back() = q_symbol_path(directory, f.domain);
             }
-            const ref column = f.empty();
+            const ref column = f.domain.empty() ? f.empty() : tal_vec_new(TAL_SYM, 0);
             if (column.failed()) return column.share();
             empty = tal_table_add_col(std::move(empty), tal_sym_at(names, i), column);
         }
@@ -46,18 +46,28 @@ struct stored_columns {
     }
 };
 
-// The new rows with the columns of the table; symbols are plain.
-ref rows_for(tal_t* table, tal_t* rows) {
-    const ref more = q_table_rows_normalize(table, rows, false);
+// The new rows with the columns of the table; symbols are plain. Rows that name their columns may lack some, as those of a
+// program that was written before these were added: they get nulls there.
+ref rows_for(const stored_columns& table, tal_t* given) {
+    const bool named = q_is_any_table(given) || given->type == TAL_DICT;
+    const ref rows = q_is_any_table(given) ? q_table_flatten(given) : share(given);
+    const ref more = rows.failed() ? rows.share() : q_table_rows_normalize(table.empty, rows, named);
     if (more.failed()) return more.share();
-    ref out = tal_table_new(tal_table_ncols(table));
-    for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
-        const int8_t type = tal_table_get_col_idx(table, i)->type;
-        const ref column = q_enum_plain(tal_table_get_col_idx(more, i));
-        if (column.failed()) return column.share();
-        const bool general = type == TAL_LIST && q_type_is_general(column);
-        if (!general && column->type != (type == TAL_ENUM ? int8_t(TAL_SYM) : type)) return q_err(Q_ERR_TYPE);
-        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
+    ref out = tal_table_new(tal_table_ncols(more));
+    for (int64_t i = 0; i < tal_table_ncols(more) && !out.failed(); ++i) {
+        const int64_t name = tal_table_col_name(more, i);
+        const q_data_file& f = table.files[size_t(i)];
+        ref column = q_enum_plain(tal_table_get_col_idx(more, i));
+        const bool lacks =
+            named && (rows->type == TAL_TABLE ? tal_table_find_col(rows, name) : tal_dict_find_sym(rows, name)) < 0;
+        if (lacks && f.kind == q_data_file::nested_vector) { // an empty list of what stands there
+            const ref none = tal_vec_new(f.type, 0);
+            column = none.failed() ? none.share() : q_table_bcast_col(none, tal_table_nrows(more));
+        }
+        if (column.failed()) return column;
+        const int8_t type = tal_table_get_col_idx(table.empty, i)->type;
+        if (column->type != type && !(type == TAL_LIST && q_type_is_general(column))) return q_err(Q_ERR_TYPE);
+        out = tal_table_add_col(std::move(out), name, column);
     }
     return out;
 }
@@ -125,7 +135,7 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
     if (names->len == 0) return q_err(Q_ERR_TYPE);
     stored_columns table;
     if (failure problem = table.open(directory, names)) return problem;
-    const ref more = rows_for(table.empty, rows);
+    const ref more = rows_for(table, rows);
     if (more.failed()) return more.share();
     if (table.grow) {
         failure problem = grow(directory, table, more, table.files[0].count);
