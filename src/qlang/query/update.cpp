@@ -247,7 +247,7 @@ ref q_update(tal_t** args, int64_t n) {
     if (q_is_vl(target)) return q_err(q_handles_vl(tal_sym_text(name)).names_table() ? Q_ERR_NYI : Q_ERR_DOMAIN);
     if (q_io_is_fsym(target)) {
         const std::string path = q_io_file_path(target);
-        if (q_io_has_format(path)) return q_err(Q_ERR_NYI);
+        if (q_io_format(path)) return q_err(Q_ERR_NYI);
         failure problem = q_catch_full(
             [&] { return q_stored_change(path, [&](tal_t* value) { return changed(value, where, by, columns); }); });
         if (problem) return problem;
