@@ -74,6 +74,52 @@ bool read_trailer(const std::string& path, trailer* t, int64_t* size, failure* p
 
 } // namespace
 
+namespace {
+
+// Packs the data block by block. `alone`: it is all that the file will hold.
+failure pack(byte_span data, int64_t block, int level, bool alone, std::vector<ref>* out) {
+    out->resize((data.size() + size_t(block) - 1) / size_t(block));
+    const bool all = parallel_each(int64_t(out->size()), [&](uint32_t, int64_t i) {
+        const size_t from = size_t(i * block);
+        const byte_span part = data.subspan(from, std::min(size_t(block), data.size() - from));
+        ref& packed = (*out)[size_t(i)] = q_gz_deflate_zlib(part, level);
+        // Random bits hardly shrink, and take the longest to expand: stored as they are, they are read 50 times as fast.
+        if (!(alone && out->size() == 1) && !packed.failed() && uint64_t(packed->len) > part.size() / 10 * 9)
+            packed = q_gz_deflate_zlib(part, 0);
+    });
+    if (!all) return q_err(Q_ERR_STOP);
+    for (const ref& packed : *out)
+        if (!packed || packed.failed()) return q_err(Q_ERR_WSFULL);
+    return {};
+}
+
+byte_span bytes_of(const ref& packed) { return {tal_data<uint8_t>(packed), size_t(packed->len)}; }
+
+// The file around its blocks, of which there may be one that is stored as it is.
+ref file_of(trailer t, const std::vector<byte_span>& blocks) {
+    const bool prefix = blocks.size() > 1;
+    int64_t payload = prefix ? 8 * int64_t(blocks.size()) : 0;
+    for (byte_span block : blocks) payload += int64_t(block.size());
+    if (payload > INT32_MAX) return q_err(Q_ERR_LIMIT); // what the trailer can say
+    t.blocks = int64_t(blocks.size());
+    t.payload = int32_t(payload);
+    t.at = payload + int64_t(magic_bytes);
+    ref file = tal_vec_of_len(TAL_U8, t.at + int64_t(sizeof t));
+    if (file.failed()) return file;
+    uint8_t* at = tal_data<uint8_t>(file);
+    const auto put = [&](const void* bytes, size_t n) { at = static_cast<uint8_t*>(std::memcpy(at, bytes, n)) + n; };
+    put(q_io_zip_magic.data(), magic_bytes);
+    for (byte_span block : blocks) {
+        const int64_t n = int64_t(block.size());
+        if (prefix) put(&n, sizeof n);
+        put(block.data(), block.size());
+    }
+    put(&t, sizeof t);
+    return file;
+}
+
+} // namespace
+
 ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     if (how.algorithm != 2) return q_err(Q_ERR_NYI);
     if (how.log2_block < smallest_block || how.log2_block > largest_block || how.level < 0 || how.level > 9 ||
@@ -84,46 +130,54 @@ ref q_io_zip(byte_span data, const q_io_zip_how& how) {
     t.level = uint8_t(how.level);
     t.length = int64_t(data.size());
     t.block = int64_t(1) << how.log2_block;
-    t.blocks = (t.length + t.block - 1) / t.block;
-    std::vector<ref> blocks(size_t(t.blocks));
-    const bool all = parallel_each(t.blocks, [&](uint32_t, int64_t i) {
-        const size_t from = size_t(i * t.block);
-        const byte_span part = data.subspan(from, std::min(size_t(t.block), data.size() - from));
-        ref& block = blocks[size_t(i)] = q_gz_deflate_zlib(part, int(how.level));
-        // Random bits hardly shrink, and take the longest to expand: stored as they are, they are read 50 times as fast.
-        if (t.blocks > 1 && !block.failed() && uint64_t(block->len) > part.size() / 10 * 9)
-            block = q_gz_deflate_zlib(part, 0);
-    });
-    if (!all) return q_err(Q_ERR_STOP);
-    int64_t payload = 0;
-    const int64_t prefix = t.blocks > 1 ? 8 : 0;
-    for (ref& block : blocks) {
-        if (!block || block.failed()) return q_err(Q_ERR_WSFULL);
-        payload += prefix + block->len;
-    }
-    if (t.blocks == 1 && payload >= t.length) {
+    std::vector<ref> packed;
+    if (failure problem = pack(data, t.block, int(how.level), true, &packed)) return problem;
+    std::vector<byte_span> blocks;
+    for (const ref& block : packed) blocks.push_back(bytes_of(block));
+    if (blocks.size() == 1 && blocks[0].size() >= data.size()) {
         t.algorithm = 0;
-        payload = t.length;
+        blocks[0] = data;
     }
-    if (payload > INT32_MAX) return q_err(Q_ERR_LIMIT); // what the trailer can say
-    t.payload = int32_t(payload);
-    t.at = payload + int64_t(magic_bytes);
+    return file_of(t, blocks);
+}
 
-    ref file = tal_vec_of_len(TAL_U8, t.at + int64_t(sizeof t));
-    if (file.failed()) return file;
-    uint8_t* at = tal_data<uint8_t>(file);
-    const auto put = [&](const void* bytes, size_t n) { at = static_cast<uint8_t*>(std::memcpy(at, bytes, n)) + n; };
-    put(q_io_zip_magic.data(), magic_bytes);
-    if (t.algorithm == 0) {
-        put(data.data(), data.size());
-    } else {
-        for (const ref& block : blocks) {
-            if (prefix) put(&block->len, 8);
-            put(tal_raw_data(block), size_t(block->len));
-        }
+ref q_io_zip_more(const tal_file& old, std::string_view head, byte_span more) {
+    q_mapped_file mapped;
+    q_io_zip_map map;
+    if (!mapped.open(old)) return q_err(Q_ERR_IO);
+    if (failure problem = q_io_zip_open(old, mapped.bytes, &map)) return problem;
+    trailer t;
+    std::memcpy(&t, mapped.bytes.data() + mapped.bytes.size() - sizeof t, sizeof t);
+    const auto expanded = [&](int64_t block) {
+        std::string data(size_t(map.size_of(block)), '\0');
+        if (!map.expand(block, reinterpret_cast<uint8_t*>(data.data()))) data.clear();
+        return data;
+    };
+    std::vector<byte_span> blocks = map.blocks;
+    std::vector<ref> first, last;
+    std::string data = expanded(0);
+    if (data.size() < head.size()) return corrupt();
+    const bool same_head = data.starts_with(head);
+    data.replace(0, head.size(), head);
+    if (blocks.size() == 1) {
+        data.append(q_chars(more));
+        return q_io_zip(q_bytes(data), {std::countr_zero(uint64_t(t.block)), 2, t.level});
     }
-    put(&t, sizeof t);
-    return file;
+    if (!same_head) {
+        if (failure problem = pack(q_bytes(data), t.block, t.level, false, &first)) return problem;
+        blocks[0] = bytes_of(first[0]);
+    }
+    data.clear();
+    if (map.length % t.block) {
+        data = expanded(int64_t(blocks.size()) - 1);
+        if (data.empty()) return corrupt();
+        blocks.pop_back();
+    }
+    data.append(q_chars(more));
+    if (failure problem = pack(q_bytes(data), t.block, t.level, false, &last)) return problem;
+    for (const ref& block : last) blocks.push_back(bytes_of(block));
+    t.length += int64_t(more.size());
+    return file_of(t, blocks);
 }
 
 // The lengths of blocks are read, as each that is touched would bring many pages into memory.

@@ -21,6 +21,9 @@ struct q_io_zip_how {
 
 // The whole file for some data, as a byte vector.
 ref q_io_zip(byte_span data, const q_io_zip_how& how);
+// The same for the data of such a file with `more` behind it, and `head` in place of its first bytes: only the blocks that
+// change are packed anew.
+ref q_io_zip_more(const tal_file& old, std::string_view head, byte_span more);
 ref q_io_unzip(const tal_file& file, int64_t offset,
                int64_t length); // the data, or a part: only its blocks are expanded
 

@@ -10,6 +10,7 @@
 #include "qlang/io/files/symbol_file.h"
 #include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/files/table_columns.h"
+#include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -22,6 +23,7 @@ struct stored_columns {
     std::vector<std::string> lists; // where the list of each column is; empty for other columns
     ref empty;                      // without rows
     bool grow = true;               // whether all of them can take rows in place
+    bool packed = true;             // all are compressed
 
     failure open(const std::string& directory, const tal_t* names) {
         empty = tal_table_new(names->len);
@@ -30,6 +32,7 @@ struct stored_columns {
             if (failure problem = f.open(q_column_path(directory, names, i), TAL_FILE_READ | TAL_FILE_WRITE))
                 return problem;
             grow = grow && f.grows();
+            packed = packed && f.zipped && f.head_at >= 0 && f.attribute <= 1;
             lists.emplace_back();
             if (!f.domain.empty()) {
                 std::string refused;
@@ -81,9 +84,9 @@ failure read_through(const q_data_file& f, int64_t rows, const std::string& path
     return last < list.count() ? failure() : failure(q_symbols_missing("", f, path));
 }
 
-// The rows with their symbols as positions. Columns say what list that is before they get them.
-failure enumerate(const std::string& directory, stored_columns& table, tal_t* rows, int64_t count,
-                  std::vector<ref>* out) {
+// The rows with their symbols as positions, and what their columns have to say of their lists.
+failure enumerate(const std::string& directory, const stored_columns& table, tal_t* rows, int64_t count,
+                  std::vector<ref>* out, std::vector<q_column_list>* said) {
     q_symbol_files lists;
     if (failure problem = lists.open(table.lists)) return problem;
     std::vector<bool> says(table.files.size());
@@ -101,22 +104,85 @@ failure enumerate(const std::string& directory, stored_columns& table, tal_t* ro
         if (out->back().failed()) return std::move(out->back());
     }
     if (failure problem = lists.commit()) return problem;
-    for (size_t i = 0; i < table.files.size(); ++i) {
-        const q_data_file& f = table.files[i];
-        if (!says[i]) continue;
-        if (failure problem = lists[i]->facts(directory, f.list).write(f.file, f.list)) return problem;
-    }
+    for (size_t i = 0; i < table.files.size(); ++i)
+        said->push_back(says[i] ? lists[i]->facts(directory, table.files[i].list) : q_column_list());
     return {};
 }
 
-failure grow(const std::string& directory, stored_columns& table, tal_t* rows, int64_t count) {
-    std::vector<ref> columns;
-    if (failure problem = enumerate(directory, table, rows, count, &columns)) return problem;
+failure grow(stored_columns& table, const std::vector<ref>& rows, const std::vector<q_column_list>& lists) {
+    const int64_t count = table.files[0].count;
+    for (size_t i = 0; i < rows.size(); ++i) {
+        const q_data_file& f = table.files[i];
+        if (!lists[i]) continue;
+        if (failure problem = lists[i].write(f.file, f.list)) return problem;
+    }
     q_file_growth growth;
-    for (size_t i = 0; i < columns.size(); ++i) {
-        if (failure problem = growth.add(table.files[i], columns[i], count)) return problem;
+    for (size_t i = 0; i < rows.size(); ++i) {
+        if (failure problem = growth.add(table.files[i], rows[i], count)) return problem;
     }
     return growth.keep();
+}
+
+// Whether a sorted column stays so.
+bool stays_sorted(const q_data_file& f, tal_t* more) {
+    const ref old = f.kind == q_data_file::vector && f.count ? f.read() : ref();
+    if (!old || old.failed()) return false;
+    const ref last = tal_vec_slice(old, f.count - 1, 1),
+              both = last.failed() ? last.share() : tal_vec_concat(last, more);
+    const ref sorted = both.failed() ? both.share() : q_attr_set_letter('s', both);
+    return !sorted.failed();
+}
+
+// The second file of a column of texts or lists.
+failure pack_items(q_table_writer& writer, const std::string& name, const q_data_file& f, tal_t* rows,
+                   q_nested_items* nested) {
+    const ref end = f.count ? q_io_read_open(f.file, f.at + (f.count - 1) * 8, 8) : ref();
+    if (end && end.failed()) return end.share();
+    const int64_t start = end ? *tal_data<int64_t>(end) : 0;
+    if (failure problem = nested->gather(rows, start)) return problem;
+    if (nested->type != f.type && rows->len) return q_err(Q_ERR_TYPE);
+    const std::string path = f.path + "#";
+    if (nested->data.empty()) {
+        std::string same;
+        if (tal_file_read(path.c_str(), same)) return q_io_error(path);
+        return writer.write(name, {q_bytes(same)});
+    }
+    q_io_zip_how how;
+    if (failure problem = q_io_zip_setting(f.path, &how)) return problem;
+    const byte_span more = q_bytes(nested->data); // before the first byte, the file is no compressed one
+    const ref items = start ? q_io_zip_more(tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR), "", more)
+                            : q_io_zip(more, how);
+    if (items.failed()) return items.share();
+    return writer.write(name, {{tal_data<uint8_t>(items), size_t(items->len)}});
+}
+
+// Compressed columns get new files, in which just the blocks that change are packed anew.
+failure pack(q_table_writer& writer, const std::string& directory, const stored_columns& table, const tal_t* names,
+             const std::vector<ref>& rows, const std::vector<q_column_list>& lists) {
+    constexpr int attribute_at = 3;
+    for (size_t i = 0; i < rows.size(); ++i) {
+        const q_data_file& f = table.files[i];
+        const std::string name(tal_sym_text(tal_sym_at(names, int64_t(i))));
+        if (f.count != table.files[0].count) return q_err(Q_ERR_CORRUPT);
+        const ref old_head = q_io_read_open(f.file, 0, f.at);
+        if (old_head.failed()) return old_head.share();
+        std::string head(q_chars({tal_data<uint8_t>(old_head), size_t(old_head->len)}));
+        if (lists[i]) lists[i].put(&head);
+        if (f.attribute) head[size_t(f.head_at + attribute_at)] = stays_sorted(f, rows[i]);
+        byte_span more(static_cast<const uint8_t*>(tal_raw_data(rows[i])), size_t(rows[i]->len) * tal_width(rows[i]));
+        q_nested_items nested;
+        if (f.kind == q_data_file::nested_vector) {
+            if (failure problem = pack_items(writer, name + "#", f, rows[i], &nested)) return problem;
+            more = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
+        }
+        const ref packed = q_io_zip_more(f.file, head, more);
+        if (packed.failed()) return packed.share();
+        if (failure problem = writer.write(name, {{tal_data<uint8_t>(packed), size_t(packed->len)}})) return problem;
+    }
+    const ref list = q_io_read_open(q_open_stored(directory + ".d", TAL_FILE_READ | TAL_FILE_REGULAR));
+    if (list.failed()) return list.share();
+    if (failure problem = writer.write(".d", {{tal_data<uint8_t>(list), size_t(list->len)}})) return problem;
+    return writer.commit();
 }
 
 } // namespace
@@ -137,13 +203,17 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
     if (failure problem = table.open(directory, names)) return problem;
     const ref more = rows_for(table, rows);
     if (more.failed()) return more.share();
-    if (table.grow) {
-        failure problem = grow(directory, table, more, table.files[0].count);
+    if (table.grow || table.packed) {
+        std::vector<ref> columns;
+        std::vector<q_column_list> lists;
+        if (failure problem = enumerate(directory, table, more, table.files[0].count, &columns, &lists)) return problem;
+        if (table.packed) return pack(writer, directory, table, names, columns, lists);
+        failure problem = grow(table, columns, lists);
         for (int64_t i = 0; !problem && i < names->len; ++i)
             unlink((q_column_path(directory, names, i) + ".vlattr").c_str());
         return problem;
     }
-    // Compressed columns are written anew, and then all are.
+    // What cannot grow is written anew, and then all columns are.
     const ref old = q_splay_read(directory), plain = old.failed() ? old.share() : q_table_map_cols(old, q_enum_plain),
               both = plain.failed() ? plain.share() : q_join(plain, more);
     if (both.failed()) return both.share();
