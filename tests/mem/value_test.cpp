@@ -19,7 +19,7 @@ TEST(value, errors_keep_their_own_text) {
     std::string text(1000, 'x');
     ref first = tal_error("reservation", "%s", text.c_str()), second = tal_error("corrupt", "second"),
         bare = tal_error("oom", nullptr);
-    EXPECT_STREQ(tal_err_code(first), "reserva");
+    EXPECT_STREQ(tal_err_code(first), "reservat");
     EXPECT_EQ(tal_error_msg(first), text);
     EXPECT_EQ(tal_err_from_obj(first), TAL_ERR_DOMAIN);
     EXPECT_EQ(tal_err_from_obj(second), TAL_ERR_CORRUPT);
