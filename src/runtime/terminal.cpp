@@ -10,6 +10,7 @@
 
 #include "runtime/ascii.h"
 #include "runtime/character_width.h"
+#include "runtime/terminal_keys.h"
 #include "runtime/terminal_mode.h"
 
 namespace {
@@ -18,40 +19,20 @@ enum : int { LEFT = 256, RIGHT, UP, DOWN, HOME, END_KEY, DELETE, WORD_LEFT, WORD
 constexpr int ctrl(char letter) { return letter & 31; }
 constexpr int ESCAPE = 27, BACKSPACE = 127;
 
-// What keys send behind ESC, on the terminals in use.
+// Keys that a terminal sends in several bytes, and what they do while Alt or Ctrl is held.
 constexpr struct {
-    std::string_view sequence;
-    int key;
-} sequences[] = {
-    {"[A", UP},
-    {"[B", DOWN},
-    {"[C", RIGHT},
-    {"[D", LEFT},
-    {"[H", HOME},
-    {"[F", END_KEY},
-    {"OA", UP},
-    {"OB", DOWN},
-    {"OC", RIGHT},
-    {"OD", LEFT},
-    {"OH", HOME},
-    {"OF", END_KEY},
-    {"[1~", HOME},
-    {"[7~", HOME},
-    {"[4~", END_KEY},
-    {"[8~", END_KEY},
-    {"[3~", DELETE},
-    {"b", WORD_LEFT},
-    {"f", WORD_RIGHT},
-    {"Od", WORD_LEFT},
-    {"Oc", WORD_RIGHT},
-    {"[1;5D", WORD_LEFT},
-    {"[1;3D", WORD_LEFT},
-    {"[5D", WORD_LEFT},
-    {"[1;5C", WORD_RIGHT},
-    {"[1;3C", WORD_RIGHT},
-    {"[5C", WORD_RIGHT},
-    {"[200~", PASTE},
-    {"[201~", PASTE_END},
+    std::string_view name;
+    int key, with_others;
+} special_keys[] = {
+    {"up", UP, UP},
+    {"down", DOWN, DOWN},
+    {"left", LEFT, WORD_LEFT},
+    {"right", RIGHT, WORD_RIGHT},
+    {"home", HOME, HOME},
+    {"end", END_KEY, END_KEY},
+    {"delete", DELETE, DELETE},
+    {"paste", PASTE, PASTE},
+    {"paste_end", PASTE_END, PASTE_END},
 };
 
 bool is_word(char c) { return is_digit(c) || is_letter(c) || c == '_' || (c & 0x80); }
@@ -93,15 +74,17 @@ void tal_term_t::begin(std::string_view text, std::string typed) {
 tal_term_t::event tal_term_t::feed(uint8_t byte) {
     if (!sequence.empty()) {
         sequence += char(byte);
-        const std::string_view sent = std::string_view(sequence).substr(1);
-        const bool opens = sent == "[" || sent == "O";
-        const bool goes_on = sent.size() > 1 && (byte < 0x40 || byte > 0x7e) && sent.size() < 32;
-        if (opens || goes_on) return MORE;
         int key = 0;
-        for (const auto& known : sequences)
-            if (known.sequence == sent) key = known.key;
-        const size_t column = sent.find(';');
-        if (byte == 'R' && column != sent.npos) place_after_resize(atoi(sent.data() + column + 1));
+        if (sequence[1] == '[' || sequence[1] == 'O') {
+            const tal_term_sequence sent = tal_term_read_sequence(sequence);
+            if (!sent.bytes) return MORE;
+            if (sent.end == 'R' && sent.count > 1) place_after_resize(sent.numbers[1]); // an answer, no key
+            else
+                for (const auto& known : special_keys)
+                    if (known.name == sent.key) key = sent.mod > sent.shift ? known.with_others : known.key;
+        } else if (byte == 'b' || byte == 'f') {
+            key = byte == 'b' ? WORD_LEFT : WORD_RIGHT;
+        }
         sequence.clear();
         return pasting && key != PASTE_END ? MORE : press(key); // copied keys are none
     }

@@ -9,6 +9,7 @@
 #include "runtime/character_width.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
+#include "runtime/terminal_keys.h"
 #include "runtime/terminal_mode.h"
 #include "runtime/utf8.h"
 
@@ -16,8 +17,6 @@ namespace {
 
 constexpr int more_within_ms = 50;
 constexpr size_t most_unread = 256;
-constexpr size_t longest_sequence = 32;
-constexpr int shift = 1, alt = 2;
 
 // What the bytes at the front stand for. `used` is 0 where more bytes may tell; `instead` is what they are when none
 // come.
@@ -72,47 +71,17 @@ screen_event mouse_report(const int* numbers, char end) {
     return e;
 }
 
-screen_event special_key(const int* numbers, int count, char end) {
-    const int mod = count > 1 ? std::max(numbers[1] - 1, 0) : 0;
-    constexpr std::string_view letters = "ABCDFHPQRS";
-    constexpr const char* by_letter[] = {"up", "down", "right", "left", "end", "home", "f1", "f2", "f3", "f4"};
-    if (const size_t at = letters.find(end); at != letters.npos) return named(by_letter[at], mod);
-    if (end == 'Z') return named("tab", mod | shift);
-    constexpr const char* by_number[] = {nullptr, "home",  "insert", "delete", "end",   "pgup", "pgdn", "home",  "end",
-                                         nullptr, nullptr, "f1",     "f2",     "f3",    "f4",   "f5",   nullptr, "f6",
-                                         "f7",    "f8",    "f9",     "f10",    nullptr, "f11",  "f12"};
-    const bool known = end == '~' && size_t(numbers[0]) < std::size(by_number) && by_number[numbers[0]];
-    return named(known ? by_number[numbers[0]] : "unknown", mod);
-}
-
-// Esc [ or Esc O, numbers, and a byte that ends them.
-decoded sequence(std::string_view text) {
-    const auto is_end = [](char c) { return c >= 0x40 && c <= 0x7e; };
-    const size_t end = size_t(std::find_if(text.begin() + 2, text.end(), is_end) - text.begin());
-    if (end == text.size()) return {named("esc")};
-    const bool is_mouse = text[2] == '<';
-    int numbers[4] = {}, count = end > 2 ? 1 : 0;
-    for (size_t i = is_mouse ? 3 : 2; i < end; ++i) {
-        const char c = text[i];
-        if (c < '0' || c > '9') {
-            if (++count > 4) break;
-        } else {
-            numbers[count - 1] = std::min(numbers[count - 1], 99999) * 10 + (c - '0');
-        }
-    }
-    if (is_mouse && (text[end] == 'M' || text[end] == 'm')) return {mouse_report(numbers, text[end]), end + 1};
-    return {special_key(numbers, std::min(count, 4), text[end]), end + 1};
-}
-
 decoded first_key(std::string_view text) {
     if (text[0] != '\033') return plain_key(text);
     if (text.size() == 1) return {named("esc")};
     if (text[1] == '[' || text[1] == 'O') {
-        decoded key = sequence(text);
-        if (key.used || text.size() <= longest_sequence) return key;
+        const tal_term_sequence sent = tal_term_read_sequence(text);
+        if (!sent.bytes) return {named("esc")};
+        return {sent.key == "mouse" ? mouse_report(sent.numbers, sent.end) : named(std::string(sent.key), sent.mod),
+                sent.bytes};
     }
     decoded key = plain_key(text.substr(1));
-    key.event.mod |= alt;
+    key.event.mod |= tal_term_sequence::alt;
     if (key.used) ++key.used;
     else key.event = named("esc");
     return key;
