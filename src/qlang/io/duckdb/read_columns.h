@@ -11,6 +11,7 @@ struct qd_column {
     ref companions[qd_companions];
 };
 
+ref qd_silent_until(ref companion, int64_t n); // with items up to row n, which have nothing to say
 failure duck_cell_text(duck vector, int64_t row, std::string* text); // as DuckDB shows it
 
 class qd_reader {
@@ -33,6 +34,33 @@ public:
     qd_reader part(int64_t first) const;
     failure add(qd_reader& next);
 
+    // How values are read. A row of the table of types names one of these.
+    template <class Q, class From = typename Q::item>
+    failure plain(duck vector, const duck_view& view, int64_t n);
+    template <int64_t Unit>
+    failure timestamps(duck vector, const duck_view& view, int64_t n);
+    template <class Q, int64_t Micros>
+    failure durations(duck vector, const duck_view& view, int64_t n);
+    template <bool Signed>
+    failure wide(duck vector, const duck_view& view, int64_t n);
+    failure dates(duck vector, const duck_view& view, int64_t n);
+    failure times(duck vector, const duck_view& view, int64_t n);
+    failure times_with_zone(duck vector, const duck_view& view, int64_t n);
+    failure times_in_ns(duck vector, const duck_view& view, int64_t n);
+    failure months(duck vector, const duck_view& view, int64_t n);
+    failure datetimes(duck vector, const duck_view& view, int64_t n);
+    failure intervals(duck vector, const duck_view& view, int64_t n);
+    failure unsigned_longs(duck vector, const duck_view& view, int64_t n);
+    failure decimals(duck vector, const duck_view& view, int64_t n);
+    failure decimal_floats(duck vector, const duck_view& view, int64_t n);
+    failure big_numbers(duck vector, const duck_view& view, int64_t n);
+    failure guids(duck vector, const duck_view& view, int64_t n);
+    failure texts(duck vector, const duck_view& view, int64_t n);
+    failure chars(duck vector, const duck_view& view, int64_t n);
+    failure blobs(duck vector, const duck_view& view, int64_t n);
+    failure words(duck vector, const duck_view& view, int64_t n);
+    failure nulls(duck vector, const duck_view& view, int64_t n);
+
 private:
     struct range {
         int64_t start, count; // in `parts`; a count below 0: NULL
@@ -42,12 +70,9 @@ private:
     template <class T>
     T* more(int64_t n);
     template <class Q, class From, class F, class Odd, class Explain>
-    void numbers(const duck_view& view, int64_t n, F value, Odd is_odd, Explain explain);
-    template <class Q, class From = typename Q::item>
-    void plain(const duck_view& view, int64_t n);
-    void timestamps(const duck_view& view, int64_t n, int64_t scale);
-    template <class Q, class From>
-    void whole(const duck_view& view, int64_t n, int64_t shift, From least, From most);
+    failure numbers(const duck_view& view, int64_t n, F value, Odd is_odd, Explain explain);
+    template <class Q, class From, class F>
+    failure instants(const duck_view& view, int64_t n, F value);
     template <class Item>
     void say(int companion, int64_t row, Item x);
     void say_text(int64_t row, std::string_view text);
@@ -55,13 +80,9 @@ private:
     failure join_pools();
     void say_null(int64_t row) { say<uint8_t>(QD_ISNULL, row, 1); }
 
-    failure read_leaf(duck vector, const duck_view& view, int64_t n);
     failure read_list(duck vector, const duck_view& view, int64_t n);
     failure read_record(duck vector, const duck_view& view, int64_t n);
-    failure read_texts(const duck_view& view, int64_t n);
-    failure read_shown(duck vector, const duck_view& view, int64_t n);
-    failure read_chars(const duck_view& view, int64_t n);
-    failure read_blobs(const duck_view& view, int64_t n);
+    failure shown(duck vector, const duck_view& view, int64_t n);
     failure finish_list(qd_column* out);
     failure finish_record(qd_column* out);
     void forget_absent_members(std::vector<qd_column>* members) const;

@@ -8,57 +8,6 @@
 #include "vec/sym.h"
 #include "vec/vec.h"
 
-// The first row of a q type is how q writes it.
-// clang-format off
-const qd_type QD_TYPES[qd_types] = {
-    {TAL_B8, DUCK_BOOLEAN, "BOOLEAN", "bool", 'b', true},
-    {TAL_U8, DUCK_UTINYINT, "UTINYINT", "uint8", 'x', true},
-    {TAL_I16, DUCK_SMALLINT, "SMALLINT", "int16", 'h', true},
-    {TAL_I32, DUCK_INTEGER, "INTEGER", "int32", 'i', true},
-    {TAL_I64, DUCK_BIGINT, "BIGINT", "int64", 'j', true},
-    {TAL_F32, DUCK_FLOAT, "FLOAT", "float32", 'e', true},
-    {TAL_F64, DUCK_DOUBLE, "DOUBLE", "float64", 'f', true},
-    {TAL_STR, DUCK_VARCHAR, "VARCHAR", "utf8", 'C', true},
-    {TAL_SYM, DUCK_VARCHAR, "VARCHAR", "symbol", 's', false},
-    {TAL_LIST, DUCK_BLOB, "BLOB", "bytes", 'X', true},
-    {TAL_DATE, DUCK_DATE, "DATE", "date", 'd', true},
-    {TAL_TIME, DUCK_INTERVAL, "INTERVAL", "time", 't', false},
-    {TAL_TIMESTAMP, DUCK_TIMESTAMP_NS, "TIMESTAMP_NS", "timestamp", 'p', true},
-    {TAL_TIMESPAN, DUCK_BIGINT, "BIGINT", "timespan", 'n', false},
-    {TAL_GUID, DUCK_UUID, "UUID", "guid", 'g', true},
-    {TAL_MONTH, DUCK_DATE, "DATE", "month", 'm', false},
-    {TAL_MINUTE, DUCK_INTERVAL, "INTERVAL", "minute", 'u', false},
-    {TAL_SECOND, DUCK_INTERVAL, "INTERVAL", "second", 'v', false},
-    {TAL_DATETIME, DUCK_TIMESTAMP, "TIMESTAMP", "datetime", 'z', false},
-    {TAL_I16, DUCK_TINYINT, "TINYINT", "int8", 'h', true},
-    {TAL_TIMESPAN, DUCK_INTERVAL, "INTERVAL", "interval", 'n', true},
-    {TAL_TIME, DUCK_TIME, "TIME", "timeus", 't', true},
-    {TAL_TIMESTAMP, DUCK_TIMESTAMP, "TIMESTAMP", "timestampus", 'p', true},
-    {TAL_I32, DUCK_USMALLINT, "USMALLINT", "uint16", 'i', true},
-    {TAL_I64, DUCK_UINTEGER, "UINTEGER", "uint32", 'j', true},
-    {TAL_TIMESTAMP, DUCK_TIMESTAMP_S, "TIMESTAMP_S", "timestampsec", 'p', true},
-    {TAL_TIMESTAMP, DUCK_TIMESTAMP_MS, "TIMESTAMP_MS", "timestampms", 'p', true},
-    {TAL_TIMESTAMP, DUCK_TIMESTAMP_TZ, "TIMESTAMP WITH TIME ZONE", "timestamptz", 'p', true},
-    {TAL_SYM, DUCK_ENUM, "ENUM", "categorical", 's', true},
-    {TAL_CHARV, DUCK_VARCHAR, "VARCHAR", "char", 'c', false},
-    {TAL_ENUM, DUCK_VARCHAR, "VARCHAR", "enum", ' ', false},
-    {TAL_I64, DUCK_UBIGINT, "UBIGINT", "uint64", 'j', true},
-    {TAL_I64, DUCK_HUGEINT, "HUGEINT", "int128", 'j', true},
-    {TAL_I64, DUCK_UHUGEINT, "UHUGEINT", "uint128", 'j', true},
-    {TAL_I64, DUCK_DECIMAL, "DECIMAL", "decimal", 'j', true},
-    {TAL_F64, DUCK_DECIMAL, "DECIMAL", "decimalfloat", 'f', true},
-    {TAL_LIST, DUCK_STRUCT, "STRUCT", "struct", ' ', true},
-    {TAL_LIST, DUCK_MAP, "MAP", "map", ' ', true},
-    {TAL_LIST, DUCK_UNION, "UNION", "union", ' ', true},
-    {TAL_LIST, DUCK_TUPLE, "TUPLE", "tuple", ' ', true},
-    {TAL_LIST, DUCK_BIT, "BIT", "bitstring", 'B', true},
-    {TAL_TIME, DUCK_TIME_TZ, "TIME WITH TIME ZONE", "timetz", 't', true},
-    {TAL_I64, DUCK_BIGNUM, "BIGNUM", "bignum", 'j', true},
-    {TAL_TIMESPAN, DUCK_TIME_NS, "TIME_NS", "timens", 'n', true},
-    {TAL_NULL, DUCK_NULL, "\"NULL\"", "null", ' ', true},
-};
-// clang-format on
-
 namespace {
 
 template <class F>

@@ -52,6 +52,8 @@ enum duck_id : int {
     DUCK_TUPLE = 110,
 };
 
+class qd_reader;
+
 // A value that is no list. Of several rows with one DuckDB type the one that `reads` is taken for results; the others
 // are for columns that are known to hold such values. A DECIMAL with digits behind its point reads as the second one.
 struct qd_type {
@@ -61,6 +63,8 @@ struct qd_type {
     std::string_view name;
     char meta; // the letter that `meta` shows
     bool reads;
+    failure (qd_reader::*read)(duck vector, const duck_view& view,
+                               int64_t n); // appends n such values (read_values.cpp)
 };
 inline constexpr int qd_types = 45;
 extern const qd_type QD_TYPES[qd_types];
