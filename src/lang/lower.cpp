@@ -8,6 +8,7 @@
 #include "lang/reader.h"
 #include "lang/run_state.h"
 #include "lang/values.h"
+#include "ops/rows/collect.h"
 #include "vec/sym.h"
 
 namespace {
@@ -322,7 +323,7 @@ private:
         const std::span<tal_t* const> body(args + 1, size_t(n - 1));
         ref forms = tal_list_new(n - 1);
         for (tal_t* form : body) forms = tal_list_append(std::move(forms), form);
-        ref parts = tal_list_of(tal_vec_from_raw(TAL_SYM, params.data(), int64_t(params.size())), std::move(forms));
+        ref parts = tal_list_of(symbol_vector(params), std::move(forms));
         if (!made || !(made->value = store.keep(std::move(parts)))) return nullptr;
         function f{now, false, mentioned_names(body)};
         if (!(made->body = code(f, body, &params))) return nullptr;

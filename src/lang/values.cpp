@@ -6,6 +6,15 @@
 #include "ops/rows/collect.h"
 #include "vec/sym.h"
 
+int64_t whole_number(const tal_t* atom) {
+    int64_t whole = type_row<TAL_I64>::null();
+    with_type(atom->type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::is_float) whole = float_to_int<type_row<TAL_I64>>(atom_item<T>(atom));
+        else if constexpr (T::cls != type_class::guid) whole = int64_t(atom_item<T>(atom));
+    });
+    return whole;
+}
+
 ref tal_type_fn(tal_t* x) { return tal_sym(tal_sym_intern(type_name(x))); }
 
 ref tal_is_nil_fn(tal_t* x) { return tal_bool(is_null_value(x)); }

@@ -7,6 +7,11 @@
 
 inline const char* type_name(const tal_t* x) { return tal_is_null(x) ? "null" : tal_type_name(x->type); }
 
+// A number, a boolean or a character.
+inline bool is_numeric_atom(const tal_t* x) { return x->type < 0 && x->type >= -TAL_CHARV && x->type != -TAL_GUID; }
+// What an atom says as a position or a count, of a float without its fraction. The null of longs where that is none.
+int64_t whole_number(const tal_t* atom);
+
 ref tal_type_fn(tal_t* x);                  // the type's name
 ref tal_enlist_fn(tal_t** args, int64_t n); // a vector where the items allow it
 ref tal_dict_fn(tal_t* keys, tal_t* values);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lang/values.h"
 #include "ops/plan/plan.h"
 #include "ops/rows/column.h"
 #include "vec/sym.h"
@@ -11,7 +12,6 @@ namespace {
 constexpr int64_t usual_count = 10, usual_breadth = 50, columns_max = 255;
 
 bool is_count(const tal_t* x) { return x->type == -TAL_I64 || x->type == -TAL_I32; }
-int64_t count_of(const tal_t* x) { return x->type == -TAL_I64 ? x->i64 : x->i32; }
 
 // A form's value; without one, `complaint`.
 ref value_of(const talric_query& query, tal_t* form, const char* complaint) {
@@ -43,7 +43,7 @@ failure read_index(const talric_query& query, nearest_query* out) {
         const ref given = value_of(query, parts[3], "nearest (ann): ef expression failed to evaluate");
         if (given.failed()) return given.share();
         if (!is_count(given)) return tal_error("type", "nearest (ann): ef must be an integer atom");
-        out->breadth = count_of(given);
+        out->breadth = whole_number(given);
     }
     return {};
 }
@@ -74,7 +74,7 @@ ref select_nearest(const talric_query& query, const query_rows& rows) {
         const ref given = value_of(query, query.take, "nearest: failed to evaluate `take:`");
         if (given.failed()) return given.share();
         if (!is_count(given)) return tal_error("type", "nearest: take must be an integer atom");
-        wanted.k = count_of(given);
+        wanted.k = whole_number(given);
         if (wanted.k < 1) return tal_error("domain", "nearest: take must be positive");
     }
     if (failure problem = read_vector(query, tal_items(form)[2], &wanted.vector)) return problem;

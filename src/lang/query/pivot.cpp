@@ -4,6 +4,7 @@
 #include "lang/query/groups.h"
 #include "lang/values.h"
 #include "ops/plan/plan.h"
+#include "ops/rows/collect.h"
 #include "vec/sym.h"
 
 ref tal_pivot_fn(tal_t** args, int64_t n) {
@@ -45,7 +46,7 @@ ref tal_pivot_fn(tal_t** args, int64_t n) {
     std::vector<int64_t> keys = names;
     keys.push_back(across->i64);
     const int64_t clauses[] = {tal_sym_intern("from"), tal_sym_intern("by"), tal_sym_intern("cell")};
-    ref by = tal_vec_from_raw(TAL_SYM, keys.data(), int64_t(keys.size()));
+    ref by = symbol_vector(keys);
     ref forms = tal_list_of(tal_list_of(word("quote"), share(table)), std::move(by), cell.share());
     const ref query =
         tal_list_of(word("select"), tal_dict_new(tal_vec_from_raw(TAL_SYM, clauses, 3), std::move(forms)));

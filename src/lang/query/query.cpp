@@ -192,7 +192,7 @@ phrase::phrase(const talric_query& query, const tal_t* table, tal_t* form) : for
     }
     plain_column = lowered->type == -TAL_SYM && columns.size() == 1 && lowered->i64 == columns[0];
     if (plain_column || (lowered->type == -TAL_SYM && !is_name(lowered))) return;
-    ref names = tal_vec_from_raw(TAL_SYM, columns.data(), int64_t(columns.size()));
+    ref names = symbol_vector(columns);
     const ref made = tal_list_of(share(tal_lang_builtin("fn")), std::move(names), std::move(lowered));
     function = made.failed() ? made.share() : query.eval(made);
 }

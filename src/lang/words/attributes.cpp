@@ -6,6 +6,7 @@
 #include "ops/index/attributes.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/write.h"
 #include "vec/dict.h"
 #include "vec/named_values.h"
@@ -14,15 +15,6 @@
 namespace {
 
 bool is_absent(const tal_t* x) { return !x || tal_is_error(x); }
-
-ref named(const std::vector<const char*>& names) {
-    ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
-    for (const char* name : names) {
-        int64_t id = tal_sym_intern(name);
-        out = tal_vec_append(std::move(out), &id);
-    }
-    return out;
-}
 
 ref not_for(const char* attribute, const tal_t* x) {
     if (!tal_is_vector(x)) return tal_error("type", "%s: attribute applies to vectors only", attribute);
@@ -85,7 +77,7 @@ ref tal_attr_get_fn(tal_t* x) {
         const index_mark mark = mark_of_index(index);
         if (mark != index_mark::unique) names.push_back(mark == index_mark::parted ? "parted" : "grouped");
     }
-    return named(names);
+    return symbol_vector(names);
 }
 
 // ---- indexes -----------------------------------------------------------------------------------

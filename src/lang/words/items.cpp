@@ -22,9 +22,7 @@ constexpr int64_t longest_pick = 8192; // characters of a text
 // Only these are positions.
 bool position_of(const tal_t* i, int64_t* out) {
     if (i->type > -TAL_U8 || i->type < -TAL_I64) return false;
-    with_type(i->type, [&]<class T>(type_tag<T>) {
-        if constexpr (T::cls == type_class::integer || T::cls == type_class::byte) *out = int64_t(atom_item<T>(i));
-    });
+    *out = whole_number(i);
     return true;
 }
 
@@ -81,16 +79,7 @@ ref text_at(tal_t* str, tal_t* index) {
     std::string picked;
     for (int64_t k = 0; k < (many ? index->len : 1); ++k) {
         const ref i = many ? collection_elem(index, k) : share(index);
-        int64_t at = INT64_MIN;
-        if (tal_is_atom(i)) {
-            with_type(i->type, [&]<class T>(type_tag<T>) {
-                if constexpr (T::cls == type_class::guid) at = INT64_MIN;
-                else if constexpr (T::is_float) {
-                    const double x = double(atom_item<T>(i));
-                    if (x >= -0x1p63 && x < 0x1p63) at = int64_t(x);
-                } else at = int64_t(atom_item<T>(i));
-            });
-        }
+        const int64_t at = tal_is_atom(i) ? whole_number(i) : INT64_MIN;
         if (at < 0 || at >= int64_t(text.size()))
             return tal_error("domain", "at: string index %lld out of range for length %lld", (long long)at,
                              (long long)text.size());
@@ -212,18 +201,13 @@ ref take_range(tal_t* x, tal_t* range) {
 ref tal_take_fn(tal_t* x, tal_t* n) {
     if (n->type == -TAL_F64) return tal_error("type", "take: count must be an integer, got %s", type_name(n));
     if (n->type == TAL_I64 && n->len == 2) return take_range(x, n);
-    int64_t count = 0;
-    const bool counts = n->type == -TAL_B8 || n->type == -TAL_CHARV || n->type == -TAL_F32 || position_of(n, &count);
     const bool source = tal_is_atom(x) || is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT;
-    if (!counts || !source) {
+    if (!is_numeric_atom(n) || !source) {
         return tal_error("type", "take: requires a list and a numeric count, got %s and %s",
                          tal_type_name(tal_is_vector(x) ? int8_t(TAL_LIST) : x->type), type_name(n));
     }
-    if (n->type == -TAL_B8 || n->type == -TAL_CHARV) count = n->u8;
-    if (n->type == -TAL_F32) {
-        if (!(std::fabs(n->f64) < 0x1p63)) return tal_error("range", nullptr);
-        count = int64_t(n->f64);
-    }
+    const int64_t count = whole_number(n);
+    if (n->type == -TAL_F32 && count == INT64_MIN) return tal_error("range", nullptr);
     if (x->type == TAL_TABLE || x->type == TAL_DICT) return take_parts(x, n);
     if (x->type == -TAL_STR) return take_text(x, count);
     if (!tal_is_atom(x)) return take_items(x, count);
@@ -246,8 +230,7 @@ ref tal_rand_fn(tal_t* count, tal_t* max) {
         if (x->type != -TAL_I64 && x->type != -TAL_I32)
             return tal_error("type", "rand: %s must be an integer, got %s", x == count ? "count" : "max", type_name(x));
     }
-    int64_t n, most;
-    position_of(count, &n), position_of(max, &most);
+    const int64_t n = whole_number(count), most = whole_number(max);
     if (n < 0) return tal_error("domain", "rand: count must be non-negative, got %lld", (long long)n);
     if (most <= 0) return tal_error("domain", "rand: max must be positive, got %lld", (long long)most);
     ref out = tal_vec_of_len(TAL_I64, n);
@@ -258,11 +241,8 @@ ref tal_rand_fn(tal_t* count, tal_t* max) {
 }
 
 ref tal_guid_fn(tal_t* x) {
-    int64_t n = INT64_MIN;
-    const bool real = x->type == -TAL_F64 || x->type == -TAL_F32;
-    if (real) n = std::fabs(x->f64) < 0x1p63 ? int64_t(x->f64) : INT64_MIN;
-    else if (x->type == -TAL_B8 || x->type == -TAL_CHARV) n = x->u8;
-    else if (!position_of(x, &n)) return tal_error("type", "guid expects a numeric count, got %s", type_name(x));
+    if (!is_numeric_atom(x)) return tal_error("type", "guid expects a numeric count, got %s", type_name(x));
+    const int64_t n = whole_number(x);
     if (n < 0) return tal_error("domain", "guid count must be non-negative, got %lld", (long long)n);
     ref out = tal_vec_of_len(TAL_GUID, n);
     if (out.failed()) return out;

@@ -12,31 +12,13 @@
 
 namespace {
 
-// Nulls in plain text.
-std::string_view null_text(int8_t type) {
-    switch (-type) {
-    case TAL_TIME: return "0Nt";
-    case TAL_SECOND: return "0Nv";
-    case TAL_MINUTE: return "0Nu";
-    case TAL_TIMESPAN: return "0Nn";
-    case TAL_DATE: return "0Nd";
-    case TAL_MONTH: return "0Nm";
-    case TAL_TIMESTAMP: return "0Np";
-    case TAL_F64: return "0Nf";
-    case TAL_F32: return "0Ne";
-    case TAL_I64: return "0Nl";
-    case TAL_I32: return "0Ni";
-    case TAL_I16: return "0Nh";
-    default: return "null";
-    }
-}
-
 // Texts without quotes. A symbol has its apostrophe, but not where it fills a place in a format.
 void put_plain(std::string& out, const tal_t* x, bool in_format) {
     if (!x || tal_is_error(x)) out += "error";
     else if (tal_is_null(x)) out += "null";
     else if (x->type == -TAL_STR) out += string_of(x);
-    else if (x->type < 0 && x->type != -TAL_SYM && tal_atom_is_null(x)) out += null_text(x->type);
+    else if (x->type < 0 && x->type != -TAL_SYM && tal_atom_is_null(x))
+        out += x->type == -TAL_GUID || x->type == -TAL_DATETIME ? "null" : format_value(x, fmt_mode::source);
     else if (x->type == -TAL_B8) out += x->u8 ? "true" : "false";
     else if (x->type == -TAL_I64) out += std::to_string(x->i64);
     else if (x->type == -TAL_F64) fmt::format_to(std::back_inserter(out), "{:g}", x->f64 + 0.0);

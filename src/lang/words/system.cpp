@@ -13,6 +13,7 @@
 #include "lang/run_state.h"
 #include "lang/values.h"
 #include "ops/items/kernels.h"
+#include "ops/rows/collect.h"
 #include "runtime/file.h"
 #include "runtime/loop.h"
 #include "runtime/shell.h"
@@ -88,9 +89,7 @@ ref tal_fs_list_fn(tal_t* path) {
     const std::string name(string_of(path));
     std::vector<std::string> names;
     if (tal_dir_list(name.c_str(), names)) return system_error(name);
-    ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
-    for (const std::string& entry : names) out = tal_vec_push<int64_t>(std::move(out), tal_sym_intern(entry));
-    return out;
+    return symbol_vector(names);
 }
 
 // ---- the process -------------------------------------------------------------------------------------------
@@ -133,12 +132,8 @@ ref tal_system_fn(tal_t* command) {
 }
 
 ref tal_exit_fn(tal_t* x) {
-    int64_t status = 0;
-    if (x->type == -TAL_F64 || x->type == -TAL_F32) status = std::fabs(x->f64) < 0x1p63 ? int64_t(x->f64) : 0;
-    else if (x->type < 0 && x->type >= -TAL_CHARV && x->type != -TAL_GUID)
-        status = x->type == -TAL_I64 ? x->i64 : x->type == -TAL_I32 ? x->i32 : x->type == -TAL_I16 ? x->i16 : x->u8;
     std::fflush(nullptr);
-    _exit(int(status));
+    _exit(is_numeric_atom(x) ? int(whole_number(x)) : 0);
 }
 
 ref tal_gc_fn(tal_t**, int64_t) { return tal_i64(0); }

@@ -46,9 +46,7 @@ ref tal_remove_fn(tal_t* dict, tal_t* key) {
 
 ref tal_row_fn(tal_t* table, tal_t* i) {
     if (table->type != TAL_TABLE) return tal_error("type", "row expects a table, got %s", type_name(table));
-    constexpr int8_t numbers[] = {-TAL_B8, -TAL_U8, -TAL_I16, -TAL_I32, -TAL_I64, -TAL_F32, -TAL_F64, -TAL_CHARV};
-    if (std::find(std::begin(numbers), std::end(numbers), i->type) == std::end(numbers))
-        return tal_error("type", "row index must be a numeric atom, got %s", type_name(i));
+    if (!is_numeric_atom(i)) return tal_error("type", "row index must be a numeric atom, got %s", type_name(i));
     return tal_at_fn(table, i);
 }
 
@@ -103,13 +101,9 @@ ref may_not_change() {
 
 bool is_items(const tal_t* x) { return tal_is_vector(x) && x->type != TAL_ENUM; }
 
-bool is_position(const tal_t* index) {
-    return index->type < 0 && index->type >= -TAL_CHARV && index->type != -TAL_GUID;
-}
-
 // Positions as an atom or a vector gives them; a null is a negative one.
 failure read_positions(tal_t* index, std::vector<int64_t>* out) {
-    const ref all = is_position(index) ? tal_enlist_fn(&index, 1) : share(index);
+    const ref all = is_numeric_atom(index) ? tal_enlist_fn(&index, 1) : share(index);
     if (all.failed()) return all.share();
     const column_view view(all);
     for (int64_t i = 0; i < view.len; ++i) out->push_back(view.integer(i));
@@ -131,7 +125,7 @@ ref set_items(ref&& target, tal_t* index, tal_t* value) {
     const bool list = target->type == TAL_LIST, one = tal_is_atom(index);
     if (!list && !is_items(target))
         return tal_error("type", "alter set: target must be a vector or list, got %s", type_name(target));
-    if (!is_position(index) && !is_items(index)) {
+    if (!is_numeric_atom(index) && !is_items(index)) {
         if (list) return std::move(target);
         return tal_error("type", "alter set: index must be a numeric atom or a vector, got %s", type_name(index));
     }
@@ -159,7 +153,7 @@ ref drop_items(tal_t* target, tal_t* index) {
     if (target->type != TAL_LIST)
         return tal_error("type", "alter remove: target must be a list, got %s", type_name(target));
     if (is_items(index) && index->len > 256) return tal_error("limit", nullptr);
-    if (!is_position(index) && !is_items(index))
+    if (!is_numeric_atom(index) && !is_items(index))
         return tal_error("type", "alter remove: index must be a numeric atom or a vector, got %s", type_name(index));
     std::vector<int64_t> gone;
     if (failure problem = read_positions(index, &gone)) return problem;

@@ -1,5 +1,6 @@
-// The values that meet a condition, as the stretch between two ends. What an order or an index says of items is
-// asked through the comparisons that would test each item, so it never answers anything else than a scan.
+// Where items are in order, those that meet a condition such as `price<50` stand side by side: a search by halves finds
+// where they begin and end, and none of them is looked at. It tests items with the very loops that a scan would use, so
+// both always agree, also about nulls and numbers of different types.
 #pragma once
 
 #include <utility>

@@ -1,6 +1,7 @@
 // What a table is made of: `meta`, `cols`, `fkeys`; and what values are found by: `key`, `keys`.
 #include <vector>
 
+#include "ops/rows/collect.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/net/providers.h"
@@ -31,8 +32,6 @@ ref of_file(tal_t* x, tal_unary_fn f) {
     return table.failed() ? table.share() : f(table);
 }
 
-ref symbols(const std::vector<int64_t>& ids) { return tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size())); }
-
 ref one_table(std::initializer_list<std::pair<const char*, const ref*>> columns) {
     ref out = tal_table_new(int64_t(columns.size()));
     for (auto& [name, column] : columns) {
@@ -60,7 +59,7 @@ ref q_meta_fn(tal_t* x) {
         domains.push_back(domain);
         attributes.push_back(tal_sym_intern(std::string_view(&attribute, attribute != 0)));
     }
-    ref c = symbols(names), t = tal_charv(types), f = symbols(domains), a = symbols(attributes);
+    ref c = symbol_vector(names), t = tal_charv(types), f = symbol_vector(domains), a = symbol_vector(attributes);
     ref keys = one_table({{"c", &c}}), values = one_table({{"t", &t}, {"f", &f}, {"a", &a}});
     return tal_dict_new(std::move(keys), std::move(values));
 }
@@ -87,7 +86,7 @@ ref q_fkeys(tal_t* x) {
         names.push_back(tal_table_col_name(flat, i));
         tables.push_back(domain);
     }
-    return tal_dict_new(symbols(names), symbols(tables));
+    return tal_dict_new(symbol_vector(names), symbol_vector(tables));
 }
 
 // ---- key ---------------------------------------------------------------------------------------
@@ -118,7 +117,7 @@ ref key_of_path(int64_t name) {
     if (q_list_stored(path, names)) return q_err(Q_ERR_IO);
     std::vector<int64_t> ids;
     for (const std::string& entry : names) ids.push_back(tal_sym_intern(entry));
-    return symbols(ids);
+    return symbol_vector(ids);
 }
 
 ref key_of_name(int64_t name) {
@@ -192,7 +191,7 @@ ref id_fn(tal_t* x) {
         for (int64_t i = 0; i < keys->len; ++i) {
             names.push_back(q_name_dedup(q_registry_name_sanitize(tal_sym_at(keys, i)), names.data(), i, true));
         }
-        ref made = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+        ref made = symbol_vector(names);
         return made.failed() ? std::move(made) : tal_dict_new(std::move(made), share(tal_dict_vals(x)));
     }
     if (x->type != TAL_TABLE) return q_err(Q_ERR_TYPE);

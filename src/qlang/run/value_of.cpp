@@ -2,6 +2,7 @@
 // function is taken apart.
 #include "qlang/run/value_of.h"
 
+#include "ops/rows/collect.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/call.h"
 #include "qlang/run/run_text.h"
@@ -49,7 +50,7 @@ ref lambda_parts(tal_t* f) {
     parts.add(tal_vec_new(TAL_U8, 0));
     parts.add(or_empty(params, TAL_SYM));
     parts.add(std::move(locals));
-    parts.add(tal_vec_from_raw(TAL_SYM, all.data(), int64_t(all.size())));
+    parts.add(symbol_vector(all));
     for (tal_t* constant : constants) parts.add(share(constant));
     parts.add(tal_vec_new(TAL_I64, 0));
     parts.add(or_empty(q_slot(f, Q_LAM_NAME), TAL_LIST));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/rows/collect.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/values/items.h"
@@ -211,8 +212,7 @@ std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
     if (expression.failed()) return q_err(Q_ERR_WSFULL);
     reads_of read_by(name);
     read_by.expression(expression);
-    ref read = tal_vec_from_raw(TAL_SYM, read_by.names.data(), int64_t(read_by.names.size())),
-        source_text = tal_charv(source);
+    ref read = symbol_vector(read_by.names), source_text = tal_charv(source);
     if (read.failed() || source_text.failed()) return q_err(Q_ERR_WSFULL);
     ref view = q_view_new(expression, read, source_text);
     if (view.failed()) return view;
@@ -268,7 +268,7 @@ std::optional<ref> q_view_names(int64_t ns, bool stale) {
                              [&](int64_t name) { return !stale || is_stale(view_at(name)); });
         std::ranges::sort(names, {}, [](int64_t name) { return tal_sym_text(name); });
     }
-    ref out = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+    ref out = symbol_vector(names);
     if (!out.failed() && !stale && !names.empty()) out->attrs |= TAL_ATTR_SORTED;
     return out;
 }
@@ -288,10 +288,9 @@ ref q_view_dependencies() {
     for (int64_t name : read) {
         std::vector<int64_t> by;
         std::ranges::copy_if(views, std::back_inserter(by), [&](int64_t view) { return reads(view_at(view), name); });
-        if (!readers.failed())
-            readers = tal_list_push(std::move(readers), tal_vec_from_raw(TAL_SYM, by.data(), int64_t(by.size())));
+        if (!readers.failed()) readers = tal_list_push(std::move(readers), symbol_vector(by));
     }
-    ref names = tal_vec_from_raw(TAL_SYM, read.data(), int64_t(read.size()));
+    ref names = symbol_vector(read);
     if (readers.failed() || names.failed()) return q_err(Q_ERR_WSFULL);
     return tal_dict_new(std::move(names), std::move(readers));
 }

@@ -9,6 +9,7 @@
 
 #include "ops/index/topk.h"
 #include "ops/keys/key_column.h"
+#include "ops/rows/collect.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
@@ -129,7 +130,7 @@ public:
             if (std::ranges::find(query.wanted, name) != query.wanted.end()) some.push_back(name);
         }
         if (some.empty()) return all();
-        ref list = tal_vec_from_raw(TAL_SYM, some.data(), int64_t(some.size()));
+        ref list = symbol_vector(some);
         if (list.failed()) return list;
         args[3] = tal_dict_new(list.share(), list.share());
         return args[3].failed() ? args[3].share() : answer(4);

@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "ops/rows/collect.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/formats/csv.h"
@@ -37,7 +38,7 @@ enum class core_state { absent, loading, tried } core = core_state::absent;
 std::vector<int64_t> loaded;         // libraries by name, in the order of their first loading
 std::unordered_set<int64_t> missing; // namespaces that were looked for in vain
 
-ref loaded_fn(tal_t**, int64_t) { return tal_vec_from_raw(TAL_SYM, loaded.data(), int64_t(loaded.size())); }
+ref loaded_fn(tal_t**, int64_t) { return symbol_vector(loaded); }
 
 ref script_fn(tal_t* x);
 

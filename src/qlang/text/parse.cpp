@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ops/rows/collect.h"
 #include "qlang/text/parser.h"
 #include "runtime/ascii.h"
 
@@ -362,7 +363,7 @@ failure q_parser::parameters(ref* names, ref* types) {
     }
     ++at;
     if (ids.empty()) ids.push_back(tal_sym_intern("")), codes.push_back(0);
-    *names = tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size()));
+    *names = symbol_vector(ids);
     if (typed) *types = tal_vec_from_raw(TAL_I64, codes.data(), int64_t(codes.size()));
     return {};
 }
@@ -428,7 +429,7 @@ ref table_lit_dict(ref columns) {
         }
         names.push_back(name);
     }
-    ref keys = tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
+    ref keys = symbol_vector(names);
     if (names.size() == 1) mark(keys, Q_SYM_LIST);
     if (names.size() > 1) keys = tal_list_of(keys);
     return bang_tree(std::move(keys), q_node_of(share(q_registry_list_value()), std::move(columns), &__tal_null));

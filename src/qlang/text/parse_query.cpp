@@ -2,6 +2,7 @@
 // arguments say which columns, groups and rows are meant. Inside its phrases names are columns.
 #include <string>
 
+#include "ops/rows/collect.h"
 #include "qlang/text/parser.h"
 #include "qlang/text/sql_text.h"
 #include "qlang/values/globals.h"
@@ -62,10 +63,6 @@ struct dictionary {
     ref values; // list of converted trees
 };
 
-ref symbols(const std::vector<int64_t>& names) {
-    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
-}
-
 // Output names and trees of column or group phrases.
 failure named(ref phrases, dictionary* out) {
     for (tal_t*& phrase : items<tal_t*>(phrases)) {
@@ -93,9 +90,9 @@ ref build_dict(dictionary d) {
     for (tal_t* value : items<tal_t*>(d.values)) {
         if (is_column(value)) columns.push_back(value->i64);
     }
-    ref keys = symbols(d.names);
+    ref keys = symbol_vector(d.names);
     const bool all_columns = columns.size() == d.names.size();
-    return tal_dict_new(std::move(keys), all_columns ? symbols(columns) : std::move(d.values));
+    return tal_dict_new(std::move(keys), all_columns ? symbol_vector(columns) : std::move(d.values));
 }
 
 // exec: one unnamed phrase gives its values alone, not under a name.
@@ -122,7 +119,7 @@ ref columns_part(ref phrases, statement kind) {
             if (!q_is_name(phrase)) return q_err(Q_ERR_PARSE);
             names.push_back(phrase->i64);
         }
-        ref vec = symbols(names);
+        ref vec = symbol_vector(names);
         return tal_list_of(vec);
     }
     if (!phrases->len) return tal_list_new(0);
@@ -334,7 +331,7 @@ ref text_capture(ref sql, uint8_t* implicit) {
         names.push_back(tal_sym_intern(name));
     }
     if (names.empty()) return sql;
-    ref keys = symbols(names), values = tal_list_new(int64_t(names.size()));
+    ref keys = symbol_vector(names), values = tal_list_new(int64_t(names.size()));
     for (int64_t name : names) values = tal_list_push(std::move(values), tal_sym(name));
     if (values.failed()) return values;
     ref list = share(q_registry_list_value());

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include "ops/rows/collect.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/levels.h"
 #include "qlang/values/provided_names.h"
@@ -40,10 +41,6 @@ bool holds(const std::vector<int64_t>& names, int64_t name) {
 }
 void add_name(std::vector<int64_t>* names, int64_t name) {
     if (names && !holds(*names, name)) names->push_back(name);
-}
-
-ref symbols_of(const std::vector<int64_t>& names) {
-    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
 }
 
 // Inner lambdas are named after the outer one: f@, f@@, ...
@@ -122,7 +119,7 @@ ref q_lambda_new(tal_t* params, tal_t* statements, std::string_view source, tal_
 
     const int64_t scope = q_env_scope_ctx();
     ref p = share(params), body = share(statements), text = tal_charv(source), types = share(ptypes);
-    ref ns = scope > 0 ? tal_sym(scope) : ref(), none1, none2, none3, locals = symbols_of(names);
+    ref ns = scope > 0 ? tal_sym(scope) : ref(), none1, none2, none3, locals = symbol_vector(names);
     return carrier_of(Q_LAMBDA, {&p, &body, &text, &ns, &types, &none1, &none2, &none3, &locals}, Q_LAM_SLOTS);
 }
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ops/joins/link.h"
+#include "ops/rows/collect.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/frame.h"
@@ -370,10 +371,6 @@ struct handle_scope {
     ~handle_scope() { q_env_scope(before); }
 };
 
-ref names_of(const std::vector<int64_t>& names) {
-    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
-}
-
 bool take(int64_t name, const tal_t* value) {
     if (!env || !value || !is_reached_by_scope(name)) return false;
     const name_path path = path_of(name);
@@ -642,7 +639,7 @@ std::optional<ref> q_env_ns_names(int64_t ns, int kind) {
         if (is_of_kind(tal_items(values)[i], kind)) names.push_back(tal_sym_at(keys, i));
     }
     std::sort(names.begin(), names.end(), [](int64_t a, int64_t b) { return text_of(a) < text_of(b); });
-    return names_of(names);
+    return symbol_vector(names);
 }
 
 ref q_env_ns_roster() {
@@ -653,7 +650,7 @@ ref q_env_ns_roster() {
         if (name != "z" && name != "duckdb" && is_namespace(tal_items(values)[i]))
             names.push_back(tal_sym_intern(name));
     }
-    return names_of(names);
+    return symbol_vector(names);
 }
 
 int64_t q_env_ctx() { return env ? env->ctx : 0; }

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "ops/rows/collect.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/word_row.h"
 #include "runtime/ascii.h"
@@ -313,9 +314,7 @@ bool q_registry_is_infix(int64_t sym) {
 const q_op_row* q_marker_row(int64_t sym) { return reg ? reg->find(sym).marker : nullptr; }
 
 ref q_registry_name_reserved_words() {
-    std::vector<int64_t> ids;
-    for (const char* name : syntax_words) ids.push_back(tal_sym_intern(name));
-    return tal_vec_from_raw(TAL_SYM, ids.data(), int64_t(ids.size()));
+    return symbol_vector(syntax_words);
 }
 
 int64_t q_registry_name_sanitize(int64_t sym) {

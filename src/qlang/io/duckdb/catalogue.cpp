@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ops/rows/collect.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/io/duckdb/sql_cast.h"
 #include "qlang/io/net/connections.h"
@@ -210,7 +211,7 @@ ref qd_with_notes(const ref& table, const qd_notes& notes) {
     });
     if (rows.failed() || keys.empty()) return rows;
     if (int64_t(keys.size()) == tal_table_ncols(rows)) return rows; // SQL has dropped the other columns
-    const ref names = tal_vec_from_raw(TAL_SYM, keys.data(), int64_t(keys.size()));
+    const ref names = symbol_vector(keys);
     return apply("xkey", names, rows);
 }
 

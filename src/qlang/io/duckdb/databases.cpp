@@ -7,6 +7,7 @@
 #include <filesystem>
 
 #include "interpreter/function.h"
+#include "ops/rows/collect.h"
 #include "qlang/io/duckdb/batch_source.h"
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/io/duckdb/store.h"
@@ -361,16 +362,10 @@ ref pass(qd_slot* slot, tal_t** args) { // (before;behind), (before;behind;types
 }
 ref quoted_name(qd_slot*, tal_t** args) { return q_duckdb_quoted_name(args[0]); }
 
-ref symbols_of(const std::vector<std::string>& names) {
-    ref out = tal_vec_new(TAL_SYM, int64_t(names.size()));
-    for (const std::string& name : names)
-        if (!out.failed()) out = tal_vec_push<int64_t>(std::move(out), tal_sym_intern(name));
-    return out;
-}
 ref parameter_names(tal_t* sql, bool lower_case) {
     std::string_view text;
     if (!q_text_of(sql, &text)) return q_err(Q_ERR_TYPE);
-    return symbols_of(sql_parameters(text, lower_case));
+    return symbol_vector(sql_parameters(text, lower_case));
 }
 ref parameters_of(qd_slot*, tal_t** args) { return parameter_names(args[0], true); }
 ref parameters_as_spelled(qd_slot*, tal_t** args) { return parameter_names(args[0], false); }
@@ -386,7 +381,7 @@ ref prepared_names(qd_slot* slot, tal_t** args) {
         return why;
     for (;;) {
         if (failure why = duck_call(duckdb.statement_iterator_next, statements, statement.out())) return why;
-        if (!statement) return symbols_of(names);
+        if (!statement) return symbol_vector(names);
         uint64_t n = 0;
         if (failure why = duck_call(duckdb.sql_statement_get_parameter_count, statement, &n)) return why;
         for (uint64_t i = 0; i < n; ++i) {
@@ -420,7 +415,7 @@ ref type_table(qd_slot*, tal_t**) {
         add(4, tal_sym_intern(needs[!type.reads + 2 * (std::string_view(canonical->sql) != type.sql)]));
         columns[5] =
             tal_list_push(std::move(columns[5]),
-                          companions.size() == 1 ? tal_sym(tal_sym_intern(companions[0])) : symbols_of(companions));
+                          companions.size() == 1 ? tal_sym(tal_sym_intern(companions[0])) : symbol_vector(companions));
         if (columns[5].failed()) return std::move(columns[5]);
     }
     ref table = tal_table_new(int64_t(std::size(names)));

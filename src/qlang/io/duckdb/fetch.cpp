@@ -1,6 +1,7 @@
 // Tables and answers as q values, and what the script asks of tables.
 #include <cctype>
 
+#include "ops/rows/collect.h"
 #include "qlang/io/duckdb/catalogue.h"
 #include "qlang/io/duckdb/store.h"
 #include "qlang/text/sql_text.h"
@@ -42,11 +43,9 @@ ref every_table(qd_slot& slot) {
         tal_t* const item = n;
         n = q_collect(&item, 1);
     }
-    constexpr const char* names[] = {"tables", "stats"};
-    ref keys = tal_vec_new(TAL_SYM, 2);
-    for (const char* name : names) keys = tal_vec_push<int64_t>(std::move(keys), tal_sym_intern(name));
-    return tal_dict_new(std::move(keys), tal_list_of(q_table_of({"table", "origin", "bound", "rows"}, columns),
-                                                     q_table_of({"binds", "hits", "rebinds", "dropped"}, counts)));
+    return tal_dict_new(symbol_vector({"tables", "stats"}),
+                        tal_list_of(q_table_of({"table", "origin", "bound", "rows"}, columns),
+                                    q_table_of({"binds", "hits", "rebinds", "dropped"}, counts)));
 }
 
 } // namespace

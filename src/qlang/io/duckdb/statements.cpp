@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "interpreter/function.h"
+#include "ops/rows/collect.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/net/connections.h"
 #include "qlang/run/debugger.h"
@@ -76,9 +77,7 @@ void log_statement(qd_slot& slot, std::string_view sql, int64_t started, const q
     if (!log_function()) return;
     const int64_t null = type_row<TAL_I64>::null();
     const bool ok = !why;
-    ref keys = tal_vec_new(TAL_SYM, 8);
-    for (const char* key : {"time", "dur", "ok", "conn", "rows", "ncols", "sql", "err"})
-        if (!keys.failed()) keys = tal_vec_push<int64_t>(std::move(keys), tal_sym_intern(key));
+    ref keys = symbol_vector({"time", "dur", "ok", "conn", "rows", "ncols", "sql", "err"});
     ref values = tal_list_of(
         tal_timestamp(started), tal_timespan(q_ipc_now() - started), tal_bool(ok), tal_i32(slot.token()),
         tal_i64(ok ? result.row_count() : null), tal_i64(ok ? result.column_count() : null),

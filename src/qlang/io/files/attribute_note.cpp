@@ -1,6 +1,7 @@
 #include "qlang/io/files/attribute_note.h"
 
 #include "ops/index/index.h"
+#include "ops/rows/collect.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/values/attribute.h"
@@ -45,11 +46,9 @@ constexpr const char* facts[] = {"ver", "attr", "count", "size", "hash"};
 failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out) {
     if (!letter || letter == 's') return {};
     const size_t size = image.head.size() + image.items.size();
-    ref names = tal_vec_new(TAL_SYM, std::size(facts));
-    for (const char* name : facts) names = tal_vec_push<int64_t>(std::move(names), tal_sym_intern(name));
     const ref note =
-        tal_dict_new(std::move(names), tal_list_of(tal_i64(1), tal_sym(tal_sym_intern(&letter, 1)), tal_i64(count),
-                                                   tal_i64(int64_t(size)), tal_i64(hash_of_data(image, size))));
+        tal_dict_new(symbol_vector(facts), tal_list_of(tal_i64(1), tal_sym(tal_sym_intern(&letter, 1)), tal_i64(count),
+                                                       tal_i64(int64_t(size)), tal_i64(hash_of_data(image, size))));
     if (note.failed()) return note.share();
     q_file_image file;
     if (failure problem = q_wirefile_image(note, &file)) return problem;

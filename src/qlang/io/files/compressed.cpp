@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "interpreter/function.h"
+#include "ops/rows/collect.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/wire/deflate.h"
@@ -291,11 +292,7 @@ ref q_io_zip_stats(tal_t* x) {
     const bool zipped = read_trailer(q_io_file_path(x), &t, &size, &problem);
     if (problem) return problem;
     if (!zipped) return tal_dict_new(tal_vec_new(TAL_SYM, 0), tal_list_new(0));
-    ref names = tal_vec_new(TAL_SYM, 5);
-    for (const char* name : {"compressedLength", "uncompressedLength", "algorithm", "logicalBlockSize", "zipLevel"}) {
-        const int64_t id = tal_sym_intern(name);
-        names = tal_vec_append(std::move(names), &id);
-    }
+    ref names = symbol_vector({"compressedLength", "uncompressedLength", "algorithm", "logicalBlockSize", "zipLevel"});
     return tal_dict_new(std::move(names), tal_list_of(tal_i64(size), tal_i64(t.length), tal_i32(t.algorithm),
                                                       tal_i32(std::countr_zero(uint64_t(t.block))), tal_i32(t.level)));
 }

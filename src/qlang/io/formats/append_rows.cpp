@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "ops/rows/collect.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/text_source.h"
 #include "qlang/io/formats/csv_text.h"
@@ -55,7 +56,7 @@ namespace {
 
 // The rows as a table with the file's columns, in their types where that changes no value.
 ref fitted(const file_columns& columns, tal_t* rows) {
-    const ref names = q_loader_syms(columns.names), letters = tal_charv(columns.letters);
+    const ref names = symbol_vector(columns.names), letters = tal_charv(columns.letters);
     tal_t* args[] = {names.get(), letters.get(), rows};
     return q_apply_name(tal_sym_intern(".h.i.fitted"), args, 3);
 }

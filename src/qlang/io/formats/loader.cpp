@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ops/rows/collect.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/formats/text_cells.h"
 #include "qlang/run/evaluation.h"
@@ -99,8 +100,7 @@ failure q_loader_delivery::deliver(const ref& batch, int64_t rows) {
     const ref news = rejects_from(rejects_delivered);
     if (news.failed()) return news.share();
     rejects_delivered = rejects.size();
-    const ref about = tal_dict_new(q_loader_syms({tal_sym_intern("chunk"), tal_sym_intern("rows")}),
-                                   tal_vec_from_raw(TAL_I64, counts, 2));
+    const ref about = tal_dict_new(symbol_vector({"chunk", "rows"}), tal_vec_from_raw(TAL_I64, counts, 2));
     if (about.failed()) return about.share();
     tal_t* args[] = {batch, news, about};
     return q_apply(sink.target, args, 3);
@@ -114,7 +114,7 @@ ref q_loader_delivery::finish(const ref& rest, int64_t rows, const std::vector<i
     return named_values({{"rows", tal_i64(all_rows)},
                          {"rejected", tal_i64(int64_t(rejects.size()))},
                          {"chunks", tal_i64(batches)},
-                         {"ignored", q_loader_syms(ignored)},
+                         {"ignored", symbol_vector(ignored)},
                          {"types", std::move(types)}});
 }
 
@@ -189,12 +189,8 @@ failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vect
     return {};
 }
 
-ref q_loader_syms(const std::vector<int64_t>& names) {
-    return tal_vec_from_raw(TAL_SYM, names.data(), int64_t(names.size()));
-}
-
 ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view letters) {
-    return tal_dict_new(q_loader_syms(names), tal_charv(letters));
+    return tal_dict_new(symbol_vector(names), tal_charv(letters));
 }
 
 failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "ops/rows/collect.h"
 #include "qlang/io/files/text_source.h"
 #include "qlang/values/items.h"
 #include "qlang/values/type_letters.h"
@@ -32,7 +33,6 @@ failure q_loader_settle(const q_loader_sink& sink, tal_t* types, const std::vect
                         std::vector<q_loader_column>* columns, std::vector<int64_t>* ignored);
 
 ref q_loader_types_dict(const std::vector<int64_t>& names, std::string_view letters);
-ref q_loader_syms(const std::vector<int64_t>& names);
 failure q_loader_rename(tal_t* xcol, std::vector<int64_t>* names); // as .q.xcol does
 
 // Rows that were left out, or kept though something was wrong with them.
@@ -106,7 +106,7 @@ ref q_loader_options_told(const q_loader_option<Reader> (&table)[N]) {
         names.push_back(tal_sym_intern(option.name));
         meanings = tal_list_push(std::move(meanings), tal_charv(option.meaning));
     }
-    return tal_dict_new(q_loader_syms(names), std::move(meanings));
+    return tal_dict_new(symbol_vector(names), std::move(meanings));
 }
 
 // Readers of values that options share.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 
+#include "ops/rows/collect.h"
 #include "qlang/io/kafka/client.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/show/console.h"
@@ -75,9 +76,7 @@ void kafka_report(kafka_client* client, rd_kafka_resp_err_t error, const char* r
                   int32_t partition, int64_t offset) {
     if (kafka_process_ends()) return;
     const ref name = tal_sym(client->alias), code = tal_sym(tal_sym_intern(kafka.err2name_(error)));
-    ref names = tal_vec_new(TAL_SYM, 4);
-    for (const char* field : {"topic", "partition", "offset", "error"})
-        names = tal_vec_push<int64_t>(std::move(names), tal_sym_intern(field));
+    ref names = symbol_vector({"topic", "partition", "offset", "error"});
     ref values =
         tal_list_of(tal_sym(tal_sym_intern(topic ? topic : "")), topic ? tal_i32(partition) : tal_typed_null(-TAL_I32),
                     topic ? tal_i64(offset) : tal_typed_null(-TAL_I64), tal_charv(reason ? reason : ""));
