@@ -1,3 +1,5 @@
+// Atoms of one type become a vector, whoever collects them; longs among floats become floats. Everything else stays a
+// list.
 #include "lang/values.h"
 
 #include <algorithm>

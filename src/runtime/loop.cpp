@@ -1,3 +1,6 @@
+// A registration is a slot and the slot's serial number, which also travels through epoll: an event for one that is
+// gone, though its slot is in use again, is told apart and dropped. Who keeps input back stands in a line of its own,
+// which gets a turn after the events of each round, so that nobody waits for somebody busy.
 #include "runtime/loop.h"
 
 #include <algorithm>

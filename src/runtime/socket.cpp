@@ -1,3 +1,5 @@
+// Every wait has a deadline and is made in short turns, so that Ctrl-C ends it. A socket with an overlay hands it all
+// that is sent and received; the functions with `_some` never wait, whichever way the bytes go.
 #include "runtime/socket.h"
 
 #include <algorithm>

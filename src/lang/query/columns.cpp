@@ -1,3 +1,5 @@
+// First everything that can fail is done for all columns: the values are converted, and there is room for them. Then
+// they are stored, which cannot fail. So a table changes in all of its columns or in none.
 #include "lang/query/columns.h"
 
 #include "lang/values.h"

@@ -1,3 +1,5 @@
+// A form is rewritten before anything runs: the name of the word gives way to the function that is meant, or to a form
+// that says the same with words the engine has loops for. What stands there then means the same wherever it is run.
 #include "lang/query/words.h"
 
 #include <algorithm>

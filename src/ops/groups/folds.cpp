@@ -1,3 +1,7 @@
+// Each fold has an array of states of its own, and a block of rows passes one loop after the other, each over one
+// column and one array. Where a block is all of one group, the loops for whole columns add it up, and its state is
+// touched once. Rows that follow each other in one group would wait for each other's state: where groups are few, each
+// has several states, which take turns and are added up at the end.
 #include "ops/groups/folds.h"
 
 #include <cstring>

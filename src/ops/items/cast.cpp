@@ -1,3 +1,6 @@
+// A cast is a route: loops chosen once for the two types, one to change the type of the items, one their unit, one to
+// bring them into the type that was asked for. A thousand items at a time go the whole way, so that what lies between
+// two loops stays in the first cache.
 #include "ops/items/cast.h"
 
 #include <cstring>

@@ -1,3 +1,6 @@
+// A pattern is cut at its stars. The piece before the first star has to stand at the start of the text, the one behind
+// the last star at its end, and each of those between them takes the first place that is left: a later place could only
+// leave less for the others, so nothing is ever tried twice.
 #include "ops/items/glob.h"
 
 #include <bit>

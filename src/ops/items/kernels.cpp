@@ -1,3 +1,6 @@
+// Both operands meet in a lane, a type that can hold the items of both, and times also in a unit. What is not in it
+// already is converted on the way, a thousand items at a time; what is takes the loop at once. All of this is settled
+// when the kernel is made, by the types and by the values of atoms: an int column meets the long 5 as an int.
 #include "ops/items/kernels.h"
 
 #include <cstring>

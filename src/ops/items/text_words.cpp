@@ -1,3 +1,6 @@
+// A word is a function of one text; three ways lead it through a column. `change_texts` makes new texts, on all
+// threads. `change_symbols` changes each symbol that occurs once, and then looks the new ids up by the old ones.
+// `ask_texts` stores what the function answers.
 #include "ops/items/text_words.h"
 
 #include <array>

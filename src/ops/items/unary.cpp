@@ -1,3 +1,5 @@
+// As kernels.cpp does it for two operands: items come into the lane that the function works in and leave it as the type
+// of the result, a thousand at a time.
 #include "ops/items/unary.h"
 
 #include <cmath>

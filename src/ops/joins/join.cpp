@@ -1,3 +1,6 @@
+// The keys of both sides become numbers, and the right rows are laid out key by key (runs.h). Then each task counts how
+// many pairs its left rows make, so that all know where their pairs begin, and all write at once. Where no two right
+// rows agree, or an index knows the partners, none of that is needed.
 #include "ops/joins/join.h"
 
 #include <algorithm>

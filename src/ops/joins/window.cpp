@@ -1,3 +1,6 @@
+// An aggregate is a state that takes in items and other states. Each window is folded on its own; where windows overlap
+// much, the states of every 64 items are worked out once, and of every 64 of these, and a window is put together from
+// them.
 #include "ops/joins/window.h"
 
 #include <algorithm>

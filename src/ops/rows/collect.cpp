@@ -1,3 +1,5 @@
+// What many threads write has its place from the start: each part says first how much it will be. Values of one type
+// become a vector by one loop over their items, and only what has nothing in common is kept as a list.
 #include "ops/rows/collect.h"
 
 #include <algorithm>

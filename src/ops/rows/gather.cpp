@@ -1,3 +1,7 @@
+// Items move as unsigned numbers of their width, so few loops serve all types, and only the null that an absent row
+// gets is the type's own. (That the same bytes are read as two types, here and in many other loops, takes
+// -fno-strict-aliasing.) The rows may lie all over a long column, so the loops ask the memory for items that they will
+// reach some rounds later.
 #include "ops/rows/gather.h"
 
 #include <algorithm>

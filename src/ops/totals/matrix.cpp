@@ -1,3 +1,7 @@
+// A product is made in tiles of 4 by 16 items, which stay in registers while the rows of the right matrix pass by. To
+// invert a matrix or to find the least squares, it is split into two triangles, through which the columns of the answer
+// are found one by one. Every processor answers the same bits, whichever version of a loop it takes: -ffp-contract=off
+// keeps the newer ones from rounding a product and a sum once in place of twice.
 #include "ops/totals/matrix.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Each item costs the same, however long the window: running totals carry one value along, and moving ones are put
+// together from two that were kept (`each_window`).
 #include "ops/totals/running.h"
 
 #include <cmath>

@@ -1,3 +1,6 @@
+// A typed vector is searched by the engine, for all that is asked at once. Here everything else is brought to that:
+// rows of tables, dictionaries by their values, lists within lists. The engine's -1 for a miss becomes q's count of
+// what was searched.
 #include "qlang/behaviour/search.h"
 
 #include <algorithm>

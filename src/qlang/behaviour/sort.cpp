@@ -1,3 +1,5 @@
+// Only items that have no type in common are compared one by one. In a table such a column takes part by the ranks that
+// its items have among each other, so that the engine can sort by all columns together.
 #include "qlang/behaviour/sort.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// What `x!y` means, x says: a negative number is that of a function (`numbered`), another one the number of key
+// columns, a symbol the domain of an enumeration. Anything else are the keys of a dictionary.
 #include "qlang/ops/bang.h"
 
 #include <algorithm>

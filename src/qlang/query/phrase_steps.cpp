@@ -1,3 +1,6 @@
+// A word's row in the table of words says whether it looks at one item at a time, and by which operation of the engine;
+// the steps of its arguments are added before its own. On an enumeration a word runs once, over the symbols of the
+// domain, and each row takes its answer from there.
 #include "qlang/query/phrase_steps.h"
 
 #include "ops/index/find.h"

@@ -1,3 +1,5 @@
+// The line is cut anew at every key, by simple rules that know a line which is not finished yet, as the parser does
+// not. What a name is, the variables tell that are there now.
 #include "qlang/repl/highlight.h"
 
 #include <array>

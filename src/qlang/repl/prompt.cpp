@@ -1,3 +1,6 @@
+// The event loop tells when there is something to read, and a line runs within that call. Two readers share the rest:
+// plain lines, and a line editor. While the editor's line is on the screen, whatever else is written has to make room
+// first and show the line again.
 #include "qlang/repl/prompt.h"
 #include "qlang/io/net/listen.h"
 

@@ -1,3 +1,5 @@
+// A view keeps its last value and the names that it reads. An assignment marks the views that read this name, and those
+// that read them, as stale; nothing is computed until somebody reads one.
 #include "qlang/run/views.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// A fact has no variable: where a name in `.z` is not bound, `q_dotz_resolve` answers for its letter. Among the clocks
+// a capital letter is the local time of the small one.
 #include "qlang/session/dot_z.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Nothing is loaded at the start. A name that is not found asks here whether its namespace has a library, whose script
+// then runs as the process itself, whoever asked; libraries that were looked for in vain are remembered.
 #include "qlang/session/standard_library.h"
 
 #include <algorithm>

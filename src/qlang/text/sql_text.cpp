@@ -1,3 +1,5 @@
+// A statement is cut into words, literals, comments and markers, and nothing more is understood of it: that is enough
+// to see where a `?` or a password stands, and holds for any SQL.
 #include "qlang/text/sql_text.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// A keyed table is opened by joining the columns of both of its parts, which copies none, and most functions begin with
+// that. New columns pass `q_column_settled`, so that a column whose cells turned out alike is always a vector.
 #include "qlang/values/tables.h"
 
 #include "ops/rows/buffer.h"

@@ -1,3 +1,5 @@
+// Functions of one text run on all threads, each over a few thousand texts. As long as all answers are texts too, they
+// are packed at once, and no value is made for any of them.
 #include "qlang/values/text_lists.h"
 
 #include "ops/rows/depth.h"

@@ -1,3 +1,6 @@
+// A table is bound once by name, with its columns and what the catalogue notes of them; statements that may change it
+// drop the binding. Going back to q's types, a column is only taken for another one when the way there and back leaves
+// it the same.
 #include "qlang/io/duckdb/catalogue.h"
 
 #include <algorithm>

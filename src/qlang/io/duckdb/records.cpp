@@ -1,3 +1,6 @@
+// A column is taken apart once, before DuckDB asks for rows: its fields, or all items of its lists, become columns that
+// are taken apart in the same way, down to plain ones. A list keeps where each row's items begin. Writing some rows
+// then is writing the same stretch of every column below.
 #include "qlang/io/duckdb/records.h"
 
 #include <algorithm>

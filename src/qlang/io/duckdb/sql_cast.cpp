@@ -1,3 +1,6 @@
+// The expression is put together from the types on both sides. It goes by way of types that hold every value of both:
+// numbers without their point, microseconds, UTC. What stands beside a value, such as the upper half of a wide number,
+// takes the place of what the value alone would be. Lists are cast item by item, by a lambda for each level.
 #include "qlang/io/duckdb/sql_cast.h"
 
 #include <cstdlib>

@@ -1,3 +1,5 @@
+// A column's type is a map: its innermost values, a row of the table of types (read_values.cpp), and the lists and
+// records around them. DuckDB's own description and the texts that the catalogue keeps are both read into such a map.
 #include "qlang/io/duckdb/sql_types.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// SQL takes the rows out of q's memory (batch_source.h), and one statement casts and stores them. So each column has
+// two types: the one it comes in, and the one that the table has or that was declared. Where these differ, a first pass
+// over the rows takes the way there and back, and refuses what would not come back as it was. All of it is one
+// transaction.
 #include "qlang/io/duckdb/store.h"
 
 #include <algorithm>

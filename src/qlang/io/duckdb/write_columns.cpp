@@ -1,3 +1,7 @@
+// Items are written into DuckDB's own vectors, without a text or a copy between. A loop that takes all items for
+// ordinary ones comes first; only where it met a null or a value out of range they are written one by one, with a
+// reason for what cannot be. A list is a start and a count for each row, and its items follow those of the rows before
+// in a vector below.
 #include "qlang/io/duckdb/write_columns.h"
 
 #include <algorithm>

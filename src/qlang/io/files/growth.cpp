@@ -1,3 +1,7 @@
+// A value goes behind what a file holds in the cheapest way that its kind allows. A list of messages stays open and
+// takes one more (journal.h); vectors, lists of vectors and symbols grow where they lie; what is compressed or has
+// another form is read, joined and written anew. The file is locked meanwhile. Another one may have taken its place
+// before the lock was there: then all of it begins again.
 #include "qlang/io/files/growth.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// Columns are read in parts, each by one thread. It cuts the fields of some hundred lines, and then reads them column
+// by column while they still lie in its cache. To find the lines of a text in memory, all threads first count the line
+// feeds in their parts: then each knows the number of its first line, and they are stored at once.
 #include "qlang/io/files/lines.h"
 
 #include <algorithm>

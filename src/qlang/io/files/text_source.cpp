@@ -1,3 +1,5 @@
+// All is read by place, never by a shared position, so that threads can read one file side by side. To cut it into
+// parts, each thread looks from its part's first byte for one that may end a line.
 #include "qlang/io/files/text_source.h"
 
 #include <algorithm>

@@ -1,3 +1,6 @@
+// A type starts as empty and widens with each value; from the first one that does not fit the others the column stays a
+// list. Objects become a table with a column for every key that any of them has, and its columns are looked at in the
+// same way.
 #include "qlang/io/formats/json_columns.h"
 
 #include <algorithm>

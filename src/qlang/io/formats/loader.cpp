@@ -1,3 +1,6 @@
+// The columns are settled before a row is read: what the target has comes before what the data look like, and what the
+// caller says before both. A table that is no variable yet is made by the first batch; from then on batches are
+// inserted by q's own words, so a target in another database does as well.
 #include "qlang/io/formats/loader.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// A cell's class is the narrowest type that it reads back from. Of two classes in a column the type that holds both
+// remains, and where there is none, text.
 #include "qlang/io/formats/text_cells.h"
 
 #include <algorithm>

@@ -1,3 +1,7 @@
+// A letter says how C sees a value: a small one the value itself, a capital one a pointer to it. Each argument has a
+// slot of 8 bytes. A pointer leads right to the items of a q vector, so C may write there; afterwards a hash tells
+// whether it did, and what was known of their order is dropped. Strings are copied for the length of the call. A q
+// function is wrapped once, for as long as the process lives, since C may keep its address.
 #include "qlang/io/native/foreign_functions.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+// Sockets, files and providers are kept in three places. Here they become rows of one kind, sorted by handle, and every
+// answer is a choice of their columns.
 #include "qlang/io/net/open_handles.h"
 
 #include <algorithm>

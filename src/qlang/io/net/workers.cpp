@@ -1,3 +1,6 @@
+// A worker runs this program again. It is given one end of a pair of sockets, whose number stands in its environment,
+// and serves nobody but the other end. It has a process group of its own, so that it is ended with all that it started,
+// and it dies when its parent does.
 #include "qlang/io/net/workers.h"
 
 #include <algorithm>

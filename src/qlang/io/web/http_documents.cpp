@@ -1,3 +1,5 @@
+// A request's target is decoded first and judged then, since what it hides may lead out of the root. What is served is
+// a plain file, which is opened once and looked at afterwards, so that none can take its place between.
 #include "qlang/io/web/http_documents.h"
 
 #include <algorithm>
