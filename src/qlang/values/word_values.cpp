@@ -313,9 +313,7 @@ bool q_registry_is_infix(int64_t sym) {
 
 const q_op_row* q_marker_row(int64_t sym) { return reg ? reg->find(sym).marker : nullptr; }
 
-ref q_registry_name_reserved_words() {
-    return symbol_vector(syntax_words);
-}
+ref q_registry_name_reserved_words() { return symbol_vector(syntax_words); }
 
 int64_t q_registry_name_sanitize(int64_t sym) {
     std::string name;
