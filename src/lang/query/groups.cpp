@@ -1,11 +1,11 @@
 // Aggregates that the engine knows are found for all groups in one pass (ops/groups/aggregate.h). With anything else
 // among the outputs each row gets the number of its group first, and a phrase is called with the rows of each.
 #include "lang/query/groups.h"
+#include "interpreter/results.h"
 
 #include <algorithm>
 
 #include "lang/values.h"
-#include "lang/words/results.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
@@ -300,9 +300,8 @@ public:
         if (!numbers.start) {
             if (failure problem = collect_rows(&numbers)) return problem;
         }
-        result_items values(numbers.count);
+        results values(numbers.count);
         for (int64_t g = 0; g < numbers.count; ++g) {
-            if ((g & 1023) == 1023 && tal_interrupted()) return tal_error("cancel", "interrupted");
             if (!values.add(val(called.value([&](int64_t name) { return column(name, g); })))) break;
         }
         return query.at(form, values.done());

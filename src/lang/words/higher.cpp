@@ -17,11 +17,11 @@
 // What f answers becomes a vector when all of it are atoms of one type, else a list. The first error ends it.
 #include <vector>
 
+#include "interpreter/results.h"
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/run_state.h"
 #include "lang/values.h"
-#include "lang/words/results.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "runtime/pool.h"
@@ -69,7 +69,7 @@ struct mapped {
         for (int64_t k = 0; k < n; ++k) given[k] = arg(k);
         return apply_value(f, given, n);
     }
-    void run(result_items& out, int64_t from, int64_t to) const {
+    void run(results& out, int64_t from, int64_t to) const {
         repeated_call function(f);
         for (int64_t i = from; i < to; ++i) {
             if (!out.add(call(function, i))) return;
@@ -97,7 +97,7 @@ ref map_with(const char* word, tal_t** args, int64_t n, uint64_t fixed) {
     mapped all;
     if (ref problem = prepare(word, args, n, fixed, &all)) return problem;
     if (all.length < 0) return call_fn(args[0], args + 1, n - 1); // atoms alone
-    result_items out(all.length);
+    results out(all.length);
     all.run(out, 0, all.length);
     return out.done();
 }
@@ -126,7 +126,7 @@ ref tal_pmap_fn(tal_t** args, int64_t n) {
         if (failed.load(std::memory_order_relaxed)) return;
         side_by_side here(restricted);
         const int64_t from = all.length * part / parts, to = all.length * (part + 1) / parts;
-        result_items out(to - from);
+        results out(to - from);
         all.run(out, from, to);
         made[size_t(part)] = out.done();
         if (!made[size_t(part)].failed()) return;
@@ -146,7 +146,7 @@ ref tal_pmap_fn(tal_t** args, int64_t n) {
     if (parts == 0) return lists;
     if (parts == 1) return share(tal_items(lists)[0]);
     if (ref whole = join_alike(lists)) return whole;
-    result_items out(all.length);
+    results out(all.length);
     for (tal_t* part : items<tal_t*>(lists)) {
         for (int64_t i = 0; i < part->len; ++i) out.add(item_of(part, i));
     }
@@ -184,7 +184,7 @@ ref fold(const char* word, tal_t** args, int64_t n, bool from_right) {
     return accumulate(word, args, n, from_right, [](const val&) {}).box();
 }
 ref scan(const char* word, tal_t** args, int64_t n, bool from_right) {
-    result_items out(n > 0 && is_collection(args[n - 1]) ? args[n - 1]->len : 0);
+    results out(n > 0 && is_collection(args[n - 1]) ? args[n - 1]->len : 0);
     val last = accumulate(word, args, n, from_right, [&](const val& value) { out.add(value.copy()); });
     return last.failed() ? std::move(last).box() : out.done();
 }

@@ -16,13 +16,6 @@ inline val q_item_val(tal_t* x, int64_t i) {
     return val(q_item(x, i));
 }
 
-inline bool q_results_add(q_results& results, val v) {
-    if (v.is(val::i64)) return results.add_item<type_row<TAL_I64>>(v.as_i64());
-    if (v.is(val::f64)) return results.add_item<type_row<TAL_F64>>(v.as_f64());
-    if (v.is(val::b8)) return results.add_item<type_row<TAL_B8>>(uint8_t(v.as_i64()));
-    return results.add(std::move(v).box());
-}
-
 // Room for the arguments of one call; most functions take few.
 class q_call_args {
 public:

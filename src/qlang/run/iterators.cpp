@@ -123,7 +123,7 @@ ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool
     int64_t i = 0;
     if (now.is(val::none)) {
         now = q_item_val(from[0], i++);
-        if (scan && !q_results_add(all, now.copy())) return all.done();
+        if (scan && !all.add(now.copy())) return all.done();
     }
     for (; i < n; ++i) {
         if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
@@ -134,7 +134,7 @@ ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool
         }
         now = call(args);
         if (now.failed()) return std::move(now).box();
-        if (scan && !q_results_add(all, now.copy())) return all.done();
+        if (scan && !all.add(now.copy())) return all.done();
     }
     return scan ? with_keys(dict, all.done()) : std::move(now).box();
 }
@@ -252,7 +252,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
             now[i] = taken ? q_item_val(from[i], k) : val(share(from[i]));
             if (now[i].failed()) return std::move(now[i]).box();
         }
-        if (!q_results_add(results, call(now))) break;
+        if (!results.add(call(now))) break;
     }
     return with_keys(dict, results.done());
 }
@@ -318,7 +318,7 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
             continue;
         }
         val args[] = {item.copy(), std::move(previous)};
-        if (!q_results_add(results, call(args))) break;
+        if (!results.add(call(args))) break;
         previous = std::move(item);
     }
     return results.done();

@@ -84,64 +84,14 @@ ref q_collect_item(tal_t* x, int64_t i) {
     return q_table_map_cols(x, [i](tal_t* column) { return q_collect_item(column, i); });
 }
 
-bool q_results::start(int8_t type) {
-    out = type == TAL_LIST  ? tal_list_new(room)
-          : type == TAL_STR ? tal_vec_new(type, room)
-                            : tal_column_new(type, room);
-    if (!out.failed()) return out->len = 0, true;
-    problem = std::move(out);
-    return false;
-}
-
-bool q_results::go_on() {
-    if (tal_interrupted()) return problem = q_err(Q_ERR_STOP), false;
-    if (out->len < room) return true;
-    room = 2 * room + 4;
-    out = tal_vec_reserve(std::move(out), room);
-    return out.failed() ? problem = std::move(out), false : true;
-}
-
-// The items so far as a list, because the next one does not go with them.
-bool q_results::loosen() {
-    ref list = out->type == TAL_STR ? tal_vec_reserve(texts_as_list(out), room) : boxed_items(out, room);
-    if (list.failed()) return problem = std::move(list), false;
-    out = std::move(list);
-    return true;
-}
-
-bool q_results::add(ref item) {
-    if (problem) return false;
-    if (!item || item.failed()) {
-        problem = item ? std::move(item) : q_err(Q_ERR_TYPE);
-        return false;
-    }
-    bool plain = item->type < 0 && item->type > -TAL_ENUM;
-    const bool text = room >= long_texts && may_be_packed(item);
-    if (!out && !start(plain ? int8_t(-item->type) : text ? int8_t(TAL_STR) : int8_t(TAL_LIST))) return false;
-    if (!has_room()) return false;
-    if (out->type == TAL_STR && text) {
-        out = tal_str_vec_append(std::move(out), chars_of(item));
-        return out.failed() ? problem = std::move(out), false : true;
-    }
-    if (out->type != TAL_LIST) {
-        if (store_typed_elem(out, out->len, item)) return ++out->len, true;
-        if (!loosen()) return false;
-    }
-    tal_items(out)[out->len++] = item.detach();
-    return true;
-}
+// The engine calls an interrupt "cancel".
+static ref in_q(ref answer) { return answer.failed() && tal_interrupted() ? q_err(Q_ERR_STOP) : std::move(answer); }
 
 ref q_results::done() {
-    if (problem) return std::move(problem);
-    if (!out) return tal_list_new(0);
-    return out->type == TAL_LIST ? texts_packed(q_list_collapse(std::move(out))) : std::move(out);
+    ref all = in_q(take());
+    return all.failed() || all->type != TAL_LIST ? std::move(all) : texts_packed(q_list_collapse(std::move(all)));
 }
-
-ref q_results::done_as_list() {
-    if (!problem && !out) return tal_list_new(0);
-    if (!problem && out->type != TAL_LIST) loosen();
-    return problem ? std::move(problem) : std::move(out);
-}
+ref q_results::done_as_list() { return in_q(results::done_as_list()); }
 
 ref q_list_collapse(ref list) {
     if (!list || list->type != TAL_LIST || list->len == 0) return list;

@@ -2,6 +2,7 @@
 // become a typed vector or a table where they can.
 #pragma once
 
+#include "interpreter/results.h"
 #include "qlang/values/type_letters.h"
 
 int64_t q_count(const tal_t* x); // what `count` answers; -1 for an error
@@ -22,36 +23,13 @@ bool q_holds_lists(const tal_t* x); // a general list with a list among its item
 template <class F>
 ref q_each_item(tal_t* list, F&& f); // what f answers for the items of a general list, collected
 
-// Collects results one at a time, n or more: into a vector as long as they are atoms of one type, without keeping
-// the atoms. Ends with 'stop when that is asked for, so that no loop that fills one need look.
-class q_results {
+// Answers collected as q has them. Ends with 'stop where `results` says "cancel".
+class q_results : public results {
 public:
-    explicit q_results(int64_t n) : room(n) {}
-    // False when the item is an error, or after one; `done` answers it.
-    bool add(ref item);
-    template <class T>
-    bool add_item(typename T::item x); // the same for a number that is no atom yet
-    ref done();                        // what q_collect would answer
+    explicit q_results(int64_t n) : results(n, true) {}
+    ref done(); // what q_collect would answer
     ref done_as_list();
-
-private:
-    bool start(int8_t type);
-    bool loosen();
-    bool go_on();
-    bool has_room() { return (out->len < room && (out->len & 1023)) || go_on(); }
-    int64_t room;
-    ref out, problem;
 };
-
-template <class T>
-bool q_results::add_item(typename T::item x) {
-    if (!out && !problem && !start(T::code)) return false;
-    if (problem || out->type != T::code) return add(make_atom<T>(x));
-    if (!has_room()) return false;
-    if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
-    tal_data<typename T::item>(out)[out->len++] = x;
-    return true;
-}
 
 template <class F>
 ref q_each_item(tal_t* list, F&& f) {

@@ -1,0 +1,69 @@
+#include "interpreter/results.h"
+
+#include "ops/rows/collect.h"
+#include "ops/rows/texts.h"
+#include "runtime/interrupt.h"
+
+bool results::start(int8_t type) {
+    out = type == TAL_LIST  ? tal_list_new(room)
+          : type == TAL_STR ? tal_vec_new(type, room)
+                            : tal_column_new(type, room);
+    if (!out.failed()) return out->len = 0, true;
+    problem = std::move(out);
+    return false;
+}
+
+bool results::go_on() {
+    if (tal_interrupted()) return problem = tal_error("cancel", nullptr), false;
+    if (out->len < room) return true;
+    room = 2 * room + 4;
+    out = tal_vec_reserve(std::move(out), room);
+    return out.failed() ? problem = std::move(out), false : true;
+}
+
+// The items so far as a list, because the next one does not go with them.
+bool results::loosen() {
+    ref list = out->type == TAL_STR ? tal_vec_reserve(texts_as_list(out), room) : boxed_items(out, room);
+    if (list.failed()) return problem = std::move(list), false;
+    out = std::move(list);
+    return true;
+}
+
+bool results::add(ref item) {
+    if (problem) return false;
+    if (!item || item.failed()) {
+        problem = item ? std::move(item) : tal_error("type", nullptr);
+        return false;
+    }
+    bool plain = item->type < 0 && item->type > -TAL_ENUM;
+    const bool text = packs_texts && room >= long_texts && may_be_packed(item);
+    if (!out && !start(plain ? int8_t(-item->type) : text ? int8_t(TAL_STR) : int8_t(TAL_LIST))) return false;
+    if (!has_room()) return false;
+    if (out->type == TAL_STR && text) {
+        out = tal_str_vec_append(std::move(out), chars_of(item));
+        return out.failed() ? problem = std::move(out), false : true;
+    }
+    if (out->type != TAL_LIST) {
+        if (store_typed_elem(out, out->len, item)) return ++out->len, true;
+        if (!loosen()) return false;
+    }
+    tal_items(out)[out->len++] = item.detach();
+    return true;
+}
+
+ref results::take() {
+    if (problem) return std::move(problem);
+    return out ? std::move(out) : tal_list_new(0);
+}
+
+ref results::done() {
+    ref all = take();
+    if (all.failed() || all->type != TAL_LIST) return all;
+    const int8_t type = common_type(tal_items(all), all->len);
+    return type && type != TAL_ENUM ? vector_of_atoms(type, tal_items(all), all->len) : std::move(all);
+}
+
+ref results::done_as_list() {
+    if (!problem && out && out->type != TAL_LIST) loosen();
+    return take();
+}
