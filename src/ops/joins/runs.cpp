@@ -1,6 +1,6 @@
-// The side with fewer rows is entered into a hash table, whose rows number the keys, and the other one looks its keys
-// up there. Right rows are sorted by that number, and by time within it, unless they lie so already. Finding a time is
-// a search by halves within the stretch of its key.
+// The keys of one side are entered into a hash table, which numbers them, and the other side looks its keys up there.
+// Right rows are sorted by that number, and by time within it, unless they lie so already. Finding a time is a search
+// by halves within the stretch of its key.
 #include "ops/joins/runs.h"
 
 #include <algorithm>
