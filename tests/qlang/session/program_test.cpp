@@ -104,6 +104,7 @@ TEST_F(program, stops_at_a_failing_script) {
     const process_outcome missing = run({"none.q"});
     EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
     EXPECT_EQ(missing.status, 1);
+    EXPECT_EQ(run({"-q"}, "0N!`never", {"QINIT=none.q"}).output, "q: cannot open script 'none.q'\n");
 }
 
 TEST_F(program, leaves_console_lines_to_their_callback) {
