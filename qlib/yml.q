@@ -9,7 +9,8 @@
 .yml.load:{[yml]
   .yml.i.anchors:(enlist`)!enlist(::);
   yml:$[-11h=type yml;@[read0;yml;{'"failed to read yaml file ",string[x],": ",y}yml];10h=abs type yml;"\n"vs(),yml;yml];
-  docs:$[count i:where yml like"---*";i cut yml;enlist yml];
+  docs:(0,where yml like"---*")cut yml:(),/:yml;
+  if[(1<count docs)&all .yml.i.blank[docs 0]|"%"=first each docs 0;docs:1_docs]; / what stands before the first is one too
   docs:.yml.i.parse each{(x?"...")#x}each docs;
   docs:docs where not docs~\:(::);
   $[1=count docs;first docs;docs]}
@@ -45,6 +46,9 @@
 .yml.i.blank:{(0=count each x)|"#"=first each x:ltrim each x}
 .yml.i.dedent:{n:.yml.i.indent each x where not .yml.i.blank x;$[count n;((min n)&.yml.i.indent each x)_'x;x]}
 .yml.i.isitem:{(x like"- *")|x~enlist"-"}
+/ Marks of a key and a value that stand on lines of their own: ::1 and ?x=1 are texts
+.yml.i.iskey:{(x like"[?] *")|x~enlist"?"}
+.yml.i.isvalue:{(x like": *")|x~enlist":"}
 
 .yml.i.parse:{
   if[10h=type x;:.yml.i.parseSimple x];
@@ -62,18 +66,18 @@
 .yml.i.ismapping:{
   x:x where not .yml.i.blank[x]|(first each x)in" ]}";
   x:x where not .yml.i.isitem each x;
-  all((first each x)in"?:")|{(0<i)&count[x]>i:.yml.i.colon x}each x}
+  all{.yml.i.iskey[x]|.yml.i.isvalue[x]|(0<i)&count[x]>i:.yml.i.colon x}each x}
 
 .yml.i.sequence:{
   x:x where not"#"=first each x;
-  .yml.i.parse each{2_'x}each(where .yml.i.isitem each x)cut x}
+  .yml.i.parse each{enlist[2_first x],{(2&.yml.i.indent x)_x}each 1_x}each(where .yml.i.isitem each x)cut x}
 
-.yml.i.name:{`$$[10h=type x;x;0>type x;string x;","sv{$[10h=type x;x;string x]}each x]}
+.yml.i.name:{`$$[x~(::);"";10h=type x;x;0>type x;string x;","sv{$[10h=type x;x;string x]}each x]}
 / A key and its value. With ? and : they stand on lines of their own
 .yml.i.pair:{
   head:first x;
-  if["?"=first head;:(.yml.i.name .yml.i.parse enlist[2_head],1_x;::)];
-  if[":"=first head;:(`;.yml.i.parse enlist[2_head],1_x)];
+  if[.yml.i.iskey head;:(.yml.i.name .yml.i.parse enlist[2_head],1_x;::)];
+  if[.yml.i.isvalue head;:(`;.yml.i.parse enlist[2_head],1_x)];
   i:.yml.i.colon head;
   (.yml.i.name .yml.i.key trim i#head;.yml.i.parse enlist[ltrim(1+i)_head],1_x)}
 .yml.i.mapping:{
@@ -81,7 +85,7 @@
   starts:where(not(first each x)in" ]}")&(0<count each x)&not .yml.i.isitem each x;
   if[not count starts;:(0#`)!()];
   pairs:.yml.i.pair each pieces:starts cut x;
-  keyed:not":"=first each first each pieces;
+  keyed:not .yml.i.isvalue each first each pieces;
   (pairs[;0]where keyed)!{x}each pairs[;1]last each(group sums keyed)1+til sum keyed}
 .yml.i.key:{$[first[x]in"\"'";.yml.i.parseSimple x;x]}
 

@@ -13,6 +13,7 @@
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/settings.h"
+#include "runtime/embedded.h"
 #include "vec/sym.h"
 
 namespace {
@@ -107,8 +108,10 @@ std::string error_line(const tal_t* error) {
     // A connection or file says why it failed, which code that traps it need not know.
     constexpr std::string_view telling[] = {"io",     "os",     "conn",    "access", "csv",  "parse",
                                             "option", "duckdb", "corrupt", "schema", "cast", "mismatch"};
-    const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling);
-    if (const std::string_view why = tal_error_msg(error); tells && !why.empty()) line.append(": ").append(why);
+    const std::string_view why = tal_error_msg(error);
+    const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling) ||
+                       why.starts_with("line ") || why.starts_with("record "); // of a file
+    if (tells && !why.empty()) line.append(": ").append(why);
     return line;
 }
 
@@ -141,13 +144,33 @@ std::string prompt_now() {
     return prompt.empty() ? prompt : prompt + std::string(prompts, ')');
 }
 
+// Whether the program brought it: its names and steps mean nothing to whoever called it.
+bool is_ours(tal_t* lambda) {
+    if (const tal_t* file = q_slot(lambda, Q_LAM_FILE)) {
+        return std::any_of(embedded_files, embedded_files + embedded_file_count,
+                           [&](const auto& stored) { return tal_sym_text(file->i64) == stored.name; });
+    }
+    constexpr std::string_view spaces[] = {".q.", ".Q.", ".h.", ".j.", ".help."}; // defined at the start
+    std::string_view name;
+    return q_text_of(q_slot(lambda, Q_LAM_NAME), &name) &&
+           std::any_of(std::begin(spaces), std::end(spaces), [&](auto space) { return name.starts_with(space); });
+}
+
+// The place of the innermost function that is the user's own; 0 outside all.
+int own_frame() {
+    const std::vector<int> live = live_frames();
+    size_t n = live.size();
+    while (n && is_ours(q_frame_at(live[n - 1])->lambda)) --n;
+    return int(n);
+}
+
 // The value that takes the failed expression's place; nothing when the user gave up.
 std::optional<ref> ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
     const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
     ++prompts;
     prompt_frames = q_frame_depth();
-    cursor = int(live_frames().size());
+    cursor = own_frame();
     print_banner(error);
     std::optional<ref> answer;
     for (std::string line; reader(prompt_now(), &line);) {

@@ -62,3 +62,40 @@ TEST(debug, no_prompt_opens_where_calls_are_nested_too_deeply_for_it) {
     EXPECT_EQ(session.output.substr(0, 10), "'limit\n  [");
     EXPECT_EQ(session.output.substr(session.output.size() - 2), "2\n");
 }
+
+TEST(debug, the_prompt_opens_in_functions_of_the_user) {
+    process_outcome session = run_process({VORLEN_PROGRAM, "-e", "1"}, R"(h:hopen(`:vl:duckdb:x;":memory:")
+f:{[y]y+h"selec 1"}
+f 7
+y
+\
+h"selec 1"
+h
+\
+f:{[z]1 xasc z}
+f 7
+z
+)");
+    EXPECT_EQ(session.output, R"(q)h:hopen(`:vl:duckdb:x;":memory:")
+q)f:{[y]y+h"selec 1"}
+q)f 7
+'duckdb: Parser Error: syntax error at or near "selec"
+  [1]  f:{[y]y+h"selec 1"}
+q))y
+7
+q))\
+q)h"selec 1"
+'duckdb: Parser Error: syntax error at or near "selec"
+  [0]  h"selec 1"
+q))h
+`:vl:duckdb:x
+q))\
+q)f:{[z]1 xasc z}
+q)f 7
+'type
+  [1]  f:{[z]1 xasc z}
+q))z
+7
+q))q)
+)");
+}

@@ -76,7 +76,8 @@ private:
 class csv_worker {
 public:
     csv_worker(const csv_reader& reader, table_piece& out)
-        : r(reader), d(reader.o.dialect), out(out), cells(reader.kept.size() * block) {}
+        : r(reader), d(reader.o.dialect), out(out),
+          block(std::clamp<size_t>(most_cells / reader.kept.size(), 1, most_rows)), cells(reader.kept.size() * block) {}
 
     // Records that begin before `limit`. Answers where the one behind them begins, or the one that the text cuts off.
     const char* read(const char* at, const char* limit, const char* end, bool final) {
@@ -125,7 +126,8 @@ public:
             const csv_reader::kept_column& c = r.kept[slot];
             if (!c.read) continue;
             uint8_t* to = out.columns[slot].room<uint8_t>(int64_t(count * c.width));
-            uint8_t bad[block] = {};
+            uint8_t bad[most_rows];
+            std::fill_n(bad, count, uint8_t(0));
             c.read(r.o.formats, &cells[slot * block], int64_t(count), to, bad);
             if (!std::count(bad, bad + count, 1)) continue;
             any_failed = true;
@@ -161,7 +163,7 @@ public:
     std::vector<q_loader_reject> rejects;
 
 private:
-    static constexpr size_t block = column_piece::most_symbols;
+    static constexpr size_t most_rows = column_piece::most_symbols, most_cells = 1 << 20;
     struct row_record {
         std::string_view text;
         int64_t line;
@@ -253,9 +255,10 @@ private:
     const csv_dialect& d;
     table_piece& out;
 
+    const size_t block;                  // rows whose cells are converted together: fewer where they are very wide
     std::vector<std::string_view> cells; // column by column
-    row_record records[block];
-    uint8_t failed[block];
+    row_record records[most_rows];
+    uint8_t failed[most_rows];
     size_t count = 0;
     std::vector<csv_field> fields;
     std::deque<std::string> texts;

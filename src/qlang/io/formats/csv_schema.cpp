@@ -1,6 +1,7 @@
 // The schema of delimited text, from its first records: delimiter, header, names, types.
 #include <algorithm>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "qlang/io/formats/csv_reader.h"
 #include "runtime/ascii.h"
@@ -8,18 +9,22 @@
 struct csv_cells_seen {
     q_csv_class cls = Q_CSV_EMPTY;
     int64_t filled = 0;
-    std::vector<uint64_t> different; // up to 100, told by hash and length
+    std::unordered_set<uint64_t> different; // told by hash and length
 
     void add(const q_csv_formats& formats, std::string_view cell, bool count_different) {
         if (cell.empty()) return;
         if (cls != Q_CSV_TEXT) cls = q_csv_promote(cls, q_csv_detect(formats, cell));
         ++filled;
-        if (!count_different || different.size() == 100) return;
-        const uint64_t key = tal_hash_bytes(cell.data(), cell.size()) << 32 | std::min<size_t>(cell.size(), 0xffff);
-        if (std::find(different.begin(), different.end(), key) == different.end()) different.push_back(key);
+        if (!count_different || different.size() > most) return;
+        different.insert(tal_hash_bytes(cell.data(), cell.size()) << 32 | std::min<size_t>(cell.size(), 0xffff));
     }
-    // Few different texts, each many times: better kept as symbols.
-    bool repeats() const { return filled <= 63 || int64_t(different.size()) * 100 < filled * 80; }
+    // Few different texts, each many times: better kept as symbols, which stay in memory.
+    bool repeats() const {
+        return filled <= 63 || (different.size() <= most && int64_t(different.size()) * 100 < filled * 80);
+    }
+
+private:
+    static constexpr size_t most = 65'536;
 };
 
 namespace {

@@ -383,8 +383,10 @@ private:
         for (failure& problem : problems) {
             if (problem) return std::move(problem);
         }
+        int64_t before = numbered;
         for (const json_worker& w : workers) {
-            if (w.fault) return q_err(*w.fault);
+            if (w.fault) return refusal(*w.fault, before);
+            before += w.count;
             *needs_values |= w.needs_values;
         }
         if (*needs_values) return {};
@@ -398,6 +400,13 @@ private:
             for (json_document& own : w.documents) kept.push_back(std::move(own));
         }
         return table.append(pieces, delivery.is_function() ? 1 : double(first + n) / double(part_count()));
+    }
+
+    ref refusal(const json_worker::place& fault, int64_t before) const {
+        if (fault.why.error == Q_ERR_PARSE) return q_err(Q_ERR_PARSE); // the text is looked at again, to say why
+        std::string at = (where == LINES ? "line " : "record ") + std::to_string(before + fault.number);
+        if (fault.column) at.append(", column ").append(tal_sym_text(fault.column));
+        return tal_error(q_err_names[fault.why.error], "%s: %s", at.c_str(), fault.why.kind);
     }
 
     // The rows so far, with the columns that were kept as JSON in their places.

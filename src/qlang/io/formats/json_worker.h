@@ -104,11 +104,15 @@ public:
     }
     void refuse_text(const bad_record& why, int64_t column, std::string_view text, int64_t number) {
         if (o.drops_bad_records()) rejects.push_back({number, column, why.kind, std::string(text)});
-        else if (!fault) fault = why.error;
+        else if (!fault) fault = {why, column, number};
     }
 
     std::vector<q_loader_reject> rejects;
-    std::optional<q_err_kind> fault;
+    struct place {
+        bad_record why;
+        int64_t column, number;
+    };
+    std::optional<place> fault;
     bool needs_values = false;                 // a column of texts holds something else
     std::vector<std::vector<yyjson_val*>> raw; // of columns without a type; the documents must live as long
     std::vector<json_document> documents;
