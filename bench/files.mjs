@@ -16,7 +16,16 @@ await inFolder(async folder => {
     report('read 2 of 5 columns', quickest('', '(" JF  ";enlist",")0:`:t.csv'),
         await best(database, `select j,f from read_csv('${folder}/t.csv',header=true,columns=${columns})`, runs));
     await database.run(`create table t as from read_csv('${folder}/t.csv',header=true,columns=${columns})`);
-    const start = process.hrtime.bigint();
-    await database.run(`copy t to '${folder}/theirs.csv'`);
-    report('write', quickest(made, '`:u.csv 0:csv 0:t'), Number(process.hrtime.bigint() - start) / 1e6);
+    for (const format of ['csv', 'json']) {
+        let theirs = Infinity;
+        for (let run = 0; run < runs; ++run) {
+            const start = process.hrtime.bigint();
+            await database.run(`copy t to '${folder}/theirs.${format}' (format ${format})`);
+            theirs = Math.min(theirs, Number(process.hrtime.bigint() - start) / 1e6);
+        }
+        report(`write ${format}`, quickest(made, `\`:u.${format} set t`), theirs);
+    }
+    // A row costs the same behind many others as behind a few.
+    const [many, few] = ours(threads, [`${made};\`:few.csv set 10#t;`, ...['u', 'few'].map(file => `\\t:1000 \`:${file}.csv upsert t 0`)], folder);
+    console.log(`add a row behind ${million} million: ${many / 1000} ms, behind 10: ${few / 1000} ms`);
 });

@@ -301,10 +301,13 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
 
 ref q_wirefile_append(tal_t* target, tal_t* value) {
     if (!q_io_is_fsym(target)) return q_err(Q_ERR_TYPE);
-    if (const std::string path = q_io_file_path(target); q_io_format(path)) {
+    const std::string path = q_io_file_path(target);
+    if (const q_file_format* format = q_io_format(path)) {
         // What an address holds is read first: to take it for missing would replace it.
-        if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) return q_io_set(target, value);
-        const q_file_format* format = q_io_format(path);
+        if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) {
+            const ref rows = q_type_is_plain_dict(value) ? q_enlist(value) : share(value);
+            return rows.failed() ? rows.share() : q_io_set(target, rows);
+        }
         if (format->append && !q_io_is_address(path) && q_io_zip_length(path) < 0) {
             if (failure problem = q_catch_full([&] { return format->append(path, value); })) return problem;
             return share(target);
@@ -313,7 +316,7 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
         const ref more = rows.failed() ? rows.share() : with_rows(rows, value);
         return more.failed() ? more.share() : q_io_set(target, more);
     }
-    failure problem = q_catch_full([&] { return q_wirefile_append_path(q_io_file_path(target), value); });
+    failure problem = q_catch_full([&] { return q_wirefile_append_path(path, value); });
     if (problem) return problem;
     return share(target);
 }
