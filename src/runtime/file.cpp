@@ -8,9 +8,11 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/magic.h>
 #include <memory>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "runtime/interrupt.h"
@@ -99,6 +101,10 @@ tal_file tal_file_open(const char* path, int flags) {
     return tal_file();
 }
 
+tal_file tal_file_open_again(const tal_file& file, int flags) {
+    return tal_file_open(("/proc/self/fd/" + std::to_string(file.get())).c_str(), flags);
+}
+
 bool tal_file_stands_at(const tal_file& file, const char* path) {
     struct stat mine, now;
     return fstat(file.get(), &mine) == 0 && stat(path, &now) == 0 && now.st_ino == mine.st_ino &&
@@ -111,6 +117,14 @@ tal_file tal_file_open_locked(const char* path, int flags) {
         if (tal_file_lock_ex(file)) return tal_file();
         if (tal_file_stands_at(file, path)) return file;
     }
+}
+
+bool tal_file_is_local(const tal_file& file) {
+    struct statfs about;
+    if (fstatfs(file.get(), &about) != 0) return false;
+    constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
+                                 TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, 0x2fc12fc1}; // the last is ZFS
+    return std::ranges::find(local, int64_t(about.f_type)) != std::end(local);
 }
 
 void tal_touch(const void* bytes, size_t n) {
@@ -127,6 +141,13 @@ tal_err_t tal_file_unlock(const tal_file& file) { return file ? lock(file, LOCK_
 tal_err_t tal_file_sync(const tal_file& file) {
     // Pipes and the like have nothing to keep.
     return answer(file && (patiently([&] { return fsync(file.get()); }) == 0 || errno == EINVAL));
+}
+tal_err_t tal_files_sync(const std::vector<tal_file>& files) {
+    constexpr size_t many = 16;
+    if (files.size() >= many) return answer(patiently([&] { return syncfs(files[0].get()); }) == 0);
+    bool good = true;
+    for (const tal_file& file : files) good &= tal_file_sync(file) == TAL_OK;
+    return answer(good);
 }
 tal_err_t tal_file_sync_dir(const char* path) { return tal_file_sync(tal_file_open(path, TAL_FILE_READ)); }
 
@@ -250,6 +271,7 @@ tal_err_t tal_mkdir_p(const char* path) {
     std::string whole = path ? path : "";
     while (whole.size() > 1 && whole.back() == '/') whole.pop_back();
     if (whole.empty()) return TAL_ERR_IO;
+    if (tal_path_is(whole.c_str()) == TAL_PATH_DIR) return TAL_OK;
     for (size_t slash = whole.find('/', 1); slash != std::string::npos; slash = whole.find('/', slash + 1)) {
         if (tal_err_t status = tal_mkdir(whole.substr(0, slash).c_str())) return status;
     }

@@ -37,11 +37,15 @@ enum : int {
     TAL_FILE_REGULAR = 16, // only what holds bytes: nobody waits for the other end of a pipe
     TAL_FILE_APPEND = 32,  // whatever is written goes to the end
 };
-tal_file tal_file_open(const char* path, int flags); // never cuts an existing file; errno says what failed
+tal_file tal_file_open(const char* path, int flags);           // never cuts an existing file; errno says what failed
+tal_file tal_file_open_again(const tal_file& file, int flags); // with a position and locks of its own
 // Locked, and still what stands there: who held the lock before may have put another file in its place. Waits for
 // that, unless Ctrl-C ends it.
 tal_file tal_file_open_locked(const char* path, int flags);
 bool tal_file_stands_at(const tal_file& file, const char* path); // no other file has taken its place
+
+// Whether its memory and its locks are the same for all who have it open.
+bool tal_file_is_local(const tal_file& file);
 
 // The locks hold for the whole file, and wait. These and all below answer TAL_OK or TAL_ERR_IO.
 tal_err_t tal_file_lock_ex(const tal_file& file);
@@ -52,7 +56,8 @@ tal_err_t tal_file_unlock(const tal_file& file);
 void tal_touch(const void* bytes, size_t n);
 
 tal_err_t tal_file_sync(const tal_file& file);
-tal_err_t tal_file_sync_dir(const char* path);                               // of a directory: the names in it
+tal_err_t tal_files_sync(const std::vector<tal_file>& files); // one call for many, if they are of one file system
+tal_err_t tal_file_sync_dir(const char* path);                // of a directory: the names in it
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
 tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, int64_t offset);
 tal_err_t tal_file_read(const char* path, std::string& content);

@@ -10,6 +10,7 @@
 
 #include "interpreter/engine.h"
 #include "qlang/io/duckdb/databases.h"
+#include "qlang/io/files/growth.h"
 #include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/native/plugins.h"
 #include "qlang/io/net/connections.h"
@@ -97,6 +98,7 @@ void q_runtime_destroy() {
     q_dbg_reset();
     q_registry_destroy();
     q_duckdb_reset();
+    q_growth_finish();
     q_symbols_forget();
     q_env_destroy();
     q_dl_reset();
@@ -144,6 +146,7 @@ void q_sys_exit(int status, bool idle) {
         if (const int leaked = tal_heap_check()) exit(leaked);
     } else {
         q_duckdb_reset(); // it needs what it takes apart itself while the process exits
+        q_growth_finish();
     }
     if (ending_signal) { // whoever waits for us is told what we ended by
         fflush(nullptr);

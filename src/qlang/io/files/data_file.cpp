@@ -70,6 +70,10 @@ ref q_symbols_in(byte_span texts) {
     return out;
 }
 
+ref q_corrupt(const std::string& path, const std::string& why) {
+    return tal_error("corrupt", "%s%s%s", path.c_str(), why.empty() ? "" : ": ", why.c_str());
+}
+
 bool q_is_plain_type(int type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && tal_type_sizes[type]; }
 bool q_is_domain_name(std::string_view name) {
     return !name.empty() && name.size() <= longest_domain && name.find_first_of("/\\") == name.npos;
@@ -87,6 +91,12 @@ failure q_data_file::vector_head(const uint8_t* head, int64_t begin, bool expand
     at = begin;
     head_at = begin - q_vector_head_bytes;
     const int64_t width = kind == vector ? tal_type_sizes[type] : 8, bytes = size - at;
+    if (proven) {
+        attribute = proven->attribute;
+        adding = false;
+        count = bytes / width;
+        return {};
+    }
     count = wire_load<int64_t>(head + 8, false);
     if (count < 0 || count > bytes / width) return corrupt();
     if (adding) return {};
@@ -131,7 +141,7 @@ failure q_data_file::read_head(byte_span head, bool expanded) {
             at = 2;
             if (type >= 0 && type <= TAL_TIME) { // atoms and others may be shorter than a list's header
                 if (size < 8) return corrupt();
-                attribute = head[3];
+                attribute = proven && type == TAL_SYM ? proven->attribute : head[3];
                 count = wire_load<int32_t>(head.data() + 4, false);
             }
             return {};
@@ -180,17 +190,20 @@ failure q_data_file::open(const std::string& wanted, int flags) {
         uint8_t first[q_enum_head_bytes];
         const int64_t got = q_io_read_at(file.get(), first, sizeof first, 0);
         if (got < 0 || fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
-        size = about.st_size;
+        // Writers have settled it before.
+        if (!path.empty() && !(flags & TAL_FILE_WRITE)) proven = q_growth_proven(path, file);
+        size = proven ? proven->size : int64_t(about.st_size);
         head_at = -1;
-        const byte_span head(first, size_t(std::min(got, size)));
-        zipped = head.size() >= q_io_zip_magic.size() && q_chars(head.first(q_io_zip_magic.size())) == q_io_zip_magic;
+        const byte_span start(first, size_t(std::min(got, size)));
+        zipped = start.size() >= q_io_zip_magic.size() && q_chars(start.first(q_io_zip_magic.size())) == q_io_zip_magic;
         if (zipped) return open_zipped();
-        failure problem = read_head(head, false);
+        failure problem = read_head(start, false);
+        if (head_at >= 0) head = q_chars(start.subspan(size_t(head_at), q_vector_head_bytes));
         // Header and length belong together only if nobody has added anything in between.
         uint8_t now[q_column_list_bytes + q_vector_head_bytes];
         const int64_t from = std::max<int64_t>(head_at - q_column_list_bytes, 0),
                       n = head_at + q_vector_head_bytes - from;
-        if (head_at < 0 || q_io_read_at(file.get(), now, n, from) != n ||
+        if (head_at < 0 || (flags & TAL_FILE_WRITE) || q_io_read_at(file.get(), now, n, from) != n ||
             std::memcmp(now, first + from, size_t(n)) == 0)
             return problem;
     }
@@ -250,7 +263,7 @@ ref q_data_file::items(int8_t item_type, int64_t n) const {
 }
 
 ref q_data_file::read_object() const {
-    const ref all = q_io_read_open(file);
+    const ref all = q_io_read_open(file, 0, proven ? size : -1);
     if (all.failed()) return all.share();
     const byte_span bytes(tal_data<uint8_t>(all), size_t(all->len));
     if (type == TAL_SYM) return q_attr_stamp_byte(q_symbols_in(bytes.subspan(q_symbols_begin)), attribute == 1);

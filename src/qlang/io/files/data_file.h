@@ -8,13 +8,14 @@
 // second file, `name#`. The items of plain files are mapped, not read.
 //
 // While items are added `adding` is 1, and only as many count as the header says. At other times the length of the file
-// counts. Lists and lists of symbols need no mark: they end with the last item that is whole.
+// counts. Lists and lists of symbols need no mark: they end with the last item that is whole. After the machine has lost its
+// power a note tells what counts (growth_note.h).
 #pragma once
 
 #include <string>
 
 #include "qlang/io/files/column_list.h"
-#include "qlang/io/files/named_files.h"
+#include "qlang/io/files/growth_note.h"
 
 struct q_data_file {
     enum kind_t : uint8_t { object, vector, nested_vector, enumeration, old_enumeration } kind = object;
@@ -26,8 +27,10 @@ struct q_data_file {
     bool adding = false;
     int64_t at = 0, count = 0; // where the items begin, and how many there are
     int64_t head_at = -1;      // the 16 bytes that say so, where they may be written again
+    std::string head;          // as they are now
     std::string domain;        // of an enumeration, with what is said of its list
     q_column_list list;
+    std::optional<q_growing_file> proven; // what a note says, in place of header and length
 
     failure open(const std::string& path, int flags = TAL_FILE_READ);
     ref read(int64_t rows = -1) const;                                       // the first so many; else all
@@ -58,5 +61,6 @@ inline constexpr int64_t q_vector_head_bytes = 16, q_enum_head_bytes = 4096;
 inline constexpr uint8_t q_nested_type = 77; // + the type of the items
 bool q_is_plain_type(int type);              // its items lie in files as they do in memory
 bool q_is_domain_name(std::string_view name);
+ref q_corrupt(const std::string& path, const std::string& why = ""); // 'corrupt, with the name of the damaged file
 
 ref q_wirefile_read_column(const std::string& path); // also of a directory that ends with a slash: its table

@@ -10,6 +10,7 @@
 
 #include "interpreter/function.h"
 #include "qlang/io/files/file_words.h"
+#include "qlang/io/files/growth_note.h"
 #include "qlang/io/files/journal.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
@@ -109,11 +110,13 @@ ref q_hdel(tal_t* x) {
     if (tal_path_is(path.c_str()) == TAL_PATH_DIR) { // without what a dead writer of a table has begun
         q_table_writer writer;
         if (failure problem = writer.open(path + "/")) return problem;
+        if (failure problem = q_growth_settle(q_growth_note::path_in(path + "/"))) return problem;
     } else if (failure problem = q_table_settle(path)) {
         return problem;
     }
     q_journal::farewell old(path);
     if (remove(path.c_str()) != 0) return q_io_error(path);
+    unlink(q_growth_note::path_of(path).c_str());
     old.tell();
     return share(x);
 }

@@ -30,11 +30,10 @@
 
 namespace {
 
-constexpr int adding_at = 4, count_at = 8; // in a header
+constexpr int attribute_at = 3, adding_at = 4, count_at = 8; // in a header
 constexpr int writable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
 
 failure io_error() { return q_err(Q_ERR_IO); }
-failure corrupt() { return q_err(Q_ERR_CORRUPT); }
 
 failure texts_of(tal_t* symbols, std::string* out) {
     for (int64_t i = 0; i < (symbols->type < 0 ? 1 : symbols->len); ++i) {
@@ -55,6 +54,27 @@ bool stays_sorted(const q_data_file& f, int64_t count, tal_t* more) {
     if (both.failed()) return false;
     const ref sorted = q_attr_set_letter('s', both);
     return !sorted.failed();
+}
+
+// Whether texts, each with its zero, ascend behind the last one of a list that ends there.
+bool stays_ascending(const q_data_file& f, int64_t end, std::string_view texts) {
+    std::string last; // read from its end, as it may be long
+    for (int64_t n = std::min<int64_t>(end - q_symbols_begin, 256);; n = std::min(end - q_symbols_begin, 2 * n)) {
+        last.resize(size_t(n));
+        if (q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(last.data()), n, end - n) != n) return false;
+        const size_t before = n > 1 ? last.rfind('\0', size_t(n) - 2) : last.npos;
+        if (before == last.npos && n < end - q_symbols_begin) continue;
+        last = last.substr(before == last.npos ? 0 : before + 1);
+        break;
+    }
+    std::string_view previous = std::string_view(last).substr(0, last.size() - !last.empty());
+    while (!texts.empty()) {
+        const std::string_view text = texts.substr(0, texts.find('\0'));
+        if (text < previous) return false;
+        previous = text;
+        texts.remove_prefix(text.size() + 1);
+    }
+    return true;
 }
 
 // Lists that this process adds to message by message.
@@ -87,32 +107,61 @@ ref combined(const std::string& path, tal_t* value) {
 
 } // namespace
 
-failure q_file_growth::write(tal_file file, int64_t size, byte_span bytes, int64_t head_at, std::string before,
-                             std::string after) {
-    std::string marked = before;
-    if (head_at >= 0) marked[adding_at] = 1;
-    files.push_back({std::move(file), size, head_at, std::move(before), std::move(after)});
-    const tal_file& f = files.back().file;
-    struct stat about;
-    const bool whole = fstat(f.get(), &about) == 0 &&
-                       (head_at < 0 || !tal_file_write_at(f, marked.data(), marked.size(), head_at)) &&
-                       (about.st_size <= size || ftruncate(f.get(), size) == 0) &&
-                       !tal_file_write_at(f, bytes.data(), bytes.size(), size);
-    return whole ? failure() : io_error();
+byte_span q_file_growth::grown::more() const {
+    if (!value) return q_bytes(own);
+    return {static_cast<const uint8_t*>(tal_raw_data(value)), size_t(value->len) * tal_width(value)};
 }
 
-failure q_file_growth::keep() {
+// Headers say 1 at `adding_at` while their file grows. A list of symbols has no such mark: it stops being sorted before
+// the first text that shows it.
+failure q_file_growth::write() {
+    written = true;
+    for (const grown& g : files) {
+        std::string marked = g.is_vector() ? g.before : g.after;
+        if (g.is_vector()) marked[adding_at] = 1;
+        const bool needed = g.is_vector() || marked != g.before;
+        if (needed && tal_file_write_at(g.file, marked.data(), marked.size(), g.head_at)) return io_error();
+    }
+    for (const grown& g : files) {
+        const byte_span more = g.more();
+        const bool whole = (g.length <= g.size || ftruncate(g.file.get(), g.size) == 0) &&
+                           !tal_file_write_at(g.file, more.data(), more.size(), g.size);
+        if (!whole) return io_error();
+    }
     if (failure damage = q_damage()) return damage;
     for (size_t i = files.size(); i-- > 0;) {
         const grown& g = files[i];
-        if (g.head_at >= 0 && tal_file_write_at(g.file, g.after.data(), g.after.size(), g.head_at)) return io_error();
+        if (g.is_vector() && tal_file_write_at(g.file, g.after.data(), g.after.size(), g.head_at)) return io_error();
     }
-    files.clear();
     return {};
 }
 
+failure q_file_growth::keep() {
+    std::vector<q_growing::file> parts;
+    for (grown& g : files) {
+        struct stat about;
+        if (fstat(g.file.get(), &about) != 0) return io_error();
+        g.length = about.st_size;
+        q_growing::file& part = parts.emplace_back();
+        part.name = g.path.substr(g.path.rfind('/') + 1);
+        part.open = &g.file;
+        part.inode = about.st_ino;
+        part.more = g.more();
+        part.is.size = g.size;
+        if (g.head_at < 0) continue;
+        part.is.head_at = uint16_t(g.head_at);
+        part.is.attribute = uint8_t(g.before[attribute_at]);
+        part.attribute = uint8_t(g.after[attribute_at]);
+    }
+    failure problem = growing.begin(parts, [&] { return look_through(); });
+    if (!problem) problem = write();
+    if (!problem) problem = growing.added(parts);
+    if (!problem) files.clear();
+    return problem;
+}
+
 q_file_growth::~q_file_growth() {
-    for (size_t i = files.size(); i-- > 0;) {
+    for (size_t i = written ? files.size() : 0; i-- > 0;) {
         const grown& g = files[i];
         // A mark that stays means the same: what follows does not count.
         if (ftruncate(g.file.get(), g.size) == 0 && g.head_at >= 0)
@@ -120,95 +169,103 @@ q_file_growth::~q_file_growth() {
     }
 }
 
+// Ends of texts that do not ascend are damage, behind which nothing may be added. The last million is looked at.
+failure q_file_growth::look_through() const {
+    constexpr int64_t most = 1 << 20;
+    for (const grown& g : files) {
+        if (!g.has_ends) continue;
+        const int64_t bytes = std::min(g.size - g.head_at - q_vector_head_bytes, most * 8);
+        std::vector<int64_t> ends(size_t(bytes / 8));
+        if (q_io_read_at(g.file.get(), reinterpret_cast<uint8_t*>(ends.data()), bytes, g.size - bytes) != bytes)
+            return io_error();
+        if (!std::ranges::is_sorted(ends) || (!ends.empty() && ends[0] < 0))
+            return q_corrupt(g.path, "the ends of its items do not ascend");
+    }
+    return {};
+}
+
 failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
-    if (rows > f.count) return corrupt();
-    q_nested_items nested;
-    ref one;
-    byte_span bytes;
+    if (files.empty()) unfinished = f.adding;
+    if (unfinished ? f.count < rows : f.count != rows || f.adding)
+        return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows));
+    grown ends, one;
     int64_t width = 8;
+    const int64_t items_at = f.at;
     if (f.kind == q_data_file::nested_vector) {
-        tal_file beside = tal_file_open((f.path + "#").c_str(), writable);
+        grown beside;
+        beside.path = f.path + "#";
+        beside.head_at = -1;
+        beside.file = tal_file_open(beside.path.c_str(), writable);
+        struct stat about;
         int64_t start = 0;
-        if (!beside ||
+        if (!beside.file || fstat(beside.file.get(), &about) != 0 ||
             (rows && q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(&start), 8, f.at + (rows - 1) * 8) != 8))
             return io_error();
+        if (start < 0 || start > about.st_size) return q_corrupt(beside.path, "shorter than " + f.path + " tells");
+        beside.size = start;
+        q_nested_items nested;
         if (failure problem = nested.gather(value, start)) return problem;
         if (nested.type != f.type && value->len) return q_err(Q_ERR_TYPE);
-        if (failure problem = write(std::move(beside), start, q_bytes(nested.data))) return problem;
-        bytes = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
+        beside.own = std::move(nested.data);
+        one.own = q_chars({reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8});
+        one.has_ends = true;
+        files.push_back(std::move(beside));
     } else {
-        if (value->type == -f.type) {
-            one = q_enlist(value);
-            if (one.failed()) return one.share();
-            value = one;
-        }
+        one.value = value->type == -f.type ? q_enlist(value) : share(value);
+        if (one.value.failed()) return one.value.share();
+        value = one.value;
         if (value->type != f.type) return q_err(Q_ERR_TYPE);
         if (f.type == TAL_ENUM && tal_sym_text(tal_enum_domain(value)) != f.domain) return q_err(Q_ERR_TYPE);
         width = tal_type_sizes[f.type];
-        bytes = {static_cast<const uint8_t*>(tal_raw_data(value)), size_t(value->len * width)};
     }
-    std::string head(q_vector_head_bytes, '\0');
-    uint8_t* at = reinterpret_cast<uint8_t*>(head.data());
-    if (q_io_read_at(f.file.get(), at, q_vector_head_bytes, f.head_at) != q_vector_head_bytes) return io_error();
+    one.before = f.head;
+    uint8_t* at = reinterpret_cast<uint8_t*>(one.before.data());
     at[adding_at] = 0;
     wire_store(at + count_at, rows, false);
-    std::string after = head;
-    at = reinterpret_cast<uint8_t*>(after.data());
-    if (f.attribute) at[3] = f.kind == q_data_file::vector && stays_sorted(f, rows, value);
-    wire_store(at + count_at, rows + int64_t(bytes.size()) / width, false);
-    return write(std::move(f.file), f.at + rows * width, bytes, f.head_at, std::move(head), std::move(after));
+    one.after = one.before;
+    at = reinterpret_cast<uint8_t*>(one.after.data());
+    if (f.attribute) at[attribute_at] = f.kind == q_data_file::vector && stays_sorted(f, rows, value);
+    const int64_t more = int64_t(one.more().size()) / width;
+    wire_store(at + count_at, rows + more, false);
+    one.path = f.path;
+    one.head_at = f.head_at;
+    one.size = items_at + rows * width;
+    one.file = std::move(f.file);
+    files.push_back(std::move(one));
+    return {};
+}
+
+// Texts behind those of the list. A reader counts only whole ones, so the header's count stays.
+failure q_file_growth::add_symbols(q_data_file& f, tal_t* symbols) {
+    grown list;
+    int64_t none;
+    list.size = f.whole_end(q_symbols_begin, &none);
+    if (list.size < 0) return io_error();
+    if (failure problem = texts_of(symbols, &list.own)) return problem;
+    list.before = list.after = {'\xff', '\x01', char(TAL_SYM), char(f.attribute)};
+    if (f.attribute && !stays_ascending(f, list.size, list.own)) list.after[attribute_at] = 0;
+    list.path = f.path;
+    list.head_at = 0;
+    list.file = std::move(f.file);
+    files.push_back(std::move(list));
+    return {};
 }
 
 namespace {
-
-// Whether texts, each with its zero, ascend behind the last one of a list that ends there.
-bool stays_ascending(const q_data_file& f, int64_t end, std::string_view texts) {
-    std::string last; // read from its end, as it may be long
-    for (int64_t n = std::min<int64_t>(end - q_symbols_begin, 256);; n = std::min(end - q_symbols_begin, 2 * n)) {
-        last.resize(size_t(n));
-        if (q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(last.data()), n, end - n) != n) return false;
-        const size_t before = n > 1 ? last.rfind('\0', size_t(n) - 2) : last.npos;
-        if (before == last.npos && n < end - q_symbols_begin) continue;
-        last = last.substr(before == last.npos ? 0 : before + 1);
-        break;
-    }
-    std::string_view previous = std::string_view(last).substr(0, last.size() - !last.empty());
-    while (!texts.empty()) {
-        const std::string_view text = texts.substr(0, texts.find('\0'));
-        if (text < previous) return false;
-        previous = text;
-        texts.remove_prefix(text.size() + 1);
-    }
-    return true;
-}
-
-// Texts behind those of a list of symbols. A reader counts only whole ones, so no header has to change.
-failure add_symbols(q_data_file& f, tal_t* symbols) {
-    std::string texts;
-    int64_t none;
-    const int64_t end = f.whole_end(8, &none);
-    if (end < 0) return io_error();
-    if (failure problem = texts_of(symbols, &texts)) return problem;
-    // A list that is said to be sorted stops being so before the first text that shows it.
-    constexpr int attribute_at = 3;
-    if (f.attribute && !stays_ascending(f, end, texts) && tal_file_write_at(f.file, "", 1, attribute_at))
-        return io_error();
-    const bool whole = ftruncate(f.file.get(), end) == 0 && !tal_file_write_at(f.file, texts.data(), texts.size(), end);
-    if (whole) return {};
-    return ftruncate(f.file.get(), end) == 0 ? io_error() : corrupt();
-}
 
 // In its place, as far as the file's kind allows that. False when it must be written anew.
 bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     if (f.kind == q_data_file::object && !f.zipped && f.attribute <= 1 && f.type == TAL_SYM &&
         (value->type == TAL_SYM || value->type == -TAL_SYM)) {
-        *problem = add_symbols(f, value);
+        q_file_growth growth(q_growth_note::path_of(f.path));
+        *problem = growth.add_symbols(f, value);
+        if (!*problem) *problem = growth.keep();
         return true;
     }
     const bool fits = f.kind == q_data_file::nested_vector || value->type == f.type || value->type == -f.type;
     if (!f.grows() || !fits) return false;
     if (f.type == TAL_ENUM && tal_sym_text(tal_enum_domain(value)) != f.domain) return false;
-    q_file_growth growth;
+    q_file_growth growth(q_growth_note::path_of(f.path));
     *problem = growth.add(f, value, f.count);
     if (!*problem) *problem = growth.keep();
     return true;
@@ -274,15 +331,17 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
         q_data_file f;
         f.file = tal_file_open_locked(path.c_str(), writable);
         if (!f.file && errno != ENOENT) return io_error();
+        problem = q_growth_recover(q_growth_note::path_of(path));
+        if (problem) return problem;
         struct stat about = {};
         if (f.file && fstat(f.file.get(), &about) != 0) return io_error();
         if (about.st_size == 0) {
             if (made(path, f.file, value, &problem)) return problem;
             continue;
         }
-        problem = f.open(path);
+        problem = f.open(path, writable);
         if (problem) return problem;
-        if (std::optional<q_journal> journal = q_journal::of(tal_file_open(path.c_str(), writable))) {
+        if (std::optional<q_journal> journal = q_journal::of(tal_file_open(path.c_str(), writable), path)) {
             if (journals.size() == most_journals) journals.clear();
             journals.emplace(path, std::move(*journal));
             f.file = {}; // it waits for the lock itself
@@ -319,4 +378,15 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
     failure problem = q_catch_full([&] { return q_wirefile_append_path(path, value); });
     if (problem) return problem;
     return share(target);
+}
+
+void q_growth_finish() {
+    journals.clear();
+    q_growing_finish();
+}
+
+void q_growth_restart() {
+    journals.clear();
+    q_growing_forget();
+    ++q_machine_restarts;
 }

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/stat.h>
-#include <sys/vfs.h>
 #include <unistd.h>
 
 #include "qlang/io/wire/value_bytes.h"
@@ -16,21 +14,13 @@
 namespace {
 
 constexpr int messages_at = 8;
+constexpr size_t header_page = 4096;
 constexpr uint32_t start = 0x0001ff, farewell_start = 0xff0001ff; // the first half of the header
 constexpr uint32_t is_mark = 1u << 31;                            // in the second half, where counts are smaller
 constexpr uint64_t header(uint32_t second_half) { return uint64_t(second_half) << 32 | start; }
 
 std::atomic_ref<uint64_t> word(const q_mapped_file& head) {
     return std::atomic_ref(*reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(head.bytes.data())));
-}
-
-// Whether the memory and the locks of a file are the same for all who have it open.
-bool is_local(const tal_file& file) {
-    struct statfs about;
-    if (fstatfs(file.get(), &about) != 0) return false;
-    constexpr int64_t local[] = {EXT4_SUPER_MAGIC, XFS_SUPER_MAGIC,       BTRFS_SUPER_MAGIC, F2FS_SUPER_MAGIC,
-                                 TMPFS_MAGIC,      OVERLAYFS_SUPER_MAGIC, 0x2fc12fc1}; // the last is ZFS
-    return std::ranges::find(local, int64_t(about.f_type)) != std::end(local);
 }
 
 // The byte of a mark, which no file is long enough to have.
@@ -77,14 +67,16 @@ bool replace_header(const tal_file& file, const q_mapped_file& head, uint64_t ne
 
 } // namespace
 
-std::optional<q_journal> q_journal::of(tal_file file) {
+std::optional<q_journal> q_journal::of(tal_file file, const std::string& path) {
     q_data_file f;
     f.file = std::move(file);
     if (f.open("") || f.kind != q_data_file::object || f.type != TAL_LIST || f.attribute || f.zipped)
         return std::nullopt;
-    q_journal out(std::move(f.file));
-    if (!out.head.open(out.file, true) || fcntl(out.file.get(), F_SETFL, O_APPEND) != 0) return std::nullopt;
-    if (is_local(out.file)) out.mark = new_mark(out.file);
+    q_journal out(std::move(f.file), path);
+    if (!out.head.open_to_write(out.file, header_page) || fcntl(out.file.get(), F_SETFL, O_APPEND) != 0)
+        return std::nullopt;
+    if (struct stat about; fstat(out.file.get(), &about) == 0) out.inode = about.st_ino;
+    if (tal_file_is_local(out.file)) out.mark = new_mark(out.file);
     return out;
 }
 
@@ -100,7 +92,8 @@ void q_journal::farewell::tell() {
     struct stat about;
     q_mapped_file head;
     // What nobody can map has no writers to tell, and its lock may be our own.
-    if (file && head.open(file, true) && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 && !about.st_nlink)
+    if (file && head.open_to_write(file, header_page) && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 &&
+        !about.st_nlink)
         replace_header(file, head, farewell_start);
     file = {};
 }
@@ -127,7 +120,8 @@ bool q_journal::add(tal_t* given, failure* problem) {
             if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
             return tal_interrupted();
         }
-        *problem = catch_up();
+        if (count < 0) *problem = q_growth_recover(growing.place());
+        if (!*problem) *problem = catch_up();
     }
     if (!*problem) *problem = write(bytes, more);
     word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
@@ -138,12 +132,18 @@ bool q_journal::add(tal_t* given, failure* problem) {
 failure q_journal::write(tal_t* bytes, int64_t more) {
     for (;;) {
         if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
+        const q_growing::file grown[] = {{.name = name,
+                                          .open = &file,
+                                          .inode = inode,
+                                          .is = {.size = end},
+                                          .more = {tal_data<uint8_t>(bytes), size_t(bytes->len)}}};
+        if (failure problem = growing.begin(grown)) return problem;
         const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
         const off_t now = lseek(file.get(), 0, SEEK_CUR);
         if (written == bytes->len && now == end + written) {
             end = now;
             count += more;
-            return {};
+            return growing.added(grown);
         }
         if (written > 0 && ftruncate(file.get(), now - written) != 0) return q_err(Q_ERR_CORRUPT);
         if (written < bytes->len) return q_err(Q_ERR_IO);

@@ -11,11 +11,12 @@
 #include <optional>
 
 #include "qlang/io/files/data_file.h"
+#include "qlang/io/files/growing_files.h"
 
 class q_journal {
 public:
     // Nothing when the file, which may be written, is no such list.
-    static std::optional<q_journal> of(tal_file file);
+    static std::optional<q_journal> of(tal_file file, const std::string& path);
     q_journal(q_journal&&) = default;
     q_journal& operator=(q_journal&&) = default;
 
@@ -34,9 +35,14 @@ public:
     };
 
 private:
-    explicit q_journal(tal_file file) : file(std::move(file)) {}
+    q_journal(tal_file file, const std::string& path)
+        : growing(q_growth_note::path_of(tal_path_absolute(path))), name(path.substr(path.rfind('/') + 1)),
+          file(std::move(file)) {}
     failure write(tal_t* bytes, int64_t messages);
     failure catch_up();
+    q_growing growing;
+    std::string name;
+    uint64_t inode = 0;
     tal_file file;
     q_mapped_file head;
     int64_t end = 0;    // of the last message that we know of

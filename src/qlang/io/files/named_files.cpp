@@ -13,6 +13,7 @@
 #include "interpreter/function.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/file_words.h"
+#include "qlang/io/files/growth_note.h"
 #include "qlang/io/files/journal.h"
 #include "qlang/io/files/lines.h"
 #include "qlang/io/files/table_folder.h"
@@ -145,15 +146,23 @@ ref q_io_resource_read(const std::string& path, int64_t offset, int64_t length) 
     return q_io_is_address(path) ? q_io_on.fetch(path, offset, length) : q_io_read_slice(path, offset, length);
 }
 
-bool q_mapped_file::open(const tal_file& file, bool head) {
+static byte_span mapped_bytes(const tal_file& file, size_t n, int protection, int sharing) {
+    void* at = mmap(nullptr, n, protection, sharing, file.get(), 0);
+    return at == MAP_FAILED ? byte_span() : byte_span(static_cast<const uint8_t*>(at), n);
+}
+
+bool q_mapped_file::open(const tal_file& file) {
     struct stat about;
     if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode) || about.st_size == 0) return false;
-    const size_t n = head ? 4096 : size_t(about.st_size);
-    void* at =
-        mmap(nullptr, n, head ? PROT_READ | PROT_WRITE : PROT_READ, head ? MAP_SHARED : MAP_PRIVATE, file.get(), 0);
-    if (at == MAP_FAILED) return false;
-    bytes = {static_cast<const uint8_t*>(at), n};
-    return true;
+    bytes = mapped_bytes(file, size_t(about.st_size), PROT_READ, MAP_PRIVATE);
+    return !bytes.empty();
+}
+
+bool q_mapped_file::open_to_write(const tal_file& file, size_t n) {
+    struct stat about;
+    if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode) || about.st_size == 0) return false;
+    bytes = mapped_bytes(file, n, PROT_READ | PROT_WRITE, MAP_SHARED);
+    return !bytes.empty();
 }
 
 q_mapped_file::~q_mapped_file() {
@@ -234,6 +243,7 @@ failure q_io_batch::commit() {
     for (size_t i = 0; i < files.size(); ++i) {
         q_journal::farewell old(paths[i]);
         if (files[i].take_place(i + 1 == files.size())) return q_io_error(paths[i]); // they lie in one directory
+        unlink(q_growth_note::path_of(paths[i]).c_str());                            // it was the old file's
         old.tell();
     }
     return {};

@@ -53,8 +53,8 @@ public:
         return *this;
     }
     ~q_mapped_file();
-    // False for what cannot be mapped, such as an empty file. `head`: only the first page, where one may write.
-    bool open(const tal_file& file, bool head = false);
+    bool open(const tal_file& file);                        // false for what cannot be mapped, such as an empty file
+    bool open_to_write(const tal_file& file, size_t bytes); // so many from its start
 
     byte_span bytes;
 };

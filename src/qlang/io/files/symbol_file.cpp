@@ -7,6 +7,7 @@
 
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/growth_note.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/globals.h"
 
@@ -204,7 +205,9 @@ failure q_symbol_files::open(const std::vector<std::string>& paths) {
         }
     }
     for (auto& [which, list] : files) {
-        if (failure problem = list.read()) return problem;
+        failure problem = q_growth_settle(q_growth_note::path_of(list.path));
+        if (!problem) problem = list.read();
+        if (problem) return problem;
     }
     return {};
 }

@@ -109,14 +109,15 @@ failure enumerate(const std::string& directory, const stored_columns& table, tal
     return {};
 }
 
-failure grow(stored_columns& table, const std::vector<ref>& rows, const std::vector<q_column_list>& lists) {
+failure grow(const std::string& directory, stored_columns& table, const std::vector<ref>& rows,
+             const std::vector<q_column_list>& lists) {
     const int64_t count = table.files[0].count;
     for (size_t i = 0; i < rows.size(); ++i) {
         const q_data_file& f = table.files[i];
         if (!lists[i]) continue;
         if (failure problem = lists[i].write(f.file, f.list)) return problem;
     }
-    q_file_growth growth;
+    q_file_growth growth(q_growth_note::path_in(directory));
     for (size_t i = 0; i < rows.size(); ++i) {
         if (failure problem = growth.add(table.files[i], rows[i], count)) return problem;
     }
@@ -208,7 +209,7 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
         std::vector<q_column_list> lists;
         if (failure problem = enumerate(directory, table, more, table.files[0].count, &columns, &lists)) return problem;
         if (table.packed) return pack(writer, directory, table, names, columns, lists);
-        failure problem = grow(table, columns, lists);
+        failure problem = grow(directory, table, columns, lists);
         for (int64_t i = 0; !problem && i < names->len; ++i)
             unlink((q_column_path(directory, names, i) + ".vlattr").c_str());
         return problem;

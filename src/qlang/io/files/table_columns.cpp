@@ -14,7 +14,7 @@
 
 static bool may_name_column(std::string_view name) {
     return !name.empty() && name.find_first_of("/\\") == name.npos && name != "." && name != ".." && name != ".d" &&
-           name != ".writing" && name != ".written";
+           name != ".writing" && name != ".written" && !q_growth_note::is_name(name);
 }
 
 bool q_columns_name_files(tal_t* table, const std::string& directory, const std::vector<std::string>& lists) {

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "qlang/io/files/data_file.h"
+#include "qlang/io/files/growth_note.h"
 #include "qlang/values/damage.h"
 #include "vec/sym.h"
 #include "vec/vec.h"
@@ -64,6 +65,7 @@ failure move_into_place(const std::string& directory) {
         }
         if (!move(".d")) return io_error();
     }
+    unlink(q_growth_note::path_in(directory).c_str()); // of the old files
     return remove_tree(from) && tal_file_sync_dir(directory.c_str()) == TAL_OK ? failure() : io_error();
 }
 
@@ -73,7 +75,8 @@ failure finish(const std::string& directory) {
         if (failure problem = move_into_place(directory)) return problem;
     }
     const std::string rest = directory + std::string(writing);
-    return !exists(rest) || remove_tree(rest) ? failure() : io_error();
+    if (exists(rest) && !remove_tree(rest)) return io_error();
+    return q_growth_recover(q_growth_note::path_in(directory));
 }
 
 } // namespace
@@ -90,7 +93,9 @@ tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& 
     std::vector<std::string> newer; // first: meanwhile they may move to the others
     tal_dir_list((directory + "/" + std::string(written_whole)).c_str(), newer);
     if (const tal_err_t problem = tal_dir_list(directory.c_str(), names)) return problem;
-    std::erase_if(names, [](const std::string& name) { return name + "/" == writing || name + "/" == written_whole; });
+    std::erase_if(names, [](const std::string& name) {
+        return name + "/" == writing || name + "/" == written_whole || q_growth_note::is_name(name);
+    });
     if (newer.empty()) return TAL_OK;
     names.insert(names.end(), newer.begin(), newer.end());
     std::ranges::sort(names);
@@ -99,10 +104,12 @@ tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& 
 }
 
 failure q_table_settle(const std::string& path) {
-    const std::string directory = path.substr(0, path.rfind('/') + 1);
-    if (!exists(directory + std::string(written_whole))) return {};
+    const std::string directory = path.substr(0, path.rfind('/') + 1), note = q_growth_note::path_in(directory);
+    const bool grows = exists(note);
+    if (!grows && !exists(directory + std::string(written_whole))) return {};
     q_table_writer writer;
-    return writer.open(directory.empty() ? "./" : directory);
+    failure problem = writer.open(directory.empty() ? "./" : directory);
+    return problem || !grows ? std::move(problem) : q_growth_settle(note);
 }
 
 failure q_table_writer::open(const std::string& at) {
@@ -132,16 +139,9 @@ failure q_table_writer::write(const std::string& name, std::initializer_list<byt
 }
 
 failure q_table_writer::sync() {
-    constexpr size_t many = 16;
-    bool failed = false;
-    if (written.size() >= many) {
-        failed = syncfs(written[0].get()) != 0; // the disk is asked once, and not for each
-    } else {
-        for (const tal_file& file : written) failed |= tal_file_sync(file) != TAL_OK;
-    }
+    const tal_err_t problem = tal_files_sync(written);
     written.clear();
-    if (failed) return io_error();
-    return {};
+    return problem ? io_error() : failure();
 }
 
 failure q_table_writer::commit() {

@@ -52,8 +52,8 @@ ref run_here(tal_t* x) {
 // Behind what the file holds, which may need a new file in its place: the handle goes with it.
 failure add_value(q_open_file& to, tal_t* x) {
     if (!to.journal) {
-        const std::string own = "/proc/self/fd/" + std::to_string(to.file.get());
-        to.journal = q_journal::of(tal_file_open(own.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR));
+        constexpr int flags = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
+        to.journal = q_journal::of(tal_file_open_again(to.file, flags), to.place);
     }
     failure problem;
     if (to.journal && to.journal->add(x, &problem)) return problem;

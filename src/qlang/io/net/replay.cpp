@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include "interpreter/function.h"
-#include "qlang/io/files/named_files.h"
+#include "qlang/io/files/growth_note.h"
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/value_of.h"
@@ -42,7 +42,10 @@ failure open_journal(const std::string& path, journal_text* journal) {
     }
     const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     if (!file) return q_io_error(path);
-    const bool whole = journal->open(file) && journal->bytes.size() >= header_bytes;
+    const std::optional<q_growing_file> proven = q_growth_proven(path, file);
+    const bool opened = journal->open(file);
+    if (opened && proven) journal->bytes = journal->bytes.first(std::min(journal->bytes.size(), size_t(proven->size)));
+    const bool whole = opened && journal->bytes.size() >= header_bytes;
     if (!whole || journal->bytes[0] != 0xff || journal->bytes[1] != 0x01 || journal->bytes[2])
         return q_err(Q_ERR_CORRUPT);
     return {};

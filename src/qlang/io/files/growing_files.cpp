@@ -1,0 +1,294 @@
+#include "qlang/io/files/growing_files.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include "runtime/os.h"
+
+namespace {
+
+constexpr int64_t quiet_ns = 60'000'000'000;
+
+std::vector<tal_file> copies_of(std::span<const q_growing::file> files) {
+    std::vector<tal_file> out;
+    for (const q_growing::file& f : files) {
+        out.push_back(tal_file_open_again(*f.open, TAL_FILE_READ));
+        if (!out.back()) return {}; // too many are open
+    }
+    return out;
+}
+
+// The system takes what it failed to write for written. Only new bytes reach the disk.
+bool write_again(const tal_file& file, int64_t from, int64_t to) {
+    const tal_file again = tal_file_open_again(file, TAL_FILE_READ | TAL_FILE_WRITE);
+    std::vector<uint8_t> bytes(1 << 20);
+    while (again && from < to) {
+        const int64_t n = q_io_read_at(again.get(), bytes.data(), std::min(to - from, int64_t(bytes.size())), from);
+        if (n <= 0 || tal_file_write_at(again, bytes.data(), size_t(n), from)) return false;
+        from += n;
+    }
+    return bool(again);
+}
+
+} // namespace
+
+// Files with their note, from the first time that something is added until it goes.
+struct q_growing::kept {
+    using note_t = q_growth_note;
+    std::string path; // of the note, from the root
+    std::vector<note_t::member> members;
+    std::optional<note_t> note;  // none in a folder where we may make no files, nor for files that have moved
+    q_growth_record now, synced; // the writer's own
+
+    uint64_t own_state = 0;
+    std::atomic<uint64_t> last_turn = 0;
+    std::atomic<bool> has_changed = false;
+    std::mutex lock;
+    std::vector<tal_file> changed; // under the lock
+    int64_t quiet_since = tal_monotonic_ns();
+
+    std::atomic_ref<uint64_t> state() { return note ? note->state() : std::atomic_ref(own_state); }
+
+    bool is_of(std::span<const file> files) const {
+        return std::ranges::equal(files, members, [](const file& f, const note_t::member& m) {
+            return f.name == m.name && f.inode == m.inode;
+        });
+    }
+    bool stands_at(std::span<const file> files) {
+        if (!note) return true;
+        return !(state() & note_t::ENDED) && note->is_of_this_start() &&
+               (note->turn(note_t::NOW) == now.turn || note->read(note_t::NOW, &now)) &&
+               std::ranges::equal(files, now.files,
+                                  [](const file& f, const q_growing_file& is) { return f.is.size == is.size; });
+    }
+
+    // False when the note has ended meanwhile.
+    bool add(std::span<const file> files) {
+        if (note) {
+            if (note->turn(note_t::SYNCED) != synced.turn && note->read(note_t::SYNCED, &synced)) {
+                for (size_t i = 0; i < files.size(); ++i) { // checksums begin where the disk has everything
+                    const q_growing_file& s = synced.files[i];
+                    q_growing_file& f = now.files[i];
+                    if (s.synced != f.synced || s.size > f.size) continue;
+                    f.sum = q_checksum_behind(s.sum, f.sum, f.size - s.size);
+                    f.synced = s.size;
+                }
+            }
+            for (size_t i = 0; i < files.size(); ++i) {
+                q_growing_file& f = now.files[i];
+                f.sum = q_checksum(f.sum, files[i].more.data(), files[i].more.size());
+                f.size += int64_t(files[i].more.size());
+                f.attribute = files[i].attribute;
+            }
+            ++now.turn;
+            note->write(note_t::NOW, now);
+            last_turn.store(now.turn, std::memory_order_relaxed);
+        }
+        if (!has_changed) {
+            const std::lock_guard guard(lock);
+            changed = copies_of(files);
+            has_changed = true;
+        }
+        return !(state() & note_t::ENDED);
+    }
+
+    bool sync(const q_growth_record& from, const q_growth_record& to, std::vector<tal_file> files) {
+        const std::string folder = path.substr(0, path.rfind('/') + 1);
+        if (files.empty()) { // another process has added to them
+            for (const note_t::member& m : members)
+                files.push_back(tal_file_open((folder + m.name).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR));
+            if (std::erase_if(files, [](const tal_file& f) { return !f; })) return true; // and deleted them
+        }
+        bool good = true;
+        if (state() & note_t::FAILED) {
+            for (size_t i = 0; i < from.files.size(); ++i)
+                good &= write_again(files[i], from.files[i].size, to.files[i].size);
+        }
+        return good && !tal_files_sync(files);
+    }
+
+    // False when there is nothing left to do.
+    bool keep(bool ending) {
+        std::vector<tal_file> files;
+        {
+            const std::lock_guard guard(lock);
+            files.swap(changed);
+            has_changed = false;
+        }
+        const auto failed = [&](bool is) {
+            if (!is) state() &= ~note_t::FAILED;
+            else if (!(state() & note_t::FAILED)) state() |= note_t::FAILED | note_t::UNTOLD;
+        };
+        const int64_t time = tal_monotonic_ns();
+        if (!note) {
+            if (!files.empty()) quiet_since = time, failed(!sync({}, {}, std::move(files)));
+            return time - quiet_since < quiet_ns;
+        }
+        const tal_file place = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+        const bool stands = place && note->is_at(place) && !tal_file_lock_ex(place); // one process syncs at a time
+        q_growth_record from, to;
+        const bool whole =
+            !(state() & note_t::ENDED) && note->read(note_t::SYNCED, &from) && note->read(note_t::NOW, &to);
+        if (!whole) {
+            if (!files.empty()) tal_files_sync(files);
+            return false;
+        }
+        if (from.turn != to.turn || state() & note_t::FAILED) {
+            quiet_since = time;
+            bool good = sync(from, to, std::move(files));
+            if (good) {
+                note->write(note_t::SYNCED, to);
+                good = !stands || !tal_file_sync(place);
+            }
+            failed(!good);
+            if (!good) return !ending;
+        }
+        if (stands && !(ending ? to.turn == last_turn : time - quiet_since > quiet_ns)) return !ending;
+        state() |= note_t::ENDED;
+        if (note->turn(note_t::NOW) != to.turn) { // somebody was just about to add something
+            state() &= ~note_t::ENDED;
+            return !ending;
+        }
+        if (stands) note->end(path);
+        return false;
+    }
+};
+
+namespace {
+
+struct keeper {
+    std::mutex lock;
+    std::condition_variable news;
+    std::map<std::string, std::shared_ptr<q_growing::kept>> by_note; // as it was called last
+    std::vector<std::shared_ptr<q_growing::kept>> all;
+    tal_thread* thread = nullptr;
+    bool ending = false;
+
+    void run() {
+        std::unique_lock guard(lock);
+        while (!ending) {
+            if (all.empty()) news.wait(guard, [&] { return ending || !all.empty(); });
+            news.wait_for(guard, q_between_syncs, [&] { return ending; });
+            keep_all(guard, false);
+        }
+    }
+    void keep_all(std::unique_lock<std::mutex>& guard, bool last) {
+        const auto now = all;
+        guard.unlock();
+        std::vector<std::shared_ptr<q_growing::kept>> gone;
+        for (const auto& one : now)
+            if (!one->keep(last)) gone.push_back(one);
+        guard.lock();
+        const auto is_gone = [&](const auto& one) { return std::ranges::find(gone, one) != gone.end(); };
+        std::erase_if(all, is_gone);
+        std::erase_if(by_note, [&](const auto& entry) { return is_gone(entry.second); });
+    }
+    void add(const std::string& note, std::shared_ptr<q_growing::kept> one) {
+        const std::lock_guard guard(lock);
+        all.push_back(one);
+        by_note[note] = std::move(one);
+        if (!thread) thread = tal_thread_start([](void* self) { static_cast<keeper*>(self)->run(); }, this);
+        news.notify_all();
+    }
+    std::shared_ptr<q_growing::kept> find(const std::string& note) {
+        const std::lock_guard guard(lock);
+        const auto found = by_note.find(note);
+        return found == by_note.end() ? nullptr : found->second;
+    }
+};
+
+keeper& the_keeper() {
+    static auto* one = new keeper; // the thread may outlive what is taken apart at the end
+    return *one;
+}
+
+// Whether a note may lie beside the files: where they are, and where everybody sees the same of it.
+bool may_have_note(const std::string& folder, std::span<const q_growing::file> files) {
+    return std::ranges::all_of(files, [&](const q_growing::file& f) {
+        return tal_file_stands_at(*f.open, (folder + f.name).c_str()) && tal_file_is_local(*f.open);
+    });
+}
+
+// Everything is on the disk, and the note says so.
+failure make_note(std::span<const q_growing::file> files, q_growing::kept* out) {
+    const std::vector<tal_file> copies = copies_of(files);
+    struct stat like;
+    if (copies.empty() || tal_files_sync(copies) || fstat(copies[0].get(), &like) != 0) return q_io_error(out->path);
+    q_growth_record now{.turn = 1, .files = {}};
+    for (const q_growing::file& f : files) {
+        now.files.push_back(f.is);
+        now.files.back().synced = f.is.size;
+    }
+    if (out->note.emplace().make(out->path, out->members, now, like)) return {};
+    out->note.reset();
+    if (errno != EACCES && errno != EROFS && errno != EPERM) return q_io_error(out->path);
+    return {};
+}
+
+} // namespace
+
+failure q_growing::begin(std::span<const file> files, const std::function<failure()>& look) {
+    if (!at_work || !at_work->stands_at(files)) at_work = the_keeper().find(note);
+    if (!at_work || !at_work->is_of(files) || !at_work->stands_at(files)) {
+        if (failure fault = look ? look() : failure()) return fault;
+        const auto fresh = std::make_shared<kept>();
+        for (const file& f : files) fresh->members.push_back({f.name, f.inode});
+        fresh->path = tal_path_absolute(note);
+        if (may_have_note(fresh->path.substr(0, fresh->path.rfind('/') + 1), files)) {
+            // Another process may have made one.
+            const q_growth_note& there = fresh->note.emplace();
+            if (!fresh->note->open(fresh->path, true) || there.is_copy() || there.members != fresh->members ||
+                !fresh->stands_at(files)) {
+                failure problem = q_growth_settle(fresh->path);
+                if (!problem) problem = make_note(files, fresh.get());
+                if (problem) return problem;
+                fresh->stands_at(files);
+            }
+        }
+        the_keeper().add(note, fresh);
+        at_work = fresh;
+    }
+    if (!(at_work->state() & (q_growth_note::FAILED | q_growth_note::UNTOLD))) return {};
+    at_work->state() &= ~q_growth_note::UNTOLD;
+    return tal_error("io", "what was added before did not reach the disk: %s", note.c_str());
+}
+
+failure q_growing::added(std::span<const file> files) {
+    if (at_work->add(files)) return {};
+    std::vector<file> now(files.begin(), files.end());
+    for (file& f : now) f.is.size += int64_t(f.more.size()), f.is.attribute = f.attribute;
+    return begin(now);
+}
+
+void q_growing_sync() {
+    std::unique_lock guard(the_keeper().lock);
+    the_keeper().keep_all(guard, false);
+}
+
+void q_growing_finish() {
+    keeper& all = the_keeper();
+    std::unique_lock guard(all.lock);
+    all.ending = true;
+    all.news.notify_all();
+    if (tal_thread* thread = std::exchange(all.thread, nullptr)) {
+        guard.unlock();
+        tal_thread_join(thread);
+        guard.lock();
+    }
+    all.keep_all(guard, true);
+    all.by_note.clear();
+    all.all.clear();
+    all.ending = false;
+}
+
+void q_growing_forget() {
+    keeper& all = the_keeper();
+    const std::lock_guard guard(all.lock);
+    all.by_note.clear();
+    all.all.clear();
+}
