@@ -1,12 +1,17 @@
 / Which part of a q select DuckDB can run, as .sql has it, with the same answer: q's nulls are least and equal, its
 / floats are compared with a tolerance, its whole numbers wrap.
 
-/ Columns that both sides compare, order and add up alike. A decimal, whose point q does not know, is none of them.
-.sql.i.CLASS:([logical:`int16`int32`int64`int8`uint16`uint32`float32`float64`bool`symbol`date`month`timestamp`timespan`char`timestampus;
-  dtype:`SMALLINT`INTEGER`BIGINT`TINYINT`USMALLINT`UINTEGER`FLOAT`DOUBLE`BOOLEAN`VARCHAR`DATE`DATE`TIMESTAMP_NS`BIGINT`VARCHAR`TIMESTAMP]
-  class:`int`int`int`int`int`int`float`float`bool`symbol`temporal`temporal`temporal`temporal`char`micros;letter:"hijhijefbsdmpncp")
-.sql.i.classes:{[schema]
-  (schema`col)!{[l;d]((1#`logical)!1#l),.sql.i.CLASS(l;`$d)}'[schema`logical;schema`dtype]}
+/ Columns that both sides compare, order and add up alike
+.sql.i.CLASS:([logical:`int16`int32`int64`int8`uint16`uint32`float32`float64`bool`symbol`date`month`timestamp`timespan`char`timestampus,
+    `timestamptz`decimalfloat;
+  dtype:(`SMALLINT`INTEGER`BIGINT`TINYINT`USMALLINT`UINTEGER`FLOAT`DOUBLE`BOOLEAN`VARCHAR`DATE`DATE`TIMESTAMP_NS`BIGINT`VARCHAR`TIMESTAMP,
+    `$"TIMESTAMP WITH TIME ZONE"),`DECIMAL]
+  class:`int`int`int`int`int`int`float`float`bool`symbol`temporal`temporal`temporal`temporal`char`micros`micros`float;letter:"hijhijefbsdmpncppf")
+.sql.i.classes:{[schema](schema`col)!.sql.i.class'[schema`logical;schema`dtype]}
+.sql.i.class:{[l;d]
+  if[(l in``decimalfloat)&d like"DECIMAL(*"; / of up to 15 digits DuckDB makes the same float
+    if[(16>digits 0)&0<last digits:"J"$","vs -1_8_d;l:`decimalfloat;d:"DECIMAL"]];
+  ((1#`logical)!1#l),.sql.i.CLASS(l;`$d)}
 
 / The verbs as a select has them, once its names are resolved
 .sql.i.fns:{{$[-11h=type f:first first value last 5#parse"select a:(",x,")from t";get f;f]}each";"vs x}
@@ -21,6 +26,8 @@
 .sql.i.CAST:first .sql.i.fns"x$y"
 .sql.i.VERBS:.sql.i.COMPARE,.sql.i.LOGIC,value 4#.sql.i.WORDS
 .sql.i.has:{any x~/:y}
+/ Where a verb stands among others. What is applied may also be a list or dictionary, which ? would take apart
+.sql.i.which:{[verbs;f](verbs~\:f)?1b}
 
 / Values become parameters $vl1, $vl2 ..., so that no text of theirs is ever SQL
 .sql.i.values:enlist(::)
@@ -60,12 +67,13 @@
   ($[is_date&i=0;x;.sql.i.with_ends[x;part$$[is_date;0W -0Wd;0W -0Wp];finite]];`logical`class`letter!$[i<2;(part;`temporal;"dm"i);(`int32;`int;"i")])}
 / A column, or numbers that are calculated from columns: (SQL;its class), or ()
 .sql.i.side:{[classes;x]
-  if[-11h=type x;:$[not null(c:classes x)`class;(x;c);2=count at:` vs x;.sql.i.part[classes;at 0;at 1];()]];
+  if[-11h=type x;:$[`decimalfloat=(c:classes x)`logical;((`cast;`DOUBLE;x);@[c;`logical;:;`float64]);
+    not null c`class;(x;c);2=count at:` vs x;.sql.i.part[classes;at 0;at 1];()]];
   if[.sql.i.is_cast x;:.sql.i.part[classes;x 2;$[-10h=type x 1;`date`month"dm"?x 1;first x 1]]];
   if[not .sql.i.is_apply x;
     if[not(type x)in -5 -6 -7 -9h;:()];
     :$[null x;();(.sql.i.param x;`class`letter!($[-9h=type x;`float;`int];.Q.t neg type x))]];
-  verb:.sql.i.SUMS?x 0;
+  verb:.sql.i.which[.sql.i.SUMS;x 0];
   if[(verb=5)|not count[x]=3 3 3 3 2 0 verb;:()];
   a:.sql.i.side[classes]each 1_x;
   if[any()~/:a;:()];
@@ -94,12 +102,12 @@
   $[verb in 3 5;(`between;x;.sql.i.param e 1;.sql.i.param 0w);(`or;(`$"<=";x;.sql.i.param e 0);null_x)]}
 
 / Microseconds reach further than q's timestamps: what is out of its range is null here
-.sql.i.micros_term:{[x;verb;v]
+.sql.i.micros_term:{[c;x;verb;v]
   if[any(null v)|v in -0W 0Wp;:()];
-  at:{(`cast;`TIMESTAMP;.sql.i.param"p"$x)};
+  at:$[zoned:`timestamptz=c`logical;{(`make_timestamptz;.sql.i.param 946684800000000+x div 1000)};{(`cast;`TIMESTAMP;.sql.i.param"p"$x)}];
   below:1000 xbar"j"$v;whole:below="j"$v;
   if[verb=6;:(`between;x;at below[0]+1000*not whole 0;at below 1)];
-  most:at 8276687236854775000;forever:(`cast;`TIMESTAMP;enlist`infinity);
+  most:at 8276687236854775000;forever:(`cast;`TIMESTAMP`TIMESTAMPTZ zoned;enlist`infinity);
   if[verb<2;:$[whole;(`$("=";"is distinct from")verb;x;at below);()]];
   from:at below+1000*not whole&verb in 2 5;
   $[verb in 3 5;(`and;(`$">=";x;from);(`or;(`$"<=";x;most);(`$"=";x;forever)));
@@ -123,7 +131,7 @@
   $[f~.sql.i.LIKE;.sql.i.like[classes;a 0;a 1];.sql.i.compare[classes;f;a]]}
 / What a column, or a number calculated from some, is compared with
 .sql.i.compare:{[classes;f;a]
-  verb:.sql.i.COMPARE?f;
+  verb:.sql.i.which[.sql.i.COMPARE;f];
   reads:0<count each .sql.i.reads each a;
   if[(verb<6)&reads~01b;:.sql.i.compare[classes;.sql.i.COMPARE .sql.i.MIRRORED verb;reverse a]];
   if[(verb<6)&all reads;:.sql.i.both_sides[classes;verb;a]];
@@ -133,7 +141,7 @@
   v:$[(verb<6)|f~.sql.i.WORDS`within;.sql.i.as_finer[c];::].sql.i.literal a 1;
   if[c[`class]=`micros;
     ok:$[verb<6;-12h=type v;(f~.sql.i.WORDS`within)&(12h=type v)&2=count v];
-    :$[ok;.sql.i.micros_term[raw;verb;v];()]];
+    :$[ok;.sql.i.micros_term[c;raw;verb;v];()]];
   if[(c[`class]=`float)|(c[`class]=`int)&(not calculated)&(type v)in -8 -9 9h;
     if[.sql.i.is_apply a 0;raw:.sql.i.number raw];
     if[(type v)in -5 -6 -7 -8 -9h;
@@ -209,7 +217,7 @@
 .sql.i.total:{[classes;rows;x]
   if[not .sql.i.is_apply x;:()];
   if[x[0]~.sql.i.WORDS`count;:$[-11h=type x 1;(`count,`$"*";`int64);.sql.i.is_apply x 1;.sql.i.distinct[classes;x 1];()]];
-  if[null name:.sql.i.AGGS?x 0;:()];
+  if[null name:.sql.i.which[.sql.i.AGGS;x 0];:()];
   if[not all 0<count each .sql.i.reads each a:1_x;:()];
   if[any()~/:s:.sql.i.side[classes]each a;:()];
   s:.sql.i.cell'[s;.sql.i.is_apply each a];
@@ -302,22 +310,23 @@
 
 .sql.i.WAYS:{first first last parse"select[",x,"a]from t"}each"<>"
 .sql.i.first_rows:{[tree;classes;index]
-  if[(5>count tree)|(null index)|not 0b~tree 2;:()];
+  if[(5>count tree)|not 0b~tree 2;:()];
   phrase:tree 3;
   if[not $[99h=type phrase;all -11h=type each value phrase;()~phrase];:()];
   n:tree 4;
-  if[(5=count tree)&-7h=type n;if[(n<0)&n>-0W;:(neg n;enlist(`$">:";index))]]; / the last ones, put in order when they are here
+  if[(5=count tree)&(-7h=type n)&not null index;if[(n<0)&n>-0W;:(neg n;enlist(`$">:";index))]]; / the last ones, put in order when they are here
   if[not $[-7h=type n;(n>0)&n<0W;7h=type n;$[2=count n;(n[0]>=0)&(n[1]>0)&n[1]<0W;0b];0b];:()];
   order:();
   if[6=count tree;
+    if[null index;:()];
     o:tree 5;
     if[1=count o;o:first o];
     if[not 2=count o;:()];
-    way:.sql.i.WAYS?o 0;
+    way:.sql.i.which[.sql.i.WAYS;o 0];
     if[(way=2)|not -11h=type o 1;:()];
     if[not(classes o 1)[`class]in`int`temporal;:()];
     order:enlist(((`$"<:";`$">:")way);o 1;(`$("nulls first";"nulls last"))way)];
-  (n;order,enlist(`;index))}
+  (n;order,$[null index;();enlist(`;index)])}
 
 / ---- the whole ----
 
@@ -332,8 +341,6 @@
   classes:.sql.i.classes schema;
   names:schema`col;
   terms:$[type[w:tree 1]in 0 11h;w;()];
-  head:first first terms; / of a condition, which may be a verb with its iterator
-  if[(1=count terms)&((0h=type head)&not 103h=type first head)|11h=type first terms;terms:first terms]; / as the parser has them
   / i is a row's number in the whole table, so a query that reads it gets all rows
   counts_rows:`i in(raze .sql.i.reads each terms),.sql.i.reads[tree 2],.sql.i.reads .sql.i.without_counts tree 3;
   moved:();

@@ -111,12 +111,24 @@ private:
             if (!values || values->failed()) return values;
             return tal_dict_new(share(tal_dict_keys(x)), std::move(*values));
         }
-        if (x->type == TAL_SYM && x->len > 1) return phrases(x); // a function and the names it is given
+        if (x->type == TAL_SYM && x->len > 1) return application(x); // a function and the names it is given
         if (!means_the_same(x)) return std::nullopt;
         const bool is_constant = x->type != TAL_LIST || x->len < 2;
         if (!is_constant && x->len > 3 && tal_items(x)[0] == q_registry_lookup_name("?", 2))
             return std::nullopt; // the names in there are those of another table
-        return is_constant ? share(x) : phrases(x);
+        return is_constant ? share(x) : application(x);
+    }
+
+    // A variable that is applied may hold a list or dictionary, which stands there as a constant: it is indexed.
+    std::optional<ref> application(tal_t* x) const {
+        std::optional<ref> out = phrases(x);
+        const ref name = collection_elem(x, 0);
+        if (!out || out->failed() || name->type != -TAL_SYM) return out;
+        const tal_t* head = tal_items(*out)[0];
+        if (head->type != TAL_LIST && head->type != TAL_SYM) return out;
+        if ((*out)->len != 2 || head->type == TAL_SYM) return std::nullopt;
+        static tal_t* const index = q_registry_lookup_name("@", 2);
+        return tal_list_of(share(index), share(tal_items(*out)[0]), share(tal_items(*out)[1]));
     }
 
     std::optional<ref> named(int64_t name) const {
