@@ -15,11 +15,14 @@
   "then to trailing true union unique unpivot using variadic when where window with anti asof at authorization binary ",
   "by collation columns concurrently cross freeze full generated glob ilike inner is isnull join left like map natural ",
   "notnull outer overlaps positional right semi similar struct tablesample try_cast tuple unpack verbose"
+/ Functions whose names also begin forms of SQL's own, such as position(x IN y). Other forms, such as coalesce, are no functions
+.sql.i.FORMS:`$" "vs"glob left map nullif overlay position right row show substring trim"
 
 / ---- to text ----
 
-.sql.i.quote:{
-  $[$[count x;all[x in .Q.an]&not(first[x]in .Q.n)|(`$lower x)in .sql.i.RESERVED;0b];x;"\"",ssr[x;"\"";"\"\""],"\""]}
+.sql.i.unless:{[reserved;x]
+  $[$[count x;all[x in .Q.an]&not(first[x]in .Q.n)|(`$lower x)in reserved;0b];x;"\"",ssr[x;"\"";"\"\""],"\""]}
+.sql.i.quote:.sql.i.unless .sql.i.RESERVED
 .sql.i.name:{"."sv .sql.i.quote each"."vs string x}
 .sql.i.text:{"'",ssr[string x;"'";"''"],"'"}
 
@@ -80,7 +83,7 @@
   if[h~`$"count distinct";takes n=1;:"count(DISTINCT ",.sql.i.expr[a 0],")"];
   end:"";
   if[n;if[.sql.i.is_call last a;if[(`$"order by")~first last a;end:" ORDER BY ",.sql.i.list 1_last a;a:-1_a]]];
-  .sql.i.quote[string h],"(",.sql.i.list[a],end,")"}
+  .sql.i.unless[.sql.i.FORMS;string h],"(",.sql.i.list[a],end,")"}
 
 .sql.i.column:{[name;x]$[string[name]~e:.sql.i.expr x;e;e," AS ",.sql.i.quote string name]}
 .sql.i.ordered:{
@@ -208,6 +211,7 @@
     g:.sql.i.node each n`group_expressions;
     if[not(enlist"f"$til count g)~"f"$n`group_sets;.sql.i.no"GROUPING SETS"];
     by1:(`$.sql.i.expr each g)!g];
+  if[(`group_sets in key n)&not`group_expressions in key n;.sql.i.no"GROUP BY ()"]; / one row, where no GROUP BY has many
   s:{x}each n`select_list;
   columns:$[(1=count s)&"STAR"~s[0]`class;[.sql.i.only[.sql.i.BASE;s 0];()!()];(!). flip .sql.i.item each s];
   order:raze{.sql.i.order each x`orders}each of_kind`ORDER_MODIFIER;
