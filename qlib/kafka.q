@@ -235,7 +235,7 @@
   if[.kafka.i.subs[(h;name);`paused];:.kafka.i.hold_from[h;rows]];
   target:.kafka.i.targets h,name;opts:.kafka.i.opts h,name;mode:.kafka.i.subs[(h;name);`decode];
   .kafka.i.failed:(::);
-  outcome:@[{(1b;x[0]. 1_x)};(.kafka.i.run;target;opts;mode;name;rows);{(0b;x)}];
+  outcome:@[{(1b;x[0]. 1_x)};(.kafka.i.run;target;opts;mode;name;rows);{(0b;$[x~"duckdb";"duckdb: ",.duckdb.err[];x])}];
   if[not .kafka.i.subscribed[h;name];:(::)];
   if[outcome 0;
     if[`auto=opts`commit;.kafka.i.commit[h;.kafka.i.next rows;1b]];
@@ -363,12 +363,13 @@
 
 .kafka.i.wanted:{[target;opts]
   t:.kafka.i.shape target;
+  if[(not 98h=type t)&.kafka.i.has_tmp[];t:.kafka.i.tmp]; / what the messages before had
   w:$[98h=type t;exec c!t from meta t;()!()],$[99h=type opts`types;opts`types;()!()];
   (key[w]except opts`meta)#w}
 .kafka.i.misfit:{[type1;x]
   if[type1 in"sC* ";:0b];
   if[10h=type x;:null upper[type1]$x];
-  $[type1 in"bhijef";not type[x]in -1 -7 -9h;0b]}
+  $[type1 in"bhij";not$[-9h=type x;x=floor x;type[x]in -1 -7h];type1 in"ef";not type[x]in -1 -7 -9h;0b]}
 .kafka.i.why:{[target;opts;verdict;text]
   start:-3!50 sublist text;
   if[verdict=`empty;:"empty: a blank message"];
@@ -383,7 +384,11 @@
   if[count absent:key[wanted]except key x;
     :"type: ",(" "sv string absent)," missing, wanted "," "sv string key wanted];
   bad:where .kafka.i.misfit'[wanted;key[wanted]#x];
-  if[count bad;:"type: ",string[b]," is ",(.j.j x b),", wanted ",wanted b:first bad];
+  if[count bad;
+    b:first bad;
+    fraction:(-9h=type x b)&(wanted[b]in"bhij")&not 99h=type opts`types;
+    way:$[fraction;"; the option types, such as types:(enlist`",string[b],")!enlist\"f\", says it before the first message";""];
+    :"type: ",string[b]," is ",(.j.j x b),", wanted ",wanted[b],way];
   string[verdict],": ",start}
 
 / ---- reading a topic ----

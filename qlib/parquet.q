@@ -11,7 +11,8 @@
   far:.parquet.i.far table;
   if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
   h:$[count far;far 0;.duckdb.main[]];
-  types:$[count far;.duckdb.i.columns . far;.parquet.i.counted[table].parquet.i.marked[table].duckdb.i.kinds[h;table]];
+  types:$[count far;.duckdb.i.columns . far;.parquet.i.marked[table].duckdb.i.kinds[h;table]];
+  types:.parquet.i.timed[types;$[count far;.parquet.i.far_ends far;.parquet.i.ends .Q.V 0!table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
   to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
@@ -28,7 +29,8 @@
 .parquet.i.whole:{[name;dtype;logical]
   c:.duckdb.i.ident name;
   if[any dtype~/:("HUGEINT";"UHUGEINT");:"CAST(",c," AS DECIMAL(38,0)) AS ",c];
-  change:$[dtype like"COUNT*";.parquet.i.in_units`$first")"vs last"("vs string logical;dtype like"INTERVAL*";.parquet.i.in_days;:c];
+  change:$[dtype like"COUNT*";.parquet.i.in_units`$first")"vs last"("vs string logical;dtype like"INTERVAL*";.parquet.i.in_days;
+    dtype like"CLOCK*";{"TIME '00:00' + ",x};:c];
   .parquet.i.each_item[change;c;sum"["=dtype]," AS ",c}
 .parquet.i.each_item:{[change;x;lists]
   if[not lists;:change x];
@@ -39,12 +41,21 @@
   x," + to_days(CAST(",days," AS INTEGER)) - to_microseconds((",days,") * 86400000000)"}
 .parquet.i.in_units:{[unit;x]"CAST(epoch_us(",x,") // ",string[(`minute`second`time!60000000 1000000 1000)unit]," AS INTEGER)"}
 .parquet.i.marked:{[table;types]types,'flip(enlist`attr)!enlist(attr each .Q.V 0!table)types`col}
-/ Nor does it know intervals below zero: such columns are whole numbers there, which get makes minutes again
-.parquet.i.counted:{[table;types]
-  below:{$[0h=type x;any .z.s each x;any(x<0)&not null x]};
-  c:exec col from types where dtype like"INTERVAL*";
-  c:c where below each(.Q.V 0!table)c;
-  update dtype:ssr[;"INTERVAL";"COUNT"]each dtype from types where col in c}
+/ Few readers know intervals, and the format none below zero. So minutes, seconds and times are times of a day where all of
+/ a column are, and whole numbers where some are below zero; get makes of them what they were
+.parquet.i.timed:{[types;ends]
+  c:exec col from types where dtype like"INTERVAL*",any logical like/:("*minute*";"*second*";"time";"*(time)*");
+  if[not count c;:types];
+  kind:{[ends]$[0>0^ends 0;"COUNT";86400000000>0^ends 1;"CLOCK";"INTERVAL"]}each ends c;
+  update dtype:{ssr[x;"INTERVAL";y]}'[dtype;(c!kind)col]from types where col in c}
+/ The least and greatest of each column, in microseconds
+.parquet.i.ends:{[table;names]
+  {v:$[0h=type x;(raze/)x;x];v@:where not null v;$[count v;("j"$`timespan$(min v;max v))div 1000;0 0]}each table names}
+.parquet.i.far_ends:{[far;names]
+  ends:{[far;c]
+    r:@[.duckdb.exec far 0;"SELECT epoch_us(min(",c,")) AS a, epoch_us(max(",c,")) AS b",.duckdb.i.from far 1;{()}];
+    $[count r;first each r`a`b;0 0W]}[far];
+  ends each .duckdb.i.ident each names}
 
 / What q knew of the columns when the file was written
 .parquet.i.types:{[file]
@@ -65,15 +76,16 @@
   there lj`col xkey delete dtype from known}
 
 / Writes to another place what a file holds, and rows behind it. The old ones never leave DuckDB, so their types stay.
-/ Only a table whose rows have keys, or columns that q kept in a way of their own, goes through q
+/ Only what q stored goes through q when its rows have keys, its columns were kept in a way of their own, or it is empty
 .parquet.i.append:{[file;rows;to]
   old:.parquet.i.file file;
   relation:"read_parquet(",old,", hive_partitioning = false)";
   there:.parquet.i.columns relation;
   if[count known:.parquet.i.types file;
     there:there lj`col xkey delete dtype from known;
-    own:any there[`logical]like/:("*minute*";"*second*";"*time");
-    if[any own|there`iskey;:.parquet.write[to;(get file)upsert rows;()]]];
+    own:any there[`logical]like/:("*minute*";"*second*";"*time";"*(time)*");
+    none:0=first .parquet.i.exec["SELECT num_rows AS n FROM parquet_file_metadata(",old,")"]`n;
+    if[any none,own|there`iskey;:.parquet.write[to;(get file)upsert rows;()]]];
   codec:first .parquet.i.exec["SELECT any_value(compression) AS c FROM parquet_metadata(",old,")"]`c;
   notes:.parquet.i.exec"SELECT decode(key) AS k, decode(value) AS v FROM parquet_kv_metadata(",old,") WHERE decode(key) <> 'geo'";
   settings:("FORMAT PARQUET";"USE_TMP_FILE false");

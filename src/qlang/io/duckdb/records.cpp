@@ -35,10 +35,15 @@ bool holds_records(const tal_t* x) {
             all_cells(const_cast<tal_t*>(x), [](const tal_t* y) { return is_record(y) || holds_records(y); }));
 }
 
-ref null_flags(tal_t* column) { // absent when no row is NULL
+// An empty MAP has keys of some type, NULL is ()!().
+bool is_null_map(const tal_t* x) {
+    return is_null_cell(x) && !(x->type == TAL_DICT && tal_dict_keys(const_cast<tal_t*>(x))->type != TAL_LIST);
+}
+
+ref flags_where(tal_t* column, bool (*is_null)(const tal_t*)) { // absent when no row is NULL
     ref flags;
     for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
-        if (!is_null_cell(tal_items(column)[i])) continue;
+        if (!is_null(tal_items(column)[i])) continue;
         if (!flags) {
             flags = tal_vec_of_len(TAL_B8, column->len);
             if (flags.failed()) return flags;
@@ -67,11 +72,11 @@ failure qd_staged::take(tal_t* column, const qd_map* declared) {
     if ((to_record && declared->depth) || (!to_record && all_cells(column, holds_records)))
         return take_lists(column, to_record ? declared : nullptr);
     if (to_record || column->type == TAL_TABLE || all_cells(column, is_record)) {
-        nulls = null_flags(column);
-        if (nulls.failed()) return std::move(nulls);
         const int id = to_record ? declared->leaf->id : int(DUCK_STRUCT);
+        nulls = id == DUCK_MAP ? flags_where(column, is_null_map) : flags_where(column, is_null_cell);
+        if (nulls.failed()) return std::move(nulls);
         map.leaf = qd_type_reading(id);
-        if (id == DUCK_MAP) return take_pairs(column);
+        if (id == DUCK_MAP) return take_pairs(column, *declared);
         if (id == DUCK_UNION) return take_members(column, declared);
         if (id == DUCK_TUPLE) return take_tuples(column);
         return take_fields(column, declared);
@@ -79,7 +84,7 @@ failure qd_staged::take(tal_t* column, const qd_map* declared) {
     failure why = qd_map_write(column, 0, &map);
     const auto is_mixed = [](const tal_t* x) { return x->type == TAL_LIST && x->len; };
     if (!why || !all_cells(column, is_mixed)) return why;
-    nulls = null_flags(column);
+    nulls = flags_where(column, is_null_cell);
     map = {.leaf = qd_type_reading(DUCK_TUPLE)};
     return take_tuples(column) ? std::move(why) : failure();
 }
@@ -119,7 +124,7 @@ failure qd_staged::add_values(std::string name, tal_t* column, const std::vector
 
 failure qd_staged::take_lists(tal_t* column, const qd_map* declared) {
     if (column->type != TAL_LIST) return refuse("a cell is not a list");
-    nulls = null_flags(column);
+    nulls = flags_where(column, is_null_cell);
     ref items = tal_list_new(column->len);
     for (int64_t i = 0; i < column->len; ++i) {
         starts.push_back(items->len);
@@ -236,7 +241,7 @@ failure qd_staged::take_tuples(tal_t* column) {
     return {};
 }
 
-failure qd_staged::take_pairs(tal_t* column) {
+failure qd_staged::take_pairs(tal_t* column, const qd_map& declared) {
     const ref cells = q_list_uncollapse(column);
     ref keys = tal_list_new(0), items = tal_list_new(0);
     if (cells.failed()) return cells.share();
@@ -259,6 +264,10 @@ failure qd_staged::take_pairs(tal_t* column) {
         }
     }
     starts.push_back(keys->len);
+    if (!keys->len) { // nothing tells what they would be
+        for (const qd_field& side : declared.fields) add_absent(side);
+        return {};
+    }
     if (add_part("key", q_list_collapse(std::move(keys)), nullptr) ||
         add_part("value", q_list_collapse(std::move(items)), nullptr))
         return refuse("a MAP's keys and values have no mapping");

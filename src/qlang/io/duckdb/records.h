@@ -18,7 +18,7 @@ public:
 
 private:
     failure take_lists(tal_t* column, const qd_map* declared);
-    failure take_pairs(tal_t* column);
+    failure take_pairs(tal_t* column, const qd_map& declared);
     failure take_fields(tal_t* column, const qd_map* declared);
     failure take_members(tal_t* column, const qd_map* declared);
     failure take_tuples(tal_t* column);

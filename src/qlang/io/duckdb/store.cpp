@@ -247,9 +247,10 @@ private:
 
     failure settle_types() {
         for (kept_column& c : columns) {
+            if (!c.from.map.leaf && !rows) c.from.map.leaf = qd_type_holding(TAL_STR); // what such columns mostly hold
             if (!c.from.map.leaf) {
                 if (!c.has_items())
-                    return refuse(c.name, "an empty untyped column needs a schema row to say what type it is");
+                    return refuse(c.name, "a column of empty lists needs a schema row to say what type it is");
                 failure why = c.record.take(c.values);
                 return refuse(c.name, why ? std::string(q_err_text(why.get())) : "the q column has no SQL meaning");
             }

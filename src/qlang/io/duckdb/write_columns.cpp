@@ -260,11 +260,9 @@ private:
             return items<type_row<TAL_DATETIME>, int64_t>([](double x, int64_t* to) {
                 if (x != x) return "no TIMESTAMP holds the datetime null";
                 if (std::isinf(x)) return *to = x > 0 ? infinity : -infinity, fine;
-                const double ms = x * 8.64e7;
-                if (std::fabs(ms) > 9e15) return "outside the TIMESTAMP range";
-                const int64_t whole = int64_t(ms + std::copysign(0.49999999999999994, ms));
-                if (double(whole) / 8.64e7 != x) return "below the millisecond";
-                return *to = whole * 1000 + epoch_us, fine;
+                if (std::fabs(x) > 1e8) return "outside the TIMESTAMP range";
+                const day_time at = datetime_split(x); // finer than the milliseconds that it shows
+                return *to = at.day * 86'400'000'000 + at.ns / 1'000'000 * 1000 + epoch_us, fine;
             });
         case TAL_MINUTE: return durations<type_row<TAL_MINUTE>>(60'000'000, true);
         case TAL_SECOND: return durations<type_row<TAL_SECOND>>(1'000'000, true);

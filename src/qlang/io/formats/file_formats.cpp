@@ -3,6 +3,8 @@
 // type.
 #include "qlang/io/formats/file_formats.h"
 
+#include <filesystem>
+
 #include "qlang/io/files/file_format.h"
 #include "qlang/io/formats/append_rows.h"
 #include "qlang/io/formats/csv.h"
@@ -10,6 +12,7 @@
 #include "qlang/io/formats/json.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/tables.h"
+#include "runtime/file.h"
 #include "vec/sym.h"
 
 namespace {
@@ -27,6 +30,25 @@ ref read_parquet(tal_t* file) {
 failure write_csv(const std::string& path, tal_t* table) { return q_csv_write(path, table, ','); }
 failure write_tsv(const std::string& path, tal_t* table) { return q_csv_write(path, table, '\t'); }
 
+// DuckDB writes a file with the old rows and the new ones, which then takes the old one's place.
+failure append_parquet(const std::string& path, tal_t* rows) {
+    std::error_code gone;
+    const std::filesystem::path place = std::filesystem::canonical(path, gone); // where a link leads
+    if (gone) return q_err(Q_ERR_IO);
+    const tal_new_file turn(place.c_str()); // others who add to it wait, and then read what we made
+    if (!turn) return q_err(Q_ERR_IO);
+    const std::string beside = place.parent_path() / ("." + place.filename().string() + ".more");
+    const auto file = [](const std::string& name) { return tal_sym(tal_sym_intern(":" + name)); };
+    const ref from = file(place), to = file(beside);
+    tal_t* args[] = {from, rows, to};
+    const ref written = q_apply_name(tal_sym_intern(".parquet.i.append"), args, 3);
+    const auto rights = std::filesystem::status(place, gone).permissions();
+    if (!written.failed() && !gone) std::filesystem::permissions(beside, rights, gone);
+    if (!written.failed() && !gone && !tal_file_rename(beside.c_str(), place.c_str())) return {};
+    std::filesystem::remove(beside, gone);
+    return written.failed() ? written.share() : q_err(Q_ERR_IO);
+}
+
 constexpr q_file_format formats[] = {
     // clang-format off
     {"raw",     "application/octet-stream",       "enlist",       nullptr, nullptr, nullptr},
@@ -38,7 +60,7 @@ constexpr q_file_format formats[] = {
     {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv, write_tsv, q_csv_append},
     {"xml",     "text/plain",                     ".h.xd",        nullptr, nullptr, nullptr},
     {"xls",     "application/msexcel",            ".h.ed",        nullptr, nullptr, nullptr},
-    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, nullptr, nullptr},
+    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, nullptr, append_parquet},
     // clang-format on
 };
 
