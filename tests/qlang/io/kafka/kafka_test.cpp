@@ -7,7 +7,7 @@ struct cluster : running_process {
     const std::string brokers;
 
     cluster()
-        : running_process({KAFKA_CLUSTER, "1", "prices", "2", "one", "1"}, {.takes_input = true}), brokers(line()) {}
+        : running_process({KAFKA_CLUSTER, "1", "prices", "2", "one", "1", "halves", "1"}, {.takes_input = true}), brokers(line()) {}
     std::string ask(const std::string& code) const {
         const std::string open = "open:{hopen(`$\":vl:kafka:\",string "
                                  "x;(`$(\"metadata.broker.list\";\"group.id\";\"auto.offset.reset\"))!(\"" +
@@ -42,6 +42,16 @@ exec lag from .kafka.offsets g
 exec x from .kafka.read[g;(`one;enlist[`offset]!enlist 5 6)]
 exec x from`:vl:kafka:eve:one/ where offset within 5 6,x>3
 exec count i from`:vl:kafka:eve:prices/ where msgtime>=1969.12.31D23:59:59.999
+told:();.kafka.errcb:{[client;code;reason]told,:enlist reason`error}
+f:open`fay;.kafka.sub[f;`prices;{[rows;bad;about].duckdb.exec[.duckdb.main[];"selec"]}]
+wait[f]{0<count told}
+30#first told
+.kafka.unsub[f;`prices];told:();.kafka.pub[f;`halves;::;enlist"{\"px\":100}"];.kafka.flush[f;60000];
+.kafka.sub[f;`halves;`halves]
+wait[f]{1=@[{count get x};`halves;0]}
+.kafka.pub[f;`halves;::;enlist"{\"px\":100.5}"];.kafka.flush[f;60000];
+wait[f]{0<count told}
+told
 `:vl:kafka:eve:prices/ upsert([]x:til 100001); / more than a producer's queue holds
 @[.kafka.read g;`one;{54#x}]
 .[.kafka.pub;(g;`one;`a`b;("aa";"bb";"cc"));::]
@@ -67,6 +77,11 @@ hclose h
 3 4
 ,4
 3
+1b
+"duckdb: Parser Error: syntax e"
+1b
+1b
+,"type: px is 100.5, wanted j; the option types, such as types:(enlist`px)!enlist\"f\", says it before the first message"
 "kafka: one partition 0 offset 1 does not decode (parse"
 "kafka: pub has 2 keys for 3 payloads"
 "kafka: No such configuration property: \"nope\""

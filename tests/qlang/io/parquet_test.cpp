@@ -1,0 +1,46 @@
+// Parquet files as a reader sees them that is not DuckDB's.
+#include <gtest/gtest.h>
+
+#include "process.h"
+#include "temporary_folder.h"
+
+TEST(parquet, files_hold_for_others_what_they_hold_for_q) {
+    const folder_to_work_in folder;
+    const std::string code = R"(
+t:([]s:`a`b;j:1 0N;f:1234567.89 0n;u:12:30 0N;t:10:00:00.5 23:59:59.999;p:2024.01.15D10:30:00.5 0N)
+t:update d:2024.01.15 0N,z:2024.01.15T10:30:00.123 0N,x:("a;\"b";""),b:10b,l:(1 2;enlist 3)from t
+`:own.parquet set t;
+`:day.parquet set 0#t;
+.duckdb.exec[.duckdb.main[];"COPY (SELECT 12.34::DECIMAL(10,2) px, 'x' s) TO 'theirs.parquet'"];
+`:theirs.parquet upsert([]s:`y`z;px:-500 0n);
+exit 7
+)";
+    ASSERT_EQ(run_process({VORLEN_PROGRAM, "-q"}, ".vl.load`parquet;" + code).status, 7);
+    const auto seen = [](const char* file) {
+        return run_process({"node", REPOSITORY "/tests/parquet_rows.mjs", file}).output;
+    };
+    const std::string columns = R"(s BYTE_ARRAY UTF8
+j INT64 INT_64
+f DOUBLE
+u INT64 TIME_MICROS TIME
+t INT64 TIME_MICROS TIME
+p INT64 TIMESTAMP
+d INT32 DATE
+z INT64 TIMESTAMP_MICROS TIMESTAMP
+x BYTE_ARRAY UTF8
+b BOOLEAN
+)";
+    EXPECT_EQ(seen("own.parquet"), columns + R"(l LIST
+list
+element INT64 INT_64
+["a",1,1234567.89,45000000000,36000500000,"2024-01-15T10:30:00.500Z","2024-01-15T00:00:00.000Z","2024-01-15T10:30:00.123Z","a;\"b",true,[1,2]]
+["b",null,null,null,86399999000,null,null,null,"",false,[3]]
+)");
+    EXPECT_EQ(seen("day.parquet").substr(0, columns.size()), columns);
+    EXPECT_EQ(seen("theirs.parquet"), R"(px INT64 DECIMAL DECIMAL
+s BYTE_ARRAY UTF8
+[12.34,"x"]
+[-500,"y"]
+[null,"z"]
+)");
+}
