@@ -1,7 +1,12 @@
 / .parquet: tables in parquet files, read and written by DuckDB. A file that was written here keeps q's types; of others
 / texts stay texts. `:t.parquet set t and get`:t.parquet do the same, and select reads only the columns that it needs.
 
-.parquet.i.file:{$[-11h=type x;.duckdb.i.file x;11h=type x;"[",(", "sv .z.s each x),"]";'`type]}
+/ DuckDB takes what it reads for a pattern: a file that has such a name itself is meant
+.parquet.i.file:{
+  if[11h=type x;:"[",(", "sv .z.s each x),"]"];
+  if[not -11h=type x;'`type];
+  if[any(s:string x)in"[*?";if[h~key h:hsym x;x:`$raze{$[x in"[*?";"[",x,"]";x]}each s]];
+  .duckdb.i.file x}
 .parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.duckdb.i.opts[opts;" = "]),")"}
 .parquet.i.exec:{.duckdb.exec[.duckdb.main[];x]}
 
@@ -14,7 +19,7 @@
   types:$[count far;.duckdb.i.columns . far;.parquet.i.marked[table].duckdb.i.kinds[h;table]];
   types:.parquet.i.timed[types;$[count far;.parquet.i.far_ends far;.parquet.i.ends .Q.V 0!table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
-  to:") TO ",.parquet.i.file[file]," (",(", "sv settings),")";
+  to:") TO ",.duckdb.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
   $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
   file}
@@ -92,7 +97,7 @@
   if[count codec;settings,:enlist"COMPRESSION ",.duckdb.i.lit codec];
   if[count notes;settings,:enlist"KV_METADATA ",.duckdb.i.value(`$notes`k)!notes`v];
   .duckdb.i.pass[.duckdb.main[];.duckdb.i.named[{x}there`col;rows];
-    ("COPY (SELECT * FROM ",relation," UNION ALL ";") TO ",.parquet.i.file[to]," (",(", "sv settings),")";there)];
+    ("COPY (SELECT * FROM ",relation," UNION ALL ";") TO ",.duckdb.i.file[to]," (",(", "sv settings),")";there)];
   to}
 
 / Reads a file, several, or what a pattern names. A query is a parsed select, whose table is the file

@@ -51,7 +51,7 @@ wait[f]{0<count told}
 wait[f]{1=@[{count get x};`halves;0]}
 .kafka.pub[f;`halves;::;enlist"{\"px\":100.5}"];.kafka.flush[f;60000];
 wait[f]{0<count told}
-told
+-1 first told;
 `:vl:kafka:eve:prices/ upsert([]x:til 100001); / more than a producer's queue holds
 @[.kafka.read g;`one;{54#x}]
 .[.kafka.pub;(g;`one;`a`b;("aa";"bb";"cc"));::]
@@ -81,7 +81,7 @@ hclose h
 "duckdb: Parser Error: syntax e"
 1b
 1b
-,"type: px is 100.5, wanted j; the option types, such as types:(enlist`px)!enlist\"f\", says it before the first message"
+type: px is 100.5, wanted j; the option types, such as types:(enlist`px)!enlist"f", says it before the first message
 "kafka: one partition 0 offset 1 does not decode (parse"
 "kafka: pub has 2 keys for 3 payloads"
 "kafka: No such configuration property: \"nope\""
