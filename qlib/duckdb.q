@@ -12,7 +12,8 @@
 / @eg .duckdb.exec[.duckdb.main[];("SELECT $a+$b AS c";`a`b!1 2)]
 .duckdb.exec:{[h;x].duckdb.i.exec[h;x]}
 
-/ The same, and what its columns are: (table;types), as .duckdb.set takes them
+/ The same, and what its columns are: (table;types), as .duckdb.set takes them. A decimal, else the nearest float, is
+/ there the whole number of its digits
 .duckdb.execx:{[h;x].duckdb.i.execx[h;x]}
 
 / Why the last request was refused: of a connection, or of all

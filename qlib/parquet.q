@@ -1,5 +1,6 @@
 / .parquet: tables in parquet files, read and written by DuckDB. A file that was written here keeps q's types; of others
-/ texts stay texts. `:t.parquet set t and get`:t.parquet do the same, and select reads only the columns that it needs.
+/ texts stay texts. `:t.parquet set t and get`:t.parquet do the same. select reads only what it needs, and upsert adds rows
+/ to a file of others without changing anything else in it.
 
 / DuckDB takes what it reads for a pattern: a file that has such a name itself is meant
 .parquet.i.file:{
@@ -55,7 +56,7 @@
   update dtype:{ssr[x;"INTERVAL";y]}'[dtype;(c!kind)col]from types where col in c}
 / The least and greatest of each column, in microseconds
 .parquet.i.ends:{[table;names]
-  {v:$[0h=type x;(raze/)x;x];v@:where not null v;$[count v;("j"$`timespan$(min v;max v))div 1000;0 0]}each table names}
+  {v:$[0h=type x;(raze/)x;x];$[count v;("j"$`timespan$(min v;max v))div 1000;0 0]}each table names}
 .parquet.i.far_ends:{[far;names]
   ends:{[far;c]
     r:@[.duckdb.exec far 0;"SELECT epoch_us(min(",c,")) AS a, epoch_us(max(",c,")) AS b",.duckdb.i.from far 1;{()}];

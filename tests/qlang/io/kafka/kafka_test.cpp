@@ -7,7 +7,8 @@ struct cluster : running_process {
     const std::string brokers;
 
     cluster()
-        : running_process({KAFKA_CLUSTER, "1", "prices", "2", "one", "1", "halves", "1"}, {.takes_input = true}), brokers(line()) {}
+        : running_process({KAFKA_CLUSTER, "1", "prices", "2", "one", "1", "halves", "1"}, {.takes_input = true}),
+          brokers(line()) {}
     std::string ask(const std::string& code) const {
         const std::string open = "open:{hopen(`$\":vl:kafka:\",string "
                                  "x;(`$(\"metadata.broker.list\";\"group.id\";\"auto.offset.reset\"))!(\"" +
