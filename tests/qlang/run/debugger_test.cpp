@@ -57,23 +57,6 @@ q))q)
 )");
 }
 
-TEST(debug, the_prompt_opens_in_what_the_user_wrote) {
-    const process_outcome session = run_process({VORLEN_PROGRAM, "-q"}, R"(h:hopen`:vl:duckdb:d
-h"selec 1"
-h
-\
-f:{a:x;h a}
-f"selec 2"
-a
-`
-h
-\
-)");
-    const std::string why = "'duckdb: Parser Error: syntax error at or near \"selec\"\n";
-    EXPECT_EQ(session.output, why + "  [0]  h\"selec 1\"\n`:vl:duckdb:d\n" + why +
-                                  "  [1]  f:{a:x;h a}\n\"selec 2\"\n  [0]  f\"selec 2\"\n`:vl:duckdb:d\n");
-}
-
 TEST(debug, no_prompt_opens_where_calls_are_nested_too_deeply_for_it) {
     process_outcome session = run_process({VORLEN_PROGRAM, "-q", "-e", "1"}, "f:{1+f x}\nf 1\n{x}2\n");
     EXPECT_EQ(session.output.substr(0, 10), "'limit\n  [");

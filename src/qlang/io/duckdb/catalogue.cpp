@@ -256,11 +256,12 @@ static failure read_columns(qd_slot& slot, qd_bound* t) {
     qd_answer found;
     if (slot.in_transaction)
         if (failure why = look_first(slot, t->name)) return why;
-    if (failure why = found.ask(slot, "SELECT name AS n, type AS t FROM pragma_table_info(" + sql_literal(t->name.sql) +
-                                          ") ORDER BY cid"))
+    if (failure why =
+            found.ask(slot, "SELECT name AS n, type AS t, dflt_value IS NOT NULL AS d FROM pragma_table_info(" +
+                                sql_literal(t->name.sql) + ") ORDER BY cid"))
         return why;
     for (int64_t i = 0; i < found.rows(); ++i) {
-        qd_bound_column c = {found.text("n", i), found.text("t", i), {}};
+        qd_bound_column c = {found.text("n", i), found.text("t", i), {}, found.number("d", i) != 0};
         sql_type there;
         if (!sql_type_named(slot.factory, c.type, &there)) c.own = q_duckdb_codec_logical_name(there.map);
         t->columns.push_back(std::move(c));

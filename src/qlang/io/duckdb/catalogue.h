@@ -45,6 +45,7 @@ ref qd_with_notes(const ref& table, const qd_notes& notes); // the table as q ha
 
 struct qd_bound_column {
     std::string name, type, own; // own: what DuckDB's type means without a note
+    bool has_default = false;    // or is calculated from others
 };
 // Of a table with col, and if you like logical, iskey, enumdom, attr; with `columns` also dtype.
 failure qd_read_notes(tal_t* types, qd_notes* notes, std::vector<qd_bound_column>* columns = nullptr);

@@ -304,9 +304,10 @@ private:
         index = qd_index_column(there->notes);
         if (failure why = keep_free(index)) return why;
         std::vector<kept_column> ordered;
-        for (const auto& [column, type, own] : there->columns) {
+        for (const auto& [column, type, own, has_default] : there->columns) {
             if (sql_same_name(column, index)) continue;
             kept_column* c = find(column, true);
+            if (!c && has_default) continue;
             if (!c) return refuse(column, "the appended table does not carry it");
             sql_type kind;
             if (failure why = sql_type_named(slot.factory, type, &kind)) return why;
