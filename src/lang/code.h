@@ -35,15 +35,24 @@ struct talric_node {
     kind_t kind = other;
 };
 
+// A name as a function can use it: a slot of the call, or an item of the captured variables, so many functions further
+// out.
+struct visible_name {
+    int64_t name;
+    int32_t level, place;
+};
+
 struct talric_code {
     const talric_node* const* statements;
     int32_t count;
-    int32_t params, slots;   // slots: with the function and the parameters
-    int32_t captured;        // variables in the list, which lies in the last slot
-    const int32_t* moved;    // for each parameter its place there, or -1; null without any
-    bool returns;            // may be left early
-    bool needs_outer;        // uses variables of functions further out than the next
-    const talric_node* only; // the one statement of a function without variables of its own: most calls
+    int32_t params, slots;           // slots: with the function and the parameters
+    int32_t captured;                // variables in the list, which lies in the last slot
+    const int32_t* moved;            // for each parameter its place there, or -1; null without any
+    bool returns;                    // may be left early
+    bool needs_outer;                // uses variables of functions further out than the next
+    const talric_node* only;         // the one statement of a function without variables of its own: most calls
+    const visible_name* outer_names; // that it or a function in it uses of those around it
+    int32_t outer_count;
 };
 
 // The data of a lambda. Its code lies in `store`, which inner functions share.
@@ -57,6 +66,9 @@ struct talric_lambda {
 };
 inline talric_lambda& lambda_of(tal_t* f) { return *reinterpret_cast<talric_lambda*>(f + 1); }
 inline constexpr uint8_t TAL_FN_AT_HOME = 0x01; // lies among the variables that it uses, and does not hold them
+
+// What a name of the functions around it means to a lambda; absent when it uses none of them under that name.
+ref talric_captured(tal_t* f, int64_t name);
 
 // A function that takes no arguments and is the form.
 ref lower_form(tal_t* form, tal_t* nfo);
@@ -113,6 +125,17 @@ val apply_unary(tal_t* word, val x);
 val apply_binary(tal_t* word, val x, val y);
 void note_failure(const talric_node& at, tal_t** locals);
 void note_failure(const talric_place& at, const tal_t* form); // in a form that was evaluated there
+
+// Item i of a collection, without an atom for a plain number.
+inline val item_of(tal_t* x, int64_t i) {
+    switch (x->type) {
+    case TAL_I64: return val::of(tal_data<int64_t>(x)[i]);
+    case TAL_F64: return val::of(tal_data<double>(x)[i]);
+    case TAL_B8: return val::of(tal_data<uint8_t>(x)[i] != 0);
+    case TAL_LIST: return val::from(tal_items(x)[i]);
+    default: return val(collection_elem(x, i));
+    }
+}
 
 // One function called again and again with plain values.
 class repeated_call {

@@ -39,8 +39,9 @@ void note_failure(const talric_place& at, const tal_t* form) {
     note(nfo, tal_nfo_get(nfo, form));
 }
 size_t talric_trace_length() { return trace.size(); }
-void talric_trace_cut(size_t length) {
-    if (length < trace.size()) trace.erase(trace.begin() + int64_t(length), trace.end());
+void talric_trace_cut(size_t length) { talric_trace_cut(length, trace.size()); }
+void talric_trace_cut(size_t from, size_t to) {
+    if (from < to) trace.erase(trace.begin() + int64_t(from), trace.begin() + int64_t(to));
 }
 void talric_trace_add(std::vector<talric_frame> more) {
     std::move(more.begin(), more.end(), std::back_inserter(trace));

@@ -27,6 +27,10 @@ val_out block(const talric_node& self, tal_t** locals) {
 val_out choose(const talric_node& self, tal_t** locals) {
     val condition = run(*self.kids[0], locals);
     if (condition.failed()) return condition;
+    if (__builtin_expect(rows_of_phrase && condition.is_boxed() && condition.get()->type == TAL_B8, 0)) {
+        note_failure(self, locals);
+        return val(tal_error("type", "if: a function that works on whole columns cannot choose for each row"));
+    }
     return run(*self.kids[is_true(condition) ? 1 : 2], locals);
 }
 

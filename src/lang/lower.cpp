@@ -84,12 +84,7 @@ struct function {
     int32_t slots = 1, captured = 0;
     bool returns = false, needs_outer = false;
     std::vector<talric_node*> uses_list = {}; // nodes that want to know the slot of the captured variables
-};
-
-// The names that `eval` can use, kept beside its node.
-struct visible_name {
-    int64_t name;
-    int32_t level, place;
+    std::vector<visible_name> outer_names = {};
 };
 
 class lowering {
@@ -181,7 +176,10 @@ private:
                     if (&v == after) after = nullptr;
                 } else if (v.name == name) {
                     int far = level;
-                    for (function* g = now; far > 0; g = g->outer, --far) g->needs_outer |= far > 1;
+                    for (function* g = now; far > 0; g = g->outer, --far) {
+                        g->needs_outer |= far > 1;
+                        g->outer_names.push_back({name, far, v.place});
+                    }
                     return {&v, level};
                 }
             }
@@ -292,13 +290,17 @@ private:
         now = before;
         scopes = scopes_before;
         talric_code* made = good ? store.make<talric_code>() : nullptr;
-        if (!made) return nullptr;
+        const int64_t used = int64_t(f.outer_names.size());
+        visible_name* outer = made && used ? store.make<visible_name>(used) : nullptr;
+        if (!made || (used && !outer)) return nullptr;
+        std::copy(f.outer_names.begin(), f.outer_names.end(), outer);
         if (f.captured) ++f.slots;
         for (talric_node* user : f.uses_list) user->count = f.captured ? f.slots - 1 : 0;
         const bool plain = n == 1 && f.slots == takes + 1 && !f.returns;
         *made = {lowered,   int32_t(n),    takes,
                  f.slots,   f.captured,    moved,
-                 f.returns, f.needs_outer, plain ? lowered[0] : nullptr};
+                 f.returns, f.needs_outer, plain ? lowered[0] : nullptr,
+                 outer,     int32_t(used)};
         return made;
     }
 
@@ -556,6 +558,19 @@ bool tal_is_bound_at(const talric_place& place, int64_t name) {
     const auto* names = tal_data<visible_name>(place.node.value);
     return std::any_of(names, names + place.node.value->len / int64_t(sizeof *names),
                        [name](const visible_name& v) { return v.name == name; });
+}
+
+ref talric_captured(tal_t* f, int64_t name) {
+    const talric_lambda& made = lambda_of(f);
+    for (const visible_name& v : std::span(made.code->outer_names, size_t(made.code->outer_count))) {
+        if (v.name != name) continue;
+        tal_t* list = v.level == 1 ? made.home : tal_items(made.outer)[v.level - 2];
+        tal_t* value = list ? tal_items(list)[v.place] : nullptr;
+        if (!value) continue; // not bound yet: one further out is meant
+        const bool at_home = value->type == TAL_LAMBDA && (value->attrs & TAL_FN_AT_HOME);
+        return at_home ? talric_from_home(value, list) : share(value);
+    }
+    return ref();
 }
 
 ref lower_at(const talric_place& at, tal_t* form) {

@@ -31,6 +31,10 @@ void talric_forget_variables(); // all that still hold themselves, at the end
 // it has returned.
 void talric_let_go(ref value);
 
+// Set while a phrase of a query runs (query/by_row.h). Functions may be given whole columns then.
+struct phrase_rows;
+inline constinit thread_local const phrase_rows* rows_of_phrase = nullptr;
+
 // The trace of errors, cut back when one is caught.
 struct talric_frame {
     ref nfo;
@@ -38,6 +42,7 @@ struct talric_frame {
 };
 size_t talric_trace_length();
 void talric_trace_cut(size_t length);
+void talric_trace_cut(size_t from, size_t to);
 void talric_trace_add(std::vector<talric_frame> more); // of what failed on another thread
 
 // Functions that run on this thread side by side with others.

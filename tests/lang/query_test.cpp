@@ -82,13 +82,19 @@ std::string answer_to(const std::string& text) {
     return answer.failed() ? std::string("error ") + tal_err_code(answer) : format_value(answer, fmt_mode::source);
 }
 
-TEST(talric_query, short_ways_answer_as_the_long_one) {
-    ASSERT_EQ(tal_runtime_create(), TAL_OK);
+void make_table() {
     for (const char* text : {"(set twice (fn [x y] (+ x (+ y y))))", "(set lim 4)",
                              "(set t (table [s a b f w] (list (take ['x 'y 'xy 'x 'z 'y] 40) "
                              "(take [5 0N 1 3 3 8 0N 2 7 6 4] 40) (rand 40 12) (/ (at (rand 40 90) (til 40)) 4) "
                              "(take [\"b\" \"\" \"ab\" \"c\" \"a\" \"b\" \"bb\"] 40))))"})
         ASSERT_FALSE(tal_eval_str(text).failed()) << text;
+}
+
+bool random_bit(query_maker& make) { return make.random() % 2; }
+
+TEST(talric_query, short_ways_answer_as_the_long_one) {
+    ASSERT_EQ(tal_runtime_create(), TAL_OK);
+    make_table();
     query_maker make;
     int answered = 0;
     for (int i = 0; i < 2000; ++i) {
@@ -99,6 +105,29 @@ TEST(talric_query, short_ways_answer_as_the_long_one) {
         talric_query_plain = false;
         EXPECT_EQ(quick, plain) << text;
         answered += !quick.starts_with("error");
+    }
+    EXPECT_GT(answered, 1000);
+    tal_runtime_destroy();
+}
+
+// What a function says is answered as if it stood in the query.
+TEST(talric_query, functions_answer_as_what_they_say) {
+    ASSERT_EQ(tal_runtime_create(), TAL_OK);
+    make_table();
+    query_maker make;
+    int answered = 0;
+    for (int i = 0; i < 2000; ++i) {
+        const bool by = random_bit(make), where = !by && random_bit(make);
+        std::string phrase = by ? make.total() : where ? make.condition() : make.number();
+        if (!by && random_bit(make))
+            phrase = "(if " + make.condition() + " " + make.number() + " " + make.number() + ")";
+        const std::string start = std::string("(select {from: t ") + (by ? "by: s " : "") + (where ? "where: " : "r: ");
+        const std::string written = answer_to(start + phrase + "})");
+        answer_to("(set moved (fn [a b f s w] " + phrase + "))");
+        EXPECT_EQ(answer_to(start + "(moved a b f s w)})"), written) << start << phrase;
+        answer_to("(set moved (fn [x y z] (let a x) (let b y) (let s z) " + phrase + "))");
+        EXPECT_EQ(answer_to(start + "(moved a b s)})"), written) << start << phrase;
+        answered += !written.starts_with("error");
     }
     EXPECT_GT(answered, 1000);
     tal_runtime_destroy();

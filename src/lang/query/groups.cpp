@@ -278,7 +278,8 @@ failure keys_of(const talric_query& query, query_rows& rows, std::vector<group_k
     }
     const bool dotted = by->type == -TAL_SYM && tal_sym_is_dotted(by->i64);
     if (by->type == -TAL_SYM && !dotted) return no_key_column(query);
-    return add_expression(query, rows, name_of(by), by, "select by: group key must be as long as the table", keys);
+    return add_expression(query, rows, name_of(query.as_written(by)), by,
+                          "select by: group key must be as long as the table", keys);
 }
 
 // ---- values ------------------------------------------------------------------------------------------------
@@ -302,7 +303,8 @@ public:
         }
         results values(numbers.count);
         for (int64_t g = 0; g < numbers.count; ++g) {
-            if (!values.add(val(called.value([&](int64_t name) { return column(name, g); })))) break;
+            const phrase_rows here{.count = numbers.size(g), .is_group = true};
+            if (!values.add(val(called.value(here, [&](int64_t name) { return column(name, g); })))) break;
         }
         return query.at(form, values.done());
     }

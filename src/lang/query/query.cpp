@@ -58,6 +58,21 @@ failure talric_query::read(tal_t** args, int64_t n) {
     return {};
 }
 
+const tal_t* talric_query::as_written(const tal_t* form) const {
+    for (const auto& [changed, read] : written_out) {
+        if (changed.get() == form) return read;
+    }
+    return form;
+}
+
+void talric_query::restore() {
+    const auto back = [this](tal_t*& form) { form = const_cast<tal_t*>(as_written(form)); };
+    back(where);
+    back(by);
+    for (named_form& output : outputs) back(output.form);
+    written_out.clear();
+}
+
 failure query_target::open(const char* word, ref given) {
     if (given.failed()) return given;
     value = std::move(given);
@@ -215,6 +230,11 @@ ref query_rows::value(const talric_query& query, tal_t* form, const row_set* som
         return by_row ? some->column(value) : std::move(value);
     };
     if (names_column(table, form)) return at_those(column(form->i64));
+    struct asking { // until the answer is there
+        const row_set*& place;
+        const row_set* before;
+        ~asking() { place = before; }
+    } const asked{wanted, std::exchange(wanted, some)};
     if (talric_query_plain) return at_those(phrase(query, table, form).value(*this));
     settled_form settled(query, *this);
     if (failure problem = settled.open(form)) return problem;

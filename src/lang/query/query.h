@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "lang/code.h"
+#include "lang/query/by_row.h"
 #include "ops/rows/named_columns.h"
 #include "ops/rows/row_set.h"
 #include "vec/dict.h"
@@ -31,9 +32,15 @@ struct talric_query {
 
     // What a form of the query gave. When that is an error, the trace says where the form stands.
     ref at(const tal_t* form, ref value) const {
-        if (value.failed()) note_failure(place, form);
+        if (value.failed()) note_failure(place, as_written(form));
         return value;
     }
+
+    // Phrases in which calls of functions are written out (functions.h), each with the one that was read.
+    std::vector<std::pair<ref, tal_t*>> written_out = {};
+    bool calls_by_row = false; // some functions are still called
+    const tal_t* as_written(const tal_t* form) const;
+    void restore(); // every phrase as it was read
 };
 
 // The rows of a table that a query still looks at. A column is gathered when a phrase names it, and once only.
@@ -52,8 +59,11 @@ public:
     // Keeps the rows that meet a query's `where`.
     failure where(const talric_query& query);
 
+    phrase_rows phrases_see() const { return {.count = count(), .some = wanted}; }
+
 private:
     failure keep(const ref& flags);
+    const row_set* wanted = nullptr; // by who asks for a value at some rows
     row_set in_force;
     named_columns read;
 };
@@ -83,9 +93,9 @@ public:
     bool is_column() const { return plain_column; }
     bool is_row_number() const; // `i`
 
-    // `column` answers a column by its name.
+    // `column` answers a column by its name, at these rows.
     template <class F>
-    ref value(F&& column) const {
+    ref value(const phrase_rows& rows, F&& column) const {
         if (!function) return plain_column ? column(columns[0]) : share(form);
         if (function.failed()) return function.share();
         std::vector<ref> held;
@@ -95,10 +105,11 @@ public:
             if (held.back().failed()) return std::move(held.back());
             args.push_back(held.back());
         }
+        const phrase_scope scope(rows);
         return call(args);
     }
     ref value(query_rows& rows) const {
-        return value([&](int64_t name) { return rows.column(name); });
+        return value(rows.phrases_see(), [&](int64_t name) { return rows.column(name); });
     }
 
 private:

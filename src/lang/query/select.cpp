@@ -1,6 +1,7 @@
 // (select {from: t where: (> price 50) by: sym total: (sum size) desc: total take: 10})
 #include <algorithm>
 
+#include "lang/query/functions.h"
 #include "lang/query/groups.h"
 #include "lang/query/nearest.h"
 #include "lang/query/parts.h"
@@ -177,23 +178,8 @@ ref select_rows(talric_query& query, query_rows& rows) {
     return select_columns(order, rows, names, sources);
 }
 
-} // namespace
-
-ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
-    talric_query query{"select", place};
-    if (failure problem = query.read(args, n)) return problem;
-    const ref from = query.eval(query.from);
-    if (from.failed()) return from.share();
+ref select_from(talric_query& query, ref table) {
     columns_in_pieces pieces;
-    ref table = from.share();
-    if (table->type != TAL_TABLE)
-        return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
-    if (query.nearest && !query.sorts.empty())
-        return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
-    if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
-    if (int64_t(query.outputs.size()) > query_columns_max)
-        return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
-    if (query.by) drop_keys(query);
     if (has_parts(table)) {
         // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
         const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
@@ -205,7 +191,27 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (!query.nearest) return select_rows(query, rows);
     const ref nearest = select_nearest(query, rows);
     if (nearest.failed()) return nearest.share();
-    query.take = nullptr; // it said how many
+    tal_t* const take = std::exchange(query.take, nullptr); // it said how many
     query_rows found(nearest);
-    return select_rows(query, found);
+    ref answer = select_rows(query, found);
+    query.take = take;
+    return answer;
+}
+
+} // namespace
+
+ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
+    talric_query query{"select", place};
+    if (failure problem = query.read(args, n)) return problem;
+    const ref table = query.eval(query.from);
+    if (table.failed()) return table.share();
+    if (table->type != TAL_TABLE)
+        return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
+    if (query.nearest && !query.sorts.empty())
+        return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
+    if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
+    if (int64_t(query.outputs.size()) > query_columns_max)
+        return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
+    if (query.by) drop_keys(query);
+    return ask_written_out(query, table, [&] { return select_from(query, table.share()); });
 }

@@ -188,9 +188,9 @@ bool is_same_in_groups(tal_t* form) {
         if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
     }
     const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
-    static constexpr std::string_view by_row[] = {"as",     "as F32",   "strlen",    "upper",  "lower", "trim",
-                                                  "substr", "concat",   "replace",   "choose", "map",   "pmap",
-                                                  "pow",    "map-left", "map-right", "xbar"};
+    static constexpr std::string_view by_row[] = {
+        "as",     "as F32", "strlen", "upper", "lower",    "trim",      "substr", "concat", "replace",
+        "choose", "map",    "pmap",   "pow",   "map-left", "map-right", "xbar",   "by row", "by row or group"};
     const bool known = kind != row_word::none || (word && std::ranges::count(by_row, tal_fn_name(word)));
     if (!known && !inner) return false;
     const bool whole = takes_second_whole(kind) && form->len > 2;

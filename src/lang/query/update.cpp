@@ -3,6 +3,7 @@
 
 #include "lang/evaluate.h"
 #include "lang/query/columns.h"
+#include "lang/query/functions.h"
 #include "lang/query/groups.h"
 #include "lang/values.h"
 #include "ops/rows/gather.h"
@@ -144,12 +145,20 @@ ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
         return tal_error("type", "update: `from:` must be a table, got %s", type_name(target.value));
     if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");
     if (query.by) {
-        query_rows rows(target.value);
-        return target.finish(update_groups(query, rows));
+        return target.finish(ask_written_out(query, target.value, [&] {
+            query_rows rows(target.value);
+            return update_groups(query, rows);
+        }));
     }
-    if (!query.where) return target.finish(update_all(query, target.value));
+    if (!query.where)
+        return target.finish(ask_written_out(query, target.value, [&] { return update_all(query, target.value); }));
     written_rows rows;
-    if (failure problem = find_changes(query, target.value, &rows)) return problem;
+    const ref found = ask_written_out(query, target.value, [&] {
+        rows = {};
+        failure problem = find_changes(query, target.value, &rows);
+        return problem ? ref(std::move(problem)) : ref();
+    });
+    if (found.failed()) return found.share();
     target.take();
     return target.finish(write_rows(std::move(target.value), rows));
 }

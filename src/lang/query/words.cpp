@@ -7,6 +7,7 @@
 #include "interpreter/function.h"
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
+#include "lang/query/by_row.h"
 #include "lang/query/query.h"
 #include "lang/values.h"
 #include "ops/index/find.h"
@@ -40,15 +41,39 @@ ref as_items(int8_t type, tal_t* x) {
     return type == TAL_STR ? cast_to(type, items) : cast_items(type, items, cast_rule::cut);
 }
 
+// What `if` thinks of each item.
+ref truths(tal_t* x) {
+    if (x->type == TAL_B8) return share(x);
+    ref flags = tal_vec_of_len(TAL_B8, x->len);
+    for (int64_t i = 0; i < x->len && !flags.failed(); ++i) {
+        const ref item = collection_elem(x, i);
+        if (item.failed()) return item.share();
+        tal_data<uint8_t>(flags)[i] = tal_truth(item);
+    }
+    return flags;
+}
+
 // (choose condition then else): both are functions without arguments. Flags choose for each row, anything else once.
 ref choose_fn(tal_t** args, int64_t) {
-    const tal_t* flags = args[0];
-    if (flags->type != TAL_B8) return call_fn(args[tal_truth(flags) ? 1 : 2], nullptr, 0);
-    ref sides[] = {call_fn(args[2], nullptr, 0), call_fn(args[1], nullptr, 0)};
+    if (!is_collection(args[0])) return call_fn(args[tal_truth(args[0]) ? 1 : 2], nullptr, 0);
+    const ref flags = truths(args[0]);
+    if (flags.failed()) return flags.share();
+    const auto side = [&](bool yes) {
+        phrase_rows rows{.count = flags->len};
+        if (rows_of_phrase && rows_of_phrase->count == flags->len) {
+            rows = *rows_of_phrase;
+            rows.flags = tal_data<uint8_t>(flags), rows.chosen = yes, rows.around = rows_of_phrase;
+        }
+        const phrase_scope scope(rows);
+        return call_fn(args[yes ? 1 : 2], nullptr, 0);
+    };
+    ref sides[] = {side(false), side(true)};
+    const int64_t yes = std::count(tal_data<uint8_t>(flags), tal_data<uint8_t>(flags) + flags->len, 1);
     for (int i = 0; i < 2; ++i) {
         if (sides[i].failed()) return std::move(sides[i]);
         const tal_t* other = sides[1 - i];
-        if (tal_is_null(sides[i]) && other->type < TAL_LAMBDA && other->type != TAL_LIST)
+        const bool unused = yes == (i ? 0 : flags->len) && sides[i]->type == -TAL_I64 && tal_atom_is_null(sides[i]);
+        if ((tal_is_null(sides[i]) || unused) && other->type < TAL_LAMBDA && other->type != TAL_LIST)
             sides[i] = tal_typed_null(int8_t(other->type < 0 ? other->type : -other->type));
     }
     const int8_t type = shared_type(sides[0], sides[1]);
@@ -195,8 +220,10 @@ ref in_engine_words(tal_t* form) {
     if (form->type != TAL_LIST || form->len < 2) return ref();
     tal_t **args = tal_items(form) + 1, *head = args[-1];
     const int64_t n = form->len - 1;
-    if (n == 3 && is_called(head, "if"))
-        return tal_list_of(tal_fn_vary("choose", 0, choose_fn), share(args[0]), later(args[1]), later(args[2]));
+    if (n >= 2 && is_called(head, "if")) {
+        const ref other = n > 2 ? share(args[2]) : tal_i64(0);
+        return tal_list_of(tal_fn_vary("choose", 0, choose_fn), share(args[0]), later(args[1]), later(other));
+    }
     if (is_called(head, "cond")) return conditions(args, n);
     if (n == 3 && args[0]->type == -TAL_SYM && is_called(head, "let")) {
         ref inner = tal_list_of(share(word("fn")), tal_vec_from_raw(TAL_SYM, &args[0]->i64, 1), share(args[2]));

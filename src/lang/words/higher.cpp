@@ -28,17 +28,6 @@
 
 namespace {
 
-// Item i without an atom for a plain number.
-val item_of(tal_t* x, int64_t i) {
-    switch (x->type) {
-    case TAL_I64: return val::of(tal_data<int64_t>(x)[i]);
-    case TAL_F64: return val::of(tal_data<double>(x)[i]);
-    case TAL_B8: return val::of(tal_data<uint8_t>(x)[i] != 0);
-    case TAL_LIST: return val::from(tal_items(x)[i]);
-    default: return val(collection_elem(x, i));
-    }
-}
-
 ref arity(const char* word, int64_t n) {
     return tal_error("arity", "%s: expected a function and a collection, got %lld args", word, (long long)n);
 }
