@@ -127,8 +127,7 @@ private:
         const tal_t* head = tal_items(*out)[0];
         if (head->type != TAL_LIST && head->type != TAL_SYM) return out;
         if ((*out)->len != 2 || head->type == TAL_SYM) return std::nullopt;
-        static tal_t* const index = q_registry_lookup_name("@", 2);
-        return tal_list_of(share(index), share(tal_items(*out)[0]), share(tal_items(*out)[1]));
+        return tal_list_of(share(q_registry_lookup_name("@", 2)), share(tal_items(*out)[0]), share(tal_items(*out)[1]));
     }
 
     std::optional<ref> named(int64_t name) const {
