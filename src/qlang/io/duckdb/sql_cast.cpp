@@ -65,6 +65,9 @@ std::string flat(const std::string& x, int from, int to, const std::string& type
     if ((is_float(from) && to == DUCK_DECIMAL) || (from == DUCK_DECIMAL && is_float(to)))
         return cast(cast(x, "VARCHAR"), type); // by the digits that both show; the way through powers of ten loses some
     if (from == DUCK_DECIMAL && is_whole(to)) return cast("replace(" + cast(x, "VARCHAR") + ", '.', '')", type);
+    const auto is_coarse = [](int id) { return id == DUCK_TIMESTAMP_S || id == DUCK_TIMESTAMP_MS; };
+    if ((from == DUCK_TIMESTAMP_NS && is_coarse(to)) || (is_coarse(from) && to == DUCK_TIMESTAMP_NS))
+        return cast(cast(x, "TIMESTAMP"), type); // which DuckDB has no direct way for
     if (to == DUCK_TIMESTAMP_TZ && from != DUCK_VARCHAR)
         return "(" + cast(x, "TIMESTAMP") + " AT TIME ZONE 'UTC')"; // whatever the session's time zone is
     if (to == DUCK_TIMESTAMP_TZ_NS && from != DUCK_VARCHAR)
