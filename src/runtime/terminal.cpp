@@ -176,7 +176,7 @@ tal_term_t::event tal_term_t::press(int key) {
 
 tal_term_t::event tal_term_t::submit() {
     if (language.unfinished && language.unfinished(line)) {
-        edit(line.size(), line.size(), "\n");
+        edit(line.size(), line.size(), "\n  ");
         return MORE;
     }
     leave_line("");

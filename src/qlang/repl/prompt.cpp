@@ -19,7 +19,9 @@
 #include "qlang/run/run_text.h"
 #include "qlang/session/startup.h"
 #include "qlang/show/console.h"
+#include "qlang/text/tokens.h"
 #include "qlang/values/settings.h"
+#include "runtime/ascii.h"
 #include "runtime/loop.h"
 #include "runtime/terminal.h"
 #include "runtime/terminal_mode.h"
@@ -79,8 +81,26 @@ bool read_debug_line(const std::string& prompt, std::string* line) {
 
 bool is_away(tal_poll_t& loop, tal_selector_t& console);
 
+// The next statement: a line, and those that an open bracket goes on with, as in a script. False when it may not be whole.
+bool take_statement(std::string* statement) {
+    const size_t begin = input.taken;
+    if (!take_line(statement)) return false;
+    while (q_bracket_is_open(*statement)) {
+        const std::string_view next = std::string_view(input.unread).substr(input.taken);
+        if (!input.ended && next.find('\n') == next.npos) { // it is read again when more has come
+            input.taken = begin;
+            return false;
+        }
+        if (next.empty() || !(next[0] == ' ' || next[0] == '\t' || q_begins_with_closing(next))) break;
+        std::string line;
+        take_line(&line);
+        *statement += '\n' + line;
+    }
+    return true;
+}
+
 void run_lines() {
-    for (std::string line; !q_sys_ends() && take_line(&line);) {
+    for (std::string line; !q_sys_ends() && take_statement(&line);) {
         if (input.echo) q_console_write(line, true);
         tal_interrupt_clear();
         q_ctx_run_line(line);
@@ -259,6 +279,12 @@ bool is_away(tal_poll_t& loop, tal_selector_t& console) {
     return true;
 }
 
+// An empty row ends an entry all the same.
+bool is_unfinished(std::string_view entry) {
+    const size_t row = entry.rfind('\n') + 1;
+    return !trim(entry.substr(row)).empty() && q_bracket_is_open(entry);
+}
+
 // Terminals that say so understand no more than lines.
 bool can_edit() {
     const char* kind = getenv("TERM");
@@ -279,7 +305,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     const bool edited = terminal && can_edit();
     input.echo = !terminal && !q_setting.quiet;
     if (edited) {
-        editor = std::make_unique<tal_term_t>(tal_term_language{q_highlight, q_complete});
+        editor = std::make_unique<tal_term_t>(tal_term_language{q_highlight, q_complete, is_unfinished});
         q_history_open(&editor->history);
         q_ctx_set_console_close(tal_term_close);
         q_console_on_write = make_room;

@@ -39,9 +39,9 @@ void record_error(const tal_t* error) { record_line("'" + std::string(q_err_text
 
 // ---- from lines to statements ----------------------------------------------------------------------------
 
-// Calls run(statement) for each statement, until one answers false. A statement is a line that begins at its first column and
-// the indented lines after it; blank lines and comments between them do not end it. With `joined`
-// all lines are one statement, and a string or text block that spans lines keeps them as they are.
+// Calls run(statement) for each statement, until one answers false. A statement is a line that begins at its first column
+// and the indented lines after it, or one that closes a bracket; blank lines and comments between them do not end it. With
+// `joined` all lines are one statement, and a string or text block that spans lines keeps them as they are.
 template <class Run>
 bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
     text = tal_text_after_mark(text);
@@ -51,7 +51,7 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
     q_open_state construct;
     bool in_comment = false;
     bool good = true;
-    int64_t number = 0, started = 0;
+    int64_t number = 0, started = 0, comment_began = 0;
     auto finish = [&] {
         if (statement.empty()) return;
         q_parse_origin.line = started;
@@ -80,10 +80,12 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
             if (content.empty() || content == "/") {
                 comments.gap();
                 in_comment = !content.empty();
+                comment_began = number;
                 continue;
             }
         }
-        if (!joined && line.size() == content.size()) finish();
+        const bool closes = !joined && q_begins_with_closing(line) && q_bracket_is_open(statement);
+        if (!joined && !closes && line.size() == content.size()) finish();
         if (!good) break;
         if (statement.empty()) {
             started = number;
@@ -97,6 +99,10 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
         if (construct.is_open()) statement += whole.substr(line.size());
     }
     if (good) finish();
+    if (in_comment && file > 0) {
+        const std::string place = std::string(tal_sym_text(file)) + ":" + std::to_string(comment_began);
+        q_console_write_err(place + ": the comment that begins here never ends", true);
+    }
     q_parse_origin = outer;
     return good;
 }

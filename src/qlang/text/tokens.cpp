@@ -313,6 +313,20 @@ void q_parse_open_feed(q_open_state* state, std::string_view line) {
     state->open_fence = tokens.open_fence;
 }
 
+bool q_bracket_is_open(std::string_view statement) {
+    if (std::all_of(statement.begin(), statement.end(), [](char c) { return c != '{' && c != '(' && c != '['; }))
+        return false;
+    if (!q_registry_ready()) return false;
+    q_tokens tokens;
+    if (!tokens.scan(statement)) return false;
+    int64_t open = 0;
+    for (const q_token& t : tokens.all) {
+        open += t.kind == Q_TOK_LPAREN || t.kind == Q_TOK_LBRACE || t.kind == Q_TOK_LBRACKET;
+        open -= t.kind == Q_TOK_RPAREN || t.kind == Q_TOK_RBRACE || t.kind == Q_TOK_RBRACKET;
+    }
+    return open > 0;
+}
+
 ref q_parse_tokens(std::string_view text) {
     if (text.size() >= INT32_MAX) return q_err(Q_ERR_DOMAIN);
     if (!q_registry_ready()) return q_err(Q_ERR_INIT);

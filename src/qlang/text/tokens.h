@@ -51,6 +51,11 @@ struct q_open_state {
     bool is_open() const { return open_string || open_fence; }
 };
 void q_parse_open_feed(q_open_state* state, std::string_view line);
+// Whether a bracket is open at the end: a line that begins with the one that closes it belongs to the statement, too.
+bool q_bracket_is_open(std::string_view statement);
+inline bool q_begins_with_closing(std::string_view line) {
+    return !line.empty() && (line[0] == '}' || line[0] == ')' || line[0] == ']');
+}
 
 inline bool q_is_query_word(std::string_view w) {
     return w == "select" || w == "exec" || w == "update" || w == "delete";

@@ -168,7 +168,7 @@ TEST_F(prompt, keeps_its_log_short) {
     const std::string header = text;
     for (int i = 1; i <= 10'001; ++i) text += "0Np\tok\t0\tline\t" + std::to_string(i) + "\nmoreNSL888\n";
     std::ofstream(log()) << text;
-    EXPECT_EQ(typist(home).after("\033[A", "line 10001\nmore|"), "line 10001\nmore|");
+    EXPECT_EQ(typist(home).after("\033[A", "line 10001\n… more|"), "line 10001\n… more|");
     const std::string kept = content(log());
     EXPECT_TRUE(kept.starts_with(header + "0Np\tok\t0\tline\t5002\n")) << kept.substr(0, 100);
     EXPECT_TRUE(kept.ends_with("\t10001\nmoreNSL888\n"));
@@ -211,16 +211,19 @@ TEST_F(prompt, waits_for_enter_behind_pasted_text) {
     typist user(home, 24, 60);
     const auto paste = [](const std::string& text) { return "\033[200~" + text + "\033[201~"; };
     EXPECT_EQ(user.after(paste("f:{[x] / not \"(\r\n\ty:x+1;\r\n\r\n  \033[Ay}\r\nf 3\r\n"),
-                         "f:{[x] / not \"(\n y:x+1;\n\n  y}\nf 3|"),
-              "f:{[x] / not \"(\n y:x+1;\n\n  y}\nf 3|");
-    EXPECT_EQ(user.after("\r", "f 3\n4\n|"), "f 3\n4\n|");
+                         "f:{[x] / not \"(\n…  y:x+1;\n…\n…   y}\n… f 3|"),
+              "f:{[x] / not \"(\n…  y:x+1;\n…\n…   y}\n… f 3|");
+    EXPECT_EQ(user.after("\r", "… f 3\n4\n|"), "… f 3\n4\n|");
     EXPECT_TRUE(user.becomes_editing(true));
     // Up goes through the rows before it goes further back.
     EXPECT_EQ(user.after("zu\r", "'zu\n  [0]  zu\n|"), "'zu\n  [0]  zu\n|");
     EXPECT_TRUE(user.becomes_editing(true));
     const std::string up = "\033[A";
-    EXPECT_EQ(user.after(up + up + up + "\033[H", "|  y}\nf 3"), "|  y}\nf 3");
-    EXPECT_EQ(user.after("\x03", "f 3^C\n|"), "f 3^C\n|");
+    EXPECT_EQ(user.after(up + up + up + "\033[H", "… |  y}\n… f 3"), "… |  y}\n… f 3");
+    EXPECT_EQ(user.after("\x03", "… f 3^C\n|"), "… f 3^C\n|");
+    // Enter goes on where a bracket is open, unless nothing more is typed.
+    EXPECT_EQ(user.after("g:{[x]\rx+5\r}\rg 1\r", "g 1\n6\n|"), "g 1\n6\n|");
+    EXPECT_EQ(user.after("(1;\r\r", "'parse\n  [0]  (1;\n|"), "'parse\n  [0]  (1;\n|");
     EXPECT_EQ(user.after(paste("1\n1+`a\n2\n") + "\r", "'type\n  [0]  1+`a\n|"), "'type\n  [0]  1+`a\n|");
 }
 

@@ -90,6 +90,15 @@ TEST_F(program, goes_on_after_a_failing_line) {
     EXPECT_EQ(run({"-q", "-e", "1"}, lines).output, trace + "1\n");
 }
 
+// Piped and loaded alike.
+TEST_F(program, lets_a_closing_bracket_end_a_statement) {
+    const std::string text = "f:{[x]\n  x+1\n}\nt:([]a:1 2;\n  b:3 4\n)\nf exec sum a*b from t\n(1;\n7\n";
+    EXPECT_EQ(run({"-q"}, text).output, "12\n'parse\n  [0]  (1;\n7\n");
+    file("closing.q", "f:{[x]\n  x+1\n}\n0N!f 1;\n/\nx:1\n");
+    EXPECT_EQ(run({"closing.q", "-q"}).output,
+              "2\n" + folder + "/closing.q:5: the comment that begins here never ends\n");
+}
+
 TEST_F(program, stops_at_a_failing_script) {
     file("bad.q", "f:{x+`a}\nf 1\n0N!`never\n");
     const process_outcome outcome = run({"bad.q", "-eval", "0N!`never"}, "0N!`never");
