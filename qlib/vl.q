@@ -77,10 +77,7 @@
 
 / f x with a console so large that nothing is cut
 .vl.i.wide:{[f;x]
-  size:system"c";
-  system"c 2000 2000";
-  r:@[{(1b;x y)}f;x;{(0b;x)}];
-  system"c "," "sv string size;
+  r:.h.i.sized[2000 2000;f;x];
   $[r 0;r 1;'r 1]}
 .vl.i.clipped:{not .vl.i.wide[.vl.i.render_modern;x]~.vl.i.render_modern x}
 

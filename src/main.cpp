@@ -93,6 +93,10 @@ int read_arguments(int argc, char** argv, arguments* out) {
         const q_option* option = q_dotz_opt(name);
         if (!option) {
             out->help |= name == "-h" || name == "--help";
+            if (!out->script && name.ends_with(".q") && access(argv[i], F_OK) == 0) {
+                complain(std::string(name) + " is not run: a script stands first");
+                return 1;
+            }
             continue;
         }
         const int n = option->parameters;

@@ -136,7 +136,7 @@ tal_term_t::event tal_term_t::press(int key) {
     case ctrl('H'):
     case BACKSPACE: edit(char_before(cursor), cursor, ""); break;
     case ctrl('K'): edit(cursor, row_end(cursor), ""); break;
-    case ctrl('U'): edit(row_begin(cursor), cursor, ""); break;
+    case ctrl('U'): edit(0, line.size(), ""); break; // rows that nobody sees any more must not run
     case ctrl('W'): edit(word_before(cursor), cursor, ""); break;
 
     case ctrl('I'): tab(); break;
@@ -265,6 +265,8 @@ tal_term_t::event tal_term_t::search_key(uint8_t key) {
     } else if (key == ctrl('M') || key == ctrl('J')) {
         accept_match();
         return submit();
+    } else if (key == ctrl('G')) { // as if nobody had searched
+        searching = false;
     } else if (key < 32) {
         accept_match();
         return key == ctrl('I') ? MORE : press(key);

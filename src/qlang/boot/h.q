@@ -68,12 +68,17 @@
   $[any null n;(x;0;0W);2<count n;(x;0;0W);(i#x;n 0;$[2=count n;n 1;0W])]}
 .h.i.part:{[v;offset;rows]$[0>type v;v;99h<type v;v;rows sublist offset _ v]}
 
+/ (1b;f x) or (0b;its error) with a console of that size; a restricted client can't change it
+.h.i.sized:{[size;f;x]
+  resize:{system"c "," "sv{$[null x;"0N";string x]}each x};
+  if[count old:@[system;"c";()];resize size];
+  r:@[{(1b;x y)}f;x;{(0b;x)}];
+  if[count old;resize old];
+  r}
+
 / The display in the size of \C, in lines. 32 rows and what stands above them always fit
 .h.i.lines:{
-  size:@[system;"c";()]; / none for a restricted client
-  if[count size;system"c "," "sv string 37 0|system"C"];
-  shown:@[{(1b;.Q.s x)};x;{(0b;x)}];
-  if[count size;system"c "," "sv string size];
+  shown:.h.i.sized[37 0|@[system;"C";25 80];.Q.s;x];
   .h.xs each $[shown 0;-1_"\n"vs shown 1;enlist"'",shown 1]}
 
 / The browser's console: a page of a value, 32 rows from an offset

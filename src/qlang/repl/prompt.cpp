@@ -4,6 +4,7 @@
 #include "qlang/repl/prompt.h"
 #include "qlang/io/net/listen.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
@@ -232,8 +233,11 @@ void on_keys(tal_poll_t& loop, tal_selector_t& self) {
         tal_term_close();
         return end_input(loop, self.id);
     }
-    if (event == tal_term_t::INTERRUPT) q_console_write_err("to leave, type \\\\", true);
-    if (event == tal_term_t::LINE) run_edited(editor->take());
+    std::string entry = event == tal_term_t::LINE ? editor->take() : "";
+    constexpr std::string_view ways_out[] = {"exit", "quit", "exit()", "\\help"};
+    const bool wants_out = std::ranges::find(ways_out, trim(entry)) != std::end(ways_out);
+    if (event == tal_term_t::INTERRUPT || wants_out) q_console_write_err("to leave, type \\\\", true);
+    else run_edited(entry);
     begin_line();
 }
 

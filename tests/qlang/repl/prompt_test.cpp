@@ -224,6 +224,9 @@ TEST_F(prompt, waits_for_enter_behind_pasted_text) {
     // Enter goes on where a bracket is open, unless nothing more is typed.
     EXPECT_EQ(user.after("g:{[x]\rx+5\r}\rg 1\r", "g 1\n6\n|"), "g 1\n6\n|");
     EXPECT_EQ(user.after("(1;\r\r", "'parse\n  [0]  (1;\n|"), "'parse\n  [0]  (1;\n|");
+    // Ctrl-U takes all rows, and Ctrl-G what a search had found.
+    EXPECT_EQ(user.after(paste("delete from t\n  where 0b") + "\x15" + "6\x12g 1\x07", "6|"), "6|");
+    EXPECT_EQ(user.after("\x15quit\r", "quit\nto leave, type \\\\\n|"), "quit\nto leave, type \\\\\n|");
     EXPECT_EQ(user.after(paste("1\n1+`a\n2\n") + "\r", "'type\n  [0]  1+`a\n|"), "'type\n  [0]  1+`a\n|");
 }
 

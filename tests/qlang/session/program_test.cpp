@@ -50,6 +50,14 @@ TEST_F(program, refuses_a_wrong_command_line) {
     }
 }
 
+TEST_F(program, says_that_a_script_stands_first) {
+    file("app.q", "0N!`ran;\n");
+    const process_outcome wrong = run({"-q", "app.q"});
+    EXPECT_EQ(wrong.output, "q: app.q is not run: a script stands first\n");
+    EXPECT_EQ(wrong.status, 1);
+    EXPECT_EQ(run({"app.q", "-q", "other.q", "app.q"}).output, "`ran\n"); // words for .z.x
+}
+
 TEST_F(program, reads_piped_lines) {
     EXPECT_EQ(run({}, "1+1\r\n\nx:2\nx").output, "q)1+1\n2\nq)\nq)x:2\nq)x\n2\nq)\n");
     EXPECT_EQ(run({"-q"}, "1+1\nx:2\nx").output, "2\n2\n");
