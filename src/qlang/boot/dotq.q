@@ -2,7 +2,7 @@
 
 .Q.id:.Q.c.id;.Q.ty:.Q.c.ty;.Q.qt:.Q.c.qt;.Q.qp:.Q.c.qp;.Q.s:.Q.c.s;.Q.w:.Q.c.w;.Q.gc:.Q.c.gc;
 .Q.trp:.Q.c.trp;.Q.trpd:.Q.c.trpd;.Q.sbt:.Q.c.sbt;.Q.bt:.Q.c.bt;
-.Q.en:.Q.c.en;.Q.atob:.Q.c.atob;.Q.ops:.Q.c.ops;.Q.res:.Q.c.res;.Q.hg:.Q.c.hg;.Q.hp:.Q.c.hp;
+.Q.en:.Q.c.en;.Q.salvage:.Q.c.salvage;.Q.atob:.Q.c.atob;.Q.ops:.Q.c.ops;.Q.res:.Q.c.res;.Q.hg:.Q.c.hg;.Q.hp:.Q.c.hp;
 .Q.btoa:![-32;];.Q.sha1:![-33;];.Q.host:![-12;];.Q.addr:![-13;];.Q.gz:![-35;];
 .Q.ts:{-34!(x;y)};
 .Q.s1:![-3;];

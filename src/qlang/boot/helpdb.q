@@ -265,7 +265,7 @@
   ("'cancel";"";"";"the work was given up");
   ("'cast";"";"";"a value that is not in the list that an enumeration stands for");
   ("'conn";"";"";"no connection: refused, timed out, or an untrusted certificate");
-  ("'corrupt";"";"";"a file or message is damaged");
+  ("'corrupt";"";"";"a file or message is damaged; .Q.salvage reads what is left of a stored table");
   ("'csv";"";"";"a row or option of a CSV file does not fit; .csv.read can skip and keep such rows");
   ("'duckdb";"";"";"what DuckDB says of a statement; .duckdb.err tells more");
   ("'dup";"";"";"a name stands twice");
@@ -423,6 +423,7 @@
   (".Q.addr";".Q.addr `localhost";"2130706433i";"the address of a host name");
   (".Q.host";".Q.host .z.a";"";"the host name of an address");
   (".Q.en";".Q.en[`:db;t]";"";"symbols become places in the file db/sym");
+  (".Q.salvage";"`:new/t/ set .Q.salvage`:db/t/";"";"the rows of a damaged table before the damage");
   (".Q.fs";".Q.fs[{n::count x};`:a.txt 0: (\"ab\";\"cd\")]";"6";"applies x to the lines of a file, in lumps");
   (".Q.fsn";".Q.fsn[f;`:a.txt;100000]";"";"the same in lumps of z bytes");
   (".Q.lines";".Q.lines[f;lump]";"";"applies f to the whole lines of what lump gives from each offset on");

@@ -2,6 +2,7 @@
 
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
+#include "qlang/io/files/damaged_table.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/formats/csv_write.h"
@@ -45,6 +46,7 @@ void bind_dotq() {
     bind(".Q.c.w", q_dotq_w_fn, 1);
     bind(".Q.c.gc", q_dotq_gc_fn, 1);
     bind(".Q.c.en", q_dotq_en_fn);
+    bind(".Q.c.salvage", q_dotq_salvage_fn, 1);
     bind(".Q.c.zblocks", q_dotq_zblocks_fn, 1);
     bind(".Q.c.hp", q_dotq_hp_fn, 3);
     bind(".Q.c.gz", q_dotq_gz_fn, 1);

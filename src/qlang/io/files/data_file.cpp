@@ -74,6 +74,10 @@ ref q_corrupt(const std::string& path, const std::string& why) {
     return tal_error("corrupt", "%s%s%s", path.c_str(), why.empty() ? "" : ": ", why.c_str());
 }
 
+ref q_corrupt_in(const std::string& path, ref result) {
+    return q_err_is(result, Q_ERR_CORRUPT) && !q_err_payload(result) ? q_corrupt(path) : std::move(result);
+}
+
 bool q_is_plain_type(int type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && tal_type_sizes[type]; }
 bool q_is_domain_name(std::string_view name) {
     return !name.empty() && name.size() <= longest_domain && name.find_first_of("/\\") == name.npos;
@@ -98,6 +102,10 @@ failure q_data_file::vector_head(const uint8_t* head, int64_t begin, bool expand
         return {};
     }
     count = wire_load<int64_t>(head + 8, false);
+    if (torn) {
+        count = adding ? std::clamp<int64_t>(count, 0, bytes / width) : bytes / width;
+        return {};
+    }
     if (count < 0 || count > bytes / width) return corrupt();
     if (adding) return {};
     if (attribute <= 1) { // the length of the file counts: what was written last may not be in the header yet

@@ -25,6 +25,7 @@ struct q_data_file {
     int8_t type = 0; // of the items; of an object, its first byte
     uint8_t attribute = 0;
     bool adding = false;
+    bool torn = false;         // set before a damaged file is opened: its whole items count
     int64_t at = 0, count = 0; // where the items begin, and how many there are
     int64_t head_at = -1;      // the 16 bytes that say so, where they may be written again
     std::string head;          // as they are now
@@ -62,5 +63,6 @@ inline constexpr uint8_t q_nested_type = 77; // + the type of the items
 bool q_is_plain_type(int type);              // its items lie in files as they do in memory
 bool q_is_domain_name(std::string_view name);
 ref q_corrupt(const std::string& path, const std::string& why = ""); // 'corrupt, with the name of the damaged file
+ref q_corrupt_in(const std::string& path, ref result);               // the name where an error does not say it
 
 ref q_wirefile_read_column(const std::string& path); // also of a directory that ends with a slash: its table

@@ -186,8 +186,13 @@ failure q_file_growth::look_through() const {
 
 failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
     if (files.empty()) unfinished = f.adding;
-    if (unfinished ? f.count < rows : f.count != rows || f.adding)
-        return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows));
+    if (unfinished ? f.count < rows : f.count != rows || f.adding) {
+        const std::string table = f.path.substr(0, f.path.rfind('/') + 1);
+        q_growth_note note;
+        const bool copied = note.open(growing.place()) && note.is_copy();
+        return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows) +
+                                     (copied ? "; `:" + table + " set get`:" + table + " keeps what all have" : ""));
+    }
     grown ends, one;
     int64_t width = 8;
     const int64_t items_at = f.at;

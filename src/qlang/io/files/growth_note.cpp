@@ -298,4 +298,10 @@ failure q_growth_settle(const std::string& path) {
     return tal_file_sync_dir((folder + ".").c_str()) ? failure(q_io_error(path)) : failure();
 }
 
-failure q_growth_recover(const std::string& path) { return left_note(path) ? q_growth_settle(path) : failure(); }
+failure q_growth_recover(const std::string& path) {
+    q_growth_note note;
+    if (!left_note(path)) return {};
+    // A copy that does not fit together stays one for its readers.
+    const bool in_pieces = note.open(path) && note.is_copy() && !note.proven(folder_of(path));
+    return in_pieces ? failure() : q_growth_settle(path);
+}

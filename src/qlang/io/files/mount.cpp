@@ -51,7 +51,7 @@ failure q_mount_object(const std::string& path) {
     return load_as(path, name);
 }
 
-std::optional<ref> q_mount_dir(const std::string& given) {
+static std::optional<ref> mount(const std::string& given) {
     std::string path = tal_path_absolute(given);
     while (path.size() > 1 && path.ends_with('/')) path.pop_back();
     if (chdir(path.c_str()) != 0) return q_err(Q_ERR_OS);
@@ -73,4 +73,11 @@ std::optional<ref> q_mount_dir(const std::string& given) {
         q_console_write_err(name + " is not loaded: '" + std::string(q_err_text(problem.get())), true);
     }
     return std::nullopt;
+}
+
+std::optional<ref> q_mount_dir(const std::string& given) {
+    const tal_file before = tal_file_open(".", TAL_FILE_READ);
+    std::optional<ref> answer = mount(given);
+    if (answer && answer->failed() && before && fchdir(before.get()) != 0) return q_err(Q_ERR_OS);
+    return answer;
 }

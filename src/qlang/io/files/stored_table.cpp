@@ -4,6 +4,7 @@
 #include "qlang/io/files/stored_table.h"
 
 #include "interpreter/function.h"
+#include "qlang/io/files/damaged_table.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/files/table_columns.h"
@@ -19,8 +20,8 @@ ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
 failure open_column(q_data_file& f, const std::string& path) {
     failure problem = f.open(path);
-    if (problem && q_err_class(problem.get()) == "io") return corrupt(); // `.d` says that it is there
-    return problem;
+    if (problem && q_err_class(problem.get()) == "io") return q_corrupt(path, "not there"); // `.d` says that it is
+    return q_corrupt_in(path, std::move(problem));
 }
 
 // How many rows the table has, and whether rows are being added to it.
@@ -48,7 +49,7 @@ ref read_once(const std::string& directory) {
     for (int64_t i = 0; i < names->len && !table.failed(); ++i) {
         q_data_file f;
         if (failure problem = open_column(f, q_column_path(directory, names, i))) return problem;
-        ref column = f.read(rows);
+        ref column = q_corrupt_in(f.path, f.read(rows));
         if (column.failed()) return column;
         if (!is_collection(column) || column->len != rows) return corrupt();
         longer |= f.kind != q_data_file::object && f.count > rows;
@@ -79,7 +80,8 @@ ref q_splay_read(const std::string& directory) {
         const q_table_version version(directory);
         if (!version) return q_err(Q_ERR_TYPE);
         ref table = read_once(directory);
-        if (version.is_current() || attempt > patience) return table;
+        if (version.is_current() || attempt > patience)
+            return q_err_class(table) == "corrupt" ? q_table_in_pieces(directory, std::move(table)) : std::move(table);
         if (tal_interrupted()) return q_err(Q_ERR_STOP);
     }
 }

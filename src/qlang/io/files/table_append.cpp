@@ -29,8 +29,9 @@ struct stored_columns {
         empty = tal_table_new(names->len);
         for (int64_t i = 0; i < names->len && !empty.failed(); ++i) {
             q_data_file& f = files.emplace_back();
-            if (failure problem = f.open(q_column_path(directory, names, i), TAL_FILE_READ | TAL_FILE_WRITE))
-                return problem;
+            const std::string path = q_column_path(directory, names, i);
+            if (failure problem = f.open(path, TAL_FILE_READ | TAL_FILE_WRITE))
+                return q_corrupt_in(path, std::move(problem));
             grow = grow && f.grows();
             packed = packed && f.zipped && f.head_at >= 0 && f.attribute <= 1;
             lists.emplace_back();
@@ -164,7 +165,7 @@ failure pack(q_table_writer& writer, const std::string& directory, const stored_
     for (size_t i = 0; i < rows.size(); ++i) {
         const q_data_file& f = table.files[i];
         const std::string name(tal_sym_text(tal_sym_at(names, int64_t(i))));
-        if (f.count != table.files[0].count) return q_err(Q_ERR_CORRUPT);
+        if (f.count != table.files[0].count) return q_corrupt(f.path, "not as long as the first column");
         const ref old_head = q_io_read_open(f.file, 0, f.at);
         if (old_head.failed()) return old_head.share();
         std::string head(q_chars({tal_data<uint8_t>(old_head), size_t(old_head->len)}));

@@ -105,18 +105,24 @@ TEST_F(power_cut, leaves_whole_rows_and_takes_more) {
         }
         const std::string most = answer("n");
         for (int cut = 0; cut < 30; ++cut) {
+            // First a killed process, and a machine that was shut down in order: nothing is missing then. The list of a
+            // table's symbols is synced whenever it grows.
             for (const auto& [path, last] : versions.back())
-                write(path,
-                      path.ends_with("/sym") ? last : left_of(path, versions)); // that is synced whenever it grows
+                write(path, cut == 0 || path.ends_with("/sym") ? last : left_of(path, versions));
             q_growth_restart();
             const std::string found = answer("n:look[]");
             ASSERT_EQ(answer("all(n>=" + least + ")&n<=" + most), "1b") << found << " of " << least << " to " << most;
             ASSERT_EQ(answer("whole n"), "11111b") << found;
+            if (cut == 0) {
+                ASSERT_EQ(found, most);
+            }
         }
         answer("n:more[n;3]");
         ASSERT_EQ(answer("n~look[]"), "1b");
         ASSERT_EQ(answer("whole n"), "11111b");
     }
+    q_growth_finish();
+    for (const auto& [path, content] : all_files()) EXPECT_FALSE(path.ends_with(".growing")) << path;
 }
 
 } // namespace
