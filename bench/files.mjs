@@ -6,7 +6,7 @@ const million = Number(process.argv[2] ?? 5), threads = 4, runs = 5;
 await inFolder(async folder => {
     // The quickest of some runs, in milliseconds.
     const quickest = (prepare, expression) => Math.min(...ours(threads, [prepare, ...Array(runs).fill(`\\t r:${expression}`)], folder));
-    const made = `n:${million}000000;t:([]s:n?\`3;j:n?1000000;f:n?100f;d:2020.01.01+n?1000;c:n?12:00:00)`;
+    const made = `n:${million}000000;t:([]s:n?\`3;j:n?1000000;f:0.01*n?10000;d:2020.01.01+n?1000;c:n?12:00:00)`;
     quickest(`${made};\`:t.csv 0:csv 0:t;`, '1');
     const database = await connect();
     await database.run(`set threads=${threads}`);

@@ -15,27 +15,29 @@
 // put(writer, i) for each row. The text comes to take(text) piece by piece, in the order of the rows.
 template <class Writer, class Put, class Take>
 failure write_rows(int64_t n, Put&& put, Take&& take) {
-    constexpr int64_t piece = 4096;
+    constexpr int64_t rows = 4096;
+    struct alignas(64) piece { // threads that write into one line of the cache wait for each other
+        Writer writer;
+        bool whole;
+    };
     const int64_t threads = tal_pool_threads();
-    std::vector<Writer> writers(
-        size_t(std::clamp<int64_t>((n + piece - 1) / piece, 1, threads == 1 ? 1 : 8 * threads)));
-    std::vector<uint8_t> whole(writers.size());
+    std::vector<piece> pieces(size_t(std::clamp<int64_t>((n + rows - 1) / rows, 1, threads == 1 ? 1 : 8 * threads)));
     for (int64_t start = 0; start < n;) {
-        const int64_t pieces = std::min(int64_t(writers.size()), (n - start + piece - 1) / piece);
-        const bool done = parallel_each(pieces, [&](uint32_t, int64_t k) {
-            Writer& writer = writers[size_t(k)];
-            writer.out.clear();
-            int64_t i = start + k * piece;
-            const int64_t end = std::min(n, i + piece);
-            while (i < end && put(writer, i)) ++i;
-            whole[size_t(k)] = i == end;
+        const int64_t count = std::min(int64_t(pieces.size()), (n - start + rows - 1) / rows);
+        const bool done = parallel_each(count, [&](uint32_t, int64_t k) {
+            piece& now = pieces[size_t(k)];
+            now.writer.out.clear();
+            int64_t i = start + k * rows;
+            const int64_t end = std::min(n, i + rows);
+            while (i < end && put(now.writer, i)) ++i;
+            now.whole = i == end;
         });
         if (!done || tal_interrupted()) return q_err(Q_ERR_STOP);
-        for (int64_t k = 0; k < pieces; ++k) {
-            if (!whole[size_t(k)]) return q_err(writers[size_t(k)].problem);
-            if (failure problem = take(writers[size_t(k)].out.view())) return problem;
+        for (const piece& now : std::span(pieces).first(size_t(count))) {
+            if (!now.whole) return q_err(now.writer.problem);
+            if (failure problem = take(now.writer.out.view())) return problem;
         }
-        start += pieces * piece;
+        start += count * rows;
     }
     return {};
 }
