@@ -15,6 +15,9 @@ std::atomic<uint32_t> next_stream = 1; // stream 0 belongs to the thread that se
 thread_local tal_rng stream;
 thread_local uint32_t stream_epoch = 0;
 
+std::atomic<bool> seeds_guids = false;
+thread_local tal_rng guid_stream{0, 0};
+
 } // namespace
 
 tal_rng& tal_rand() {
@@ -28,7 +31,17 @@ tal_rng& tal_rand() {
     return stream;
 }
 
-uint64_t tal_rand_seed(uint64_t seed) {
+tal_rng& tal_rand_guids() {
+    if (seeds_guids.load(std::memory_order_relaxed)) return tal_rand();
+    if (!guid_stream.increment) {
+        tal_rand_system(&guid_stream, sizeof guid_stream);
+        guid_stream.increment |= 1;
+    }
+    return guid_stream;
+}
+
+uint64_t tal_rand_seed(uint64_t seed, bool guids_too) {
+    seeds_guids = guids_too;
     seed_word = seed;
     stream_epoch = ++seed_epoch;
     stream = {.state = (unsigned __int128)seed + 1, .increment = 1};

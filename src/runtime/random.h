@@ -29,8 +29,10 @@ struct tal_rng {
 
 // The calling thread's stream, started anew after a seed. A loop that draws many numbers keeps the reference.
 tal_rng& tal_rand();
+// For GUIDs: different in every process, until somebody sets a seed, from which they follow then like all else.
+tal_rng& tal_rand_guids();
 // Restarts every thread's stream; what the calling thread draws from here on follows from the seed alone.
-uint64_t tal_rand_seed(uint64_t seed);
+uint64_t tal_rand_seed(uint64_t seed, bool guids_too = true);
 
 inline uint64_t tal_rand_u64() { return tal_rand().next(); }
 inline uint64_t tal_rand_below(uint64_t n) { return tal_rand().below(n); }

@@ -246,8 +246,9 @@ ref tal_guid_fn(tal_t* x) {
     if (n < 0) return tal_error("domain", "guid count must be non-negative, got %lld", (long long)n);
     ref out = tal_vec_of_len(TAL_GUID, n);
     if (out.failed()) return out;
+    tal_rng& random = tal_rand_guids();
     for (guid_t& g : items<guid_t>(out)) {
-        g = {tal_rand_u64(), tal_rand_u64()};
+        g = {random.next(), random.next()};
         auto* bytes = reinterpret_cast<uint8_t*>(&g);
         bytes[6] = uint8_t(0x40 | (bytes[6] & 0x0f));
         bytes[8] = uint8_t(0x80 | (bytes[8] & 0x3f));

@@ -144,7 +144,7 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
 }
 
 ref draw_guids(int64_t n) {
-    tal_rng& random = tal_rand();
+    tal_rng& random = tal_rand_guids();
     ref out = tal_vec_of_len(TAL_GUID, n);
     if (out.failed()) return out;
     for (guid_t& id : items<guid_t>(out)) {

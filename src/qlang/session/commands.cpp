@@ -337,7 +337,7 @@ void q_sys_cfg_init() {
                  .timeout = 0,
                  .week_offset = 2,
                  .quiet = q_setting.quiet};
-    seed_generator(q_setting.seed);
+    tal_rand_seed(uint64_t(q_setting.seed), false);
     q_console_clip_set(25, 80);
     q_fmt_set_prec(7);
     q_tok_date_order_set(0);
