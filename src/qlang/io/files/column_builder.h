@@ -19,6 +19,8 @@
 // Each on cache lines of its own, so that threads that write side by side do not wait for each other.
 class alignas(64) column_piece {
 public:
+    column_piece() {} // `ends` stays as it is: where there are very many columns, clearing it takes the longest
+
     // Room for n items more. They count once `grew` says so.
     template <class Item>
     Item* room(int64_t n) {

@@ -82,7 +82,7 @@ public:
     // Records that begin before `limit`. Answers where the one behind them begins, or the one that the text cuts off.
     const char* read(const char* at, const char* limit, const char* end, bool final) {
         special_bytes marks(d, end);
-        while (at < limit && !broken) {
+        while (at < limit && !broken && !tal_interrupted()) {
             if (count == block) flush();
             if (const char* next = read_well_formed(marks, at, end)) {
                 at = next;
@@ -377,6 +377,7 @@ failure csv_reader::read_rest(const q_text_source& source, size_t* at) {
 }
 
 failure csv_reader::read_staged(std::string_view text) {
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     std::vector<table_piece> piece = table.pieces(1);
     csv_worker worker(*this, piece[0]);
     for (const staged_record& record : staged) worker.read_record(text.substr(record.at, record.length), record.line);

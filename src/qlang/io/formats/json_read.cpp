@@ -8,9 +8,11 @@
 #include "ops/rows/texts.h"
 #include "qlang/io/files/text_source.h"
 #include "qlang/io/formats/json.h"
+#include "qlang/io/formats/json_cut.h"
 #include "qlang/io/formats/json_document.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/text_lists.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 using namespace yyjson;
@@ -167,6 +169,40 @@ ref array_of(yyjson_val* x, json_numbers numbers) {
     return json_values(cells.get(), n, numbers);
 }
 
+// A long array, part by part on all threads. Nothing for other texts, and where something is wrong.
+std::optional<ref> read_long_array(tal_t* x, std::string_view text) {
+    const size_t first = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    q_text_source source;
+    std::vector<size_t> starts;
+    if (text.size() < 4 * source.part || text[first] != '[') return std::nullopt;
+    if (source.open(x) || source.size() != text.size() || json_cut_items(source, first + 1, &starts))
+        return std::nullopt;
+    const size_t parts = starts.size() - 1;
+    std::vector<std::optional<json_document>> documents(parts);
+    const bool whole = parallel_each(int64_t(parts), [&](uint32_t, int64_t part) {
+        const size_t i = size_t(part);
+        std::string items = "[" + std::string(text.substr(starts[i], starts[i + 1] - starts[i]));
+        if (i + 1 < parts) items.back() = ']'; // in place of the comma
+        documents[i].emplace(items);
+    });
+    if (!whole) return q_err(Q_ERR_STOP);
+    size_t n = 0;
+    for (const auto& document : documents) {
+        const size_t more = *document ? unsafe_yyjson_get_len(document->root()) : 0;
+        if (!more) return std::nullopt;
+        n += more;
+    }
+    buffer<yyjson_val*> cells{int64_t(n)};
+    if (!cells) return q_err(Q_ERR_WSFULL);
+    n = 0;
+    for (const auto& document : documents) {
+        yyjson_val* cell = unsafe_yyjson_get_first(document->root());
+        for (size_t left = unsafe_yyjson_get_len(document->root()); left-- > 0; cell = unsafe_yyjson_get_next(cell))
+            cells[n++] = cell;
+    }
+    return json_values(cells.get(), int64_t(n), json_numbers::floats);
+}
+
 } // namespace
 
 ref json_value(yyjson_val* x, json_numbers numbers) {
@@ -198,6 +234,7 @@ ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
     if (kept == storage::texts && n >= long_texts) return make_texts(n, [&](int64_t i) { return json_text(cells[i]); });
     ref out = column_for(kept, n);
     for (int64_t i = 0; i < n && !out.failed(); ++i) {
+        if ((i & 4095) == 0 && tal_interrupted()) return q_err(Q_ERR_STOP);
         if (kept != storage::values) {
             store(out, i, cells[i]);
             continue;
@@ -213,6 +250,7 @@ ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
 ref q_json_deserialize(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
+    if (std::optional<ref> items = read_long_array(x, text)) return std::move(*items);
     yyjson_read_err why;
     const json_document document(text, 0, nullptr, &why);
     if (document) return json_value(document.root(), json_numbers::floats);

@@ -324,7 +324,15 @@ private:
         return where == DOCUMENT ? (records.size() + record_part - 1) / record_part : starts.size() - 1;
     }
 
+    // So many rows may come from so much text. Records with few keys each, but many together, fill more cells than they
+    // have characters; beyond this it is an attack, or a mistake.
+    int64_t most_rows(size_t bytes) const {
+        constexpr size_t always = 500'000, for_each_byte = 100;
+        return int64_t(std::max(always, for_each_byte * bytes) / std::max<size_t>(1, schema.columns.size()));
+    }
+
     failure read_parts() {
+        if (where == DOCUMENT && int64_t(records.size()) > most_rows(source.size())) return q_err(Q_ERR_LIMIT);
         const size_t threads = tal_pool_threads(), parts = part_count(),
                      at_once = delivery.is_function() ? 8
                                : threads == 1         ? 2
@@ -370,11 +378,14 @@ private:
                 for (size_t at = from; at < to && !w.fault; ++at) w.add(records[at], int64_t(at) + 1);
                 return;
             }
+            const size_t part = first + size_t(i);
+            const int64_t most = most_rows(starts[part + 1] - starts[part]), &rows = pieces[size_t(i)].rows;
             problems[size_t(i)] = each_record(
-                first + size_t(i), memories[thread], keep ? &w.documents : nullptr, &w.count,
-                [&](std::string_view text) { return may_be_flat ? w.add_flat(text) : 0; },
+                part, memories[thread], keep ? &w.documents : nullptr, &w.count,
+                [&](std::string_view text) { return may_be_flat && rows < most ? w.add_flat(text) : 0; },
                 [&](yyjson_val* value, int64_t number, std::string_view text) {
-                    if (value) w.add(value, number);
+                    if (rows >= most) w.fault = {too_sparse, 0, number};
+                    else if (value) w.add(value, number);
                     else w.refuse_text(parse_fault, 0, text, number);
                     return !w.fault && !w.needs_values;
                 });

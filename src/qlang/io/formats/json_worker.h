@@ -32,7 +32,8 @@ struct bad_record {
     q_err_kind error;
 };
 inline constexpr bad_record parse_fault = {"parse", Q_ERR_PARSE}, cast_fault = {"cast", Q_ERR_TYPE},
-                            unknown_key = {"unknownkey", Q_ERR_TYPE}, repeated_key = {"dupkey", Q_ERR_DUP};
+                            unknown_key = {"unknownkey", Q_ERR_TYPE}, repeated_key = {"dupkey", Q_ERR_DUP},
+                            too_sparse = {"far more cells than characters", Q_ERR_LIMIT};
 
 struct json_schema {
     std::vector<q_loader_column> columns;

@@ -8,6 +8,7 @@
 #include "qlang/io/wire/deflate.h"
 #include "qlang/values/text_lists.h"
 #include "qlang/values/type_letters.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -15,7 +16,11 @@ namespace {
 template <class Block>
 void each_block(std::string_view message, std::endian length_order, Block block) {
     const size_t whole = message.size() / 64 * 64, rest = message.size() - whole;
-    for (size_t at = 0; at < whole; at += 64) block(reinterpret_cast<const uint8_t*>(message.data()) + at);
+    constexpr size_t between_looks = 1 << 20;
+    for (size_t at = 0; at < whole; at += 64) {
+        if (at % between_looks == 0 && tal_interrupted()) break; // nobody gets what comes of it
+        block(reinterpret_cast<const uint8_t*>(message.data()) + at);
+    }
     uint8_t tail[128] = {};
     std::memcpy(tail, message.data() + whole, rest);
     tail[rest] = 0x80;
@@ -85,8 +90,8 @@ constexpr std::array<int8_t, 256> base64_values = [] {
 }();
 
 template <size_t N>
-ref byte_vector(const std::array<uint8_t, N>& bytes) {
-    return tal_vec_from_raw(TAL_U8, bytes.data(), N);
+ref unless_stopped(const std::array<uint8_t, N>& digest) {
+    return tal_interrupted() ? q_err(Q_ERR_STOP) : tal_vec_from_raw(TAL_U8, digest.data(), N);
 }
 
 } // namespace
@@ -108,6 +113,7 @@ std::string q_base64(std::string_view bytes) {
     std::string out((bytes.size() + 2) / 3 * 4, '=');
     char* to = out.data();
     for (size_t i = 0; i < bytes.size(); i += 3, to += 4) {
+        if (i % (3 << 18) == 0 && tal_interrupted()) break;
         const size_t n = std::min<size_t>(3, bytes.size() - i);
         uint32_t group = 0;
         for (size_t k = 0; k < n; ++k) group |= uint32_t(uint8_t(bytes[i + k])) << (16 - 8 * k);
@@ -144,17 +150,19 @@ bool q_base64_decode(std::string_view text, std::string* bytes) {
 
 ref q_md5_fn(tal_t* x) {
     std::string_view text;
-    return q_text_of(x, &text) ? byte_vector(q_md5(text)) : q_err(Q_ERR_TYPE);
+    return q_text_of(x, &text) ? unless_stopped(q_md5(text)) : q_err(Q_ERR_TYPE);
 }
 
 ref q_dotq_sha1_fn(tal_t* x) {
     std::string_view bytes;
-    return q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS) ? byte_vector(q_sha1(bytes)) : q_err(Q_ERR_TYPE);
+    return q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS) ? unless_stopped(q_sha1(bytes)) : q_err(Q_ERR_TYPE);
 }
 
 ref q_dotq_btoa_fn(tal_t* x) {
     std::string_view bytes;
-    return q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS) ? tal_charv(q_base64(bytes)) : q_err(Q_ERR_TYPE);
+    if (!q_text_of(x, &bytes, Q_TEXT_BYTE_VECTORS)) return q_err(Q_ERR_TYPE);
+    const std::string text = q_base64(bytes);
+    return tal_interrupted() ? q_err(Q_ERR_STOP) : tal_charv(text);
 }
 
 ref q_dotq_atob_fn(tal_t* x) {
