@@ -91,7 +91,7 @@ struct scanner {
         const size_t end = name_end(pos);
         if (end - pos > max_name) return false;
         const int64_t sym = tal_sym_intern(text.substr(pos, end - pos));
-        if (sym < 0) return false;
+        if (sym < 0) return out.full = true, false;
         bool infix = after_noun && q_registry_is_infix(sym);
         if (infix) {
             size_t next = end;
@@ -185,7 +185,7 @@ struct scanner {
             const size_t from = end + 1;
             end = symbol_end(from);
             const int64_t sym = tal_sym_intern(text.substr(from, end - from));
-            if (sym < 0) return false;
+            if (sym < 0) return out.full = true, false;
             vec = tal_vec_append(std::move(vec), &sym);
             if (vec.failed()) return false;
         }

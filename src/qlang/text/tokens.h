@@ -35,7 +35,8 @@ struct q_token {
 struct q_tokens {
     std::vector<q_token> all; // the last one is the end
     bool open_string = false; // after a failed scan: the text ended inside a string,
-    int open_fence = 0;       // or inside a block opened by so many backticks
+    int open_fence = 0;       // or inside a block opened by so many backticks,
+    bool full = false;        // or there is no memory for a name
 
     q_tokens();
     q_tokens(const q_tokens&) = delete;
