@@ -234,7 +234,8 @@ int main(int argc, char** argv) {
     const bool terminal = isatty(STDIN_FILENO);
     handle_signals(terminal);
     q_sys_end_on(SIGTERM);
-    if (!terminal) q_sys_end_on(SIGINT), q_sys_end_on(SIGHUP);
+    if (!terminal) q_sys_end_on(SIGINT);
+    if (!terminal && link < 0) q_sys_end_on(SIGHUP); // a worker learns by it that its parent is gone
     if (!q_runtime_create(argc, argv)) {
         q_console_write_err("runtime init failed", true);
         return 1;

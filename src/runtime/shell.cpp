@@ -35,13 +35,13 @@ pid_t start(const std::string& command, int output) {
     return problem ? 0 : child;
 }
 
-// Whether there is something to read, or an end. False when we are to end first: the signal may come just before the
-// system would wait, so this looks again now and then.
+// Whether there is something to read, or an end. False when we may not wait any longer: the signal may come just before
+// the system would wait, so this looks again now and then.
 bool comes(const tal_file& file) {
     constexpr int patience_ms = 100;
     pollfd wanted{file.get(), POLLIN, 0};
     do {
-        if (tal_interrupted_to_end()) return false;
+        if (tal_interrupted_for_good()) return false;
     } while (poll(&wanted, 1, patience_ms) <= 0 && file);
     return true;
 }

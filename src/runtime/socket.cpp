@@ -251,6 +251,8 @@ int tal_sock_wait_writable(int socket, int timeout_ms) {
     return wait_for(socket, io && io->send_must_read ? POLLIN : POLLOUT, timeout_ms);
 }
 
+bool tal_sock_is_left(int socket) { return wait_for(socket, POLLRDHUP, 0) != 0; }
+
 void tal_sock_last(int socket) { set_option(socket, IPPROTO_TCP, TCP_CORK, 1); }
 
 bool tal_sock_end(int socket) {

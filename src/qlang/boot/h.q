@@ -4,8 +4,9 @@
 .h.c0:`024C7E
 .h.c1:`958600
 .h.d:" "
-.h.logo:"<a href=\"https://vorlen.org\"><img alt=\"vorlen\" height=28 src=\"favicon.ico\"></a>"
+.h.logo:"<img alt=\"vorlen\" height=28 src=\"favicon.ico\">"
 .h.HOME:"html"
+.h.sites:() / others than this one, whose pages may open a WebSocket here
 .h.ty:`htm`html`gif`css`js`mjs`png`jpg`jpeg`svg`ico`webp`pdf`wasm`woff`woff2!(
   "text/html";"text/html";"image/gif";"text/css";"application/javascript";"application/javascript";"image/png";"image/jpeg";
   "image/jpeg";"image/svg+xml";"image/x-icon";"image/webp";"application/pdf";"application/wasm";"font/woff";"font/woff2")

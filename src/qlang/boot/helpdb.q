@@ -392,6 +392,7 @@
   (".h.sa";"";"";"the style of links");
   (".h.sb";"";"";"the style of pages");
   (".h.sc";".h.sc";"\"$-.+!*'(),abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ_0123456789\"";"the characters that .h.hu leaves as they are");
+  (".h.sites";".h.sites:(\"https://app.example.org\";\"http://localhost:3000\")";"";"other sites whose pages may open a WebSocket here");
   (".h.td";".h.td([]a:1 2;b:`x`y)";"(\"a\\tb\";\"1\\tx\";\"2\\ty\")";"a table as lines with .h.d between the fields");
   (".h.text";".h.text(\"ab\";\"cd\")";"\"<p>ab</p>\\n<p>cd</p>\\n\"";"a paragraph for each line");
   (".h.ty";".h.ty`csv";"\"text/comma-separated-values\"";"how formats are called in responses");

@@ -14,6 +14,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/settings.h"
 #include "runtime/embedded.h"
+#include "runtime/time_limit.h"
 #include "vec/sym.h"
 
 namespace {
@@ -168,6 +169,7 @@ int own_frame() {
 std::optional<ref> ask(const tal_t* error) {
     int outer_cursor = cursor, outer_frames = prompt_frames;
     const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
+    const tal_time_out nobody_hurries;
     ++prompts;
     prompt_frames = q_frame_depth();
     cursor = own_frame();

@@ -120,21 +120,13 @@ ref evaluate(std::string_view text, bool through_pi, bool* parsed, bool* answere
     return q_eval_statement(text, parsed);
 }
 
-ref stopped_by_interrupt() {
-    failure damage = q_damage();
-    tal_interrupt_clear();
-    if (damage) return damage;
-    return q_err(Q_ERR_STOP);
-}
-
 // `last`: no other statement of the same entry follows.
 bool run_console_line(std::string_view text, bool debugging, bool last = true, q_dbg_mode mode = Q_DBG_CALLS) {
     text = tal_text_after_mark(text); // of a script that is piped in
     if (text.empty()) return true;
     const q_dbg_statement in_debugger(text, mode);
     bool parsed = true, answered_by_pi = false;
-    ref answer = evaluate(text, !debugging, &parsed, &answered_by_pi);
-    if (tal_interrupted()) answer = stopped_by_interrupt();
+    ref answer = q_ctx_whole(evaluate(text, !debugging, &parsed, &answered_by_pi));
     std::string_view shown;
     if (!answer.failed() && answered_by_pi && q_text_of(answer, &shown)) {
         if (!shown.empty()) q_console_write(shown, false);
@@ -174,7 +166,7 @@ failure run_script_statement(std::string_view text, bool show) {
                                       q_parse_origin.line);
     bool parsed = true;
     ref answer = q_eval_statement(text, &parsed);
-    if (tal_interrupted()) answer = stopped_by_interrupt();
+    if (tal_interrupted()) answer = q_ctx_whole(std::move(answer));
     else if (answer.failed() && parsed)
         if (std::optional<ref> instead = q_dbg_load_filter(answer)) answer = std::move(*instead);
     if (show && !answer.failed()) {
@@ -220,6 +212,14 @@ failure run_with_evaluator(tal_t* function, std::string_view text) {
 }
 
 } // namespace
+
+ref q_ctx_whole(ref answer) {
+    if (!tal_interrupted()) return answer;
+    failure damage = q_damage();
+    tal_interrupt_clear();
+    if (damage) return damage;
+    return q_err(Q_ERR_STOP);
+}
 
 void q_collect_when_asked() {
     if (!q_setting.collect) return;
@@ -314,8 +314,9 @@ ref q_ctx_remote_value(tal_t* request) {
     std::string_view text;
     // A list is a function and its arguments, which are taken as they are.
     const bool call = request->type == TAL_LIST || request->type == TAL_SYM;
-    ref answer = q_text_of(request, &text) ? q_ctx_eval_src(text) : call ? q_eval_value(request) : q_eval(request);
-    if (tal_interrupted()) answer = stopped_by_interrupt();
+    ref answer = q_ctx_whole(q_text_of(request, &text) ? q_ctx_eval_src(text)
+                             : call                    ? q_eval_value(request)
+                                                       : q_eval(request));
     q_collect_when_asked();
     q_ctx_trace(answer);
     if (!answer.failed()) q_env_ctx_set(context);

@@ -27,6 +27,7 @@ void q_ctx_run_line(std::string_view text);
 void q_ctx_run_debug_line(std::string_view text);
 class q_dbg_statement q_ctx_request(const tal_t* request); // lives while a connection's request runs
 ref q_ctx_remote_value(tal_t* request);
+ref q_ctx_whole(ref answer); // 'stop in place of what was interrupted, also where a trap made something else of it
 
 // A console line has ended: its text, "ok", "exit" or the error behind a quote, and how long it took.
 void q_ctx_set_line_done(void (*done)(std::string_view text, std::string_view status, int64_t ms));

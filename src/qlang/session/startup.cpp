@@ -117,7 +117,7 @@ void q_sys_end_on(int signal) {
     action.sa_flags = SA_RESETHAND;
     action.sa_handler = [](int which) {
         ending_signal = which;
-        tal_interrupt_to_end();
+        tal_interrupt(TAL_INTERRUPT_END);
         tal_cancel();
         if (tal_poll_t* loop = tal_runtime_get_poll()) loop->end();
     };

@@ -20,6 +20,7 @@
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
+#include "qlang/values/settings.h"
 #include "runtime/calendar.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
@@ -48,9 +49,6 @@ std::optional<ref> callback(int64_t name) { // when it is set
     if (bound && q_is_fn(bound)) return share(bound);
     return std::nullopt;
 }
-
-// The handle that callbacks are given.
-ref shown(const q_connection& c) { return tal_i32(c.provider < 0 ? c.handle : c.provider); }
 
 void tell(q_connection& c, const std::string& name, const ref& argument) {
     const std::optional<ref> function = q_ipc_callback(name);
@@ -106,7 +104,7 @@ bool log_in(q_connection& c) {
     c.ready = true;
     c.compresses = capability && !c.same_machine;
     c.deadline = INT64_MAX;
-    tell(c, ".z.po", shown(c));
+    tell(c, ".z.po", tal_i32(c.handle));
     return true;
 }
 
@@ -129,7 +127,7 @@ ref evaluate(tal_t* value, q_wire_type type) {
     const q_dbg_statement in_debugger = q_ctx_request(value);
     const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? asked : told);
     if (!function) return q_ctx_remote_value(value);
-    ref answer = q_apply1(*function, value);
+    ref answer = q_ctx_whole(q_apply1(*function, value));
     if (answer.failed() && type == Q_WIRE_ASYNC) q_log("ipc: .z.ps hook raised an error");
     q_ctx_trace(answer);
     return answer;
@@ -154,7 +152,7 @@ bool is_put_off(const q_connection& c) { return c.deferred && !c.deferred_sent; 
 // What came is no value, whoever sent it.
 void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
     if (q_ipc_callback(".z.bm")) {
-        ref both = tal_list_push(tal_list_new(2), shown(c));
+        ref both = tal_list_push(tal_list_new(2), tal_i32(c.handle));
         if (!both.failed()) both = tal_list_push(std::move(both), bytes.share());
         tell(c, ".z.bm", both);
     }
@@ -176,6 +174,7 @@ void act_on(q_connection& c, ref value, const ref& raw, q_wire_type type) {
     if (raw) refuse(c, raw, type);
     else if (type == Q_WIRE_SYNC && is_put_off(c)) c.held.push_back(std::move(value));
     else if (type != Q_WIRE_RESPONSE) serve(c, value, type);
+    else if (c.unwanted) --c.unwanted;
     else if (c.awaiting && !c.response) c.response = std::move(value);
     else q_log("ipc: dropping unexpected response frame (handle=" + std::to_string(c.handle) + ")");
 }
@@ -320,10 +319,11 @@ void on_write(tal_poll_t& loop, tal_selector_t& self) {
 
 void on_close(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
+    const tal_time_out nobody_hurries; // whatever was interrupted when it closed, lists of clients are kept right
     c->closed = true;
     connections.erase(c->handle);
     if (c->web && !c->quietly) q_web_gone(*c);
-    else if (c->ready && !c->quietly) tell(*c, ".z.pc", shown(*c));
+    else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
     tal_sock_close(c->handle);                 // last: until now nobody else could be given the number
     if (c->intake || c->queued_bytes > much) { // nobody may need that much again
         c->intake.reset();
@@ -387,8 +387,13 @@ void look_at_peer(q_connection& c) {
 
 } // namespace
 
+// What our own servers send may take long, and so may what is done after a connection's end.
+static int64_t time_for(const q_connection* c) {
+    return c && !c->outbound && !c->closed && !c->leaving ? q_setting.timeout * 1000 : 0;
+}
+
 q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
-    : before(std::exchange(current, c)), context(q_env_ctx()), rights(restricted) {}
+    : before(std::exchange(current, c)), context(q_env_ctx()), rights(restricted), limit(time_for(c)) {}
 q_ipc_serving::~q_ipc_serving() {
     if (q_env_ctx() != context && current) q_env_ctx_set(context);
     current = before;
@@ -399,6 +404,11 @@ q_connection* q_ipc_current() { return current; }
 q_connection_ref q_ipc_find(int64_t handle) {
     const auto found = handle == int(handle) ? connections.find(int(handle)) : connections.end();
     return found != connections.end() && is_open(*found->second) ? found->second : nullptr;
+}
+
+bool q_ipc_has_left(int64_t handle) {
+    const auto found = handle == int(handle) ? connections.find(int(handle)) : connections.end();
+    return found != connections.end() && !found->second->outbound && found->second->leaving && !found->second->quietly;
 }
 
 std::vector<q_connection_ref> q_ipc_all() {
@@ -455,17 +465,14 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
 bool q_ipc_serve_link(tal_poll_t& loop, int socket) {
     const q_connection_ref c = q_ipc_adopt(loop, socket, false);
     if (!c) return false;
-    c->needs_password = c->restricted = false;
+    c->needs_password = false;
     c->to_parent = true;
     return true;
 }
 
 int64_t q_ipc_now() { return tal_now_ns() - epoch_2000 * ns_per_second; }
 
-void q_ipc_catch_up(q_connection& c) {
-    const q_connection_ref held = c.shared_from_this();
-    while (!c.closed && !c.awaiting && tal_sock_wait_readable(c.handle, 0) > 0) read_and_serve(held);
-}
+bool q_ipc_stands(const q_connection& c) { return !c.closed && !c.leaving && !tal_sock_is_left(c.handle); }
 
 void q_ipc_close(q_connection& c) {
     if (c.web) return q_web_hang_up(c);
@@ -500,7 +507,7 @@ failure q_ipc_post(q_connection& c, tal_t* value) {
     const ref sent = q_provided_to_send(value);
     if (sent.failed()) return sent.share();
     if (failure problem = q_ipc_say(c, sent, Q_WIRE_ASYNC, &open)) return problem;
-    if (!open) return tal_error("io", "ipc async send failed");
+    if (!open && c.outbound) return tal_error("io", "ipc async send failed"); // for others `.z.pc` will tell
     return {};
 }
 
@@ -524,7 +531,9 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
             break;
         }
         if (tal_interrupted()) {
-            q_ipc_drop(c); // the answer would come when something else is asked
+            // Others use a connection that a client's request found too slow. A worker would go on for ever.
+            if (tal_interrupted_for_good() && c.worker < 0) ++c.unwanted;
+            else q_ipc_drop(c);
             c.awaiting = false;
             return q_err(Q_ERR_STOP);
         }

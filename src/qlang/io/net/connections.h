@@ -17,6 +17,7 @@
 #include "qlang/io/wire/intake.h"
 #include "qlang/values/globals.h"
 #include "runtime/loop.h"
+#include "runtime/time_limit.h"
 
 struct q_web_state;
 
@@ -33,6 +34,7 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     bool closed = false;
     bool outbound = false, restricted = false, compresses = false;
     bool awaiting = false;      // a request of ours has no answer yet
+    int unwanted = 0;           // answers to come to requests that took too long
     bool deferred_sent = false; // of the request `deferred`
     bool unserved = false;      // its turn ended before all that had arrived was done
     q_inbox inbox;
@@ -54,7 +56,6 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     int64_t opened = 0;        // nanoseconds since 2000
     std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
     uint32_t peer = 0;         // IPv4
-    int provider = -1;         // the handle of the provider that it works for
     int worker = -1;           // the process behind it that ends with it
     bool to_parent = false;    // we are such a process
     bool local_socket = false, same_machine = false, needs_password = false;
@@ -64,6 +65,7 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
 using q_connection_ref = std::shared_ptr<q_connection>;
 
 q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything else
+bool q_ipc_has_left(int64_t handle);         // it came to us and is gone, which `.z.pc` has not told yet
 q_connection* q_ipc_current();               // whose request is being served; null for none
 std::vector<q_connection_ref> q_ipc_all();   // by handle
 
@@ -73,8 +75,8 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound);
 bool q_ipc_serve_link(tal_poll_t& loop, int socket); // whoever started us; without them the loop ends
 int64_t q_ipc_now();                                 // nanoseconds since 2000
-// Serves what has come meanwhile, and notices when the other side is gone.
-void q_ipc_catch_up(q_connection& c);
+// The other side is still there, as far as one can know. What it has sent waits for its turn.
+bool q_ipc_stands(const q_connection& c);
 void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
 void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
 
@@ -82,7 +84,8 @@ failure q_ipc_post(q_connection& c, tal_t* value); // waits for no answer
 ref q_ipc_request(q_connection& c, tal_t* value);  // waits for the answer
 
 // Sending (send.cpp).
-bool q_ipc_send(q_connection& c, const ref& message); // false: the connection is broken
+bool q_ipc_send(q_connection& c, const ref& message);                            // false: the connection is broken
+bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message); // neither is copied
 // Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
 // Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
@@ -107,7 +110,7 @@ bool q_ipc_passwords_load(const char* path); // false with errno
 bool q_ipc_passwords_on();
 
 // Handle 0, or code that no connection asked for: nobody is being served, with all rights or with those given.
-// A connection leaves the namespace as it was, since others ask here too.
+// A connection leaves the namespace as it was, since others ask here too. What others ask for ends after `\T` seconds.
 class q_ipc_serving {
 public:
     q_ipc_serving(q_connection* c, bool restricted);
@@ -118,4 +121,5 @@ private:
     q_connection* before;
     int64_t context;
     q_rights rights;
+    tal_time_limit limit;
 };

@@ -100,6 +100,9 @@ ref post(q_connection& c, tal_t* x) {
     return tal_null();
 }
 
+// The connection by which the request came that is being served. Whoever asks may be answered, whatever their rights.
+bool is_served(int64_t handle) { return q_ipc_current() && q_ipc_current()->handle == handle; }
+
 } // namespace
 
 ref q_handles_apply(tal_t* handle, tal_t* x) {
@@ -109,10 +112,11 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
         if (x && x->type == TAL_U8) return q_console_write_err(chars_of(x), h < 0) ? share(x) : q_err(Q_ERR_IO);
         return write_texts(x, h < 0, q_console_write_err);
     }
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (tal_eval_get_restricted() && !(h < 0 && is_served(-h))) return q_err(Q_ERR_ACCESS);
     if (!x || tal_atom_is_null(handle)) return q_err(Q_ERR_TYPE);
     if (h == 0) return run_here(x);
     const int64_t number = h < 0 ? -h : h;
+    if (h < 0 && q_ipc_has_left(number)) return tal_null();
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
     if (q_provider_find(number)) return q_provider_apply(h, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
@@ -159,31 +163,33 @@ ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
 
 // (handles;value): made into bytes once, and sent to nobody unless all can be reached.
 ref q_handles_broadcast_fn(tal_t* x) {
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
-    if (!x || x->type != TAL_LIST || x->len != 2) return q_err(Q_ERR_TYPE);
+    if (!x || x->type != TAL_LIST || x->len != 2) return q_err(tal_eval_get_restricted() ? Q_ERR_ACCESS : Q_ERR_TYPE);
     tal_t *handles = tal_items(x)[0], *value = tal_items(x)[1];
+    const bool one = q_type_is_int_atom(handles);
+    if (!one && !q_type_is_int_vec(handles)) return q_err(Q_ERR_TYPE);
     std::vector<q_connection_ref> to;
-    if (q_type_is_int_atom(handles)) to.push_back(q_ipc_find(q_type_as_i64(handles)));
-    else if (q_type_is_int_vec(handles))
-        for (int64_t i = 0; i < handles->len; ++i) to.push_back(q_ipc_find(q_type_ivec_get(handles, i)));
-    else return q_err(Q_ERR_TYPE);
-    for (const q_connection_ref& c : to)
-        if (!c || c->web) return q_err(Q_ERR_TYPE);
+    for (int64_t i = 0; i < (one ? 1 : handles->len); ++i) {
+        const int64_t handle = one ? q_type_as_i64(handles) : q_type_ivec_get(handles, i);
+        if (tal_eval_get_restricted() && !is_served(handle)) return q_err(Q_ERR_ACCESS);
+        if (q_ipc_has_left(handle)) continue;
+        to.push_back(q_ipc_find(handle));
+        if (!to.back() || to.back()->web) return q_err(Q_ERR_TYPE);
+    }
     const ref sent = q_provided_to_send(value);
     const ref message = sent.failed() ? sent.share() : q_wire_serialize(sent, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     bool all = true;
-    for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message);
+    for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message) || !c->outbound;
     return all ? tal_null() : q_err(Q_ERR_IO);
 }
 
 // `::` puts the answer to the request being served off; (handle;is error;value) gives it.
 ref q_handles_deferred(tal_t* x) {
-    if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (tal_is_null(x)) return q_ipc_defer() ? tal_null() : q_err(Q_ERR_DOMAIN);
     if (!x || x->type != TAL_LIST || x->len != 3) return q_err(Q_ERR_TYPE);
     tal_t *handle = tal_items(x)[0], *is_error = tal_items(x)[1], *value = tal_items(x)[2];
     if (!handle || handle->type != -TAL_I32 || !is_error || is_error->type != -TAL_B8) return q_err(Q_ERR_TYPE);
+    if (tal_eval_get_restricted() && !is_served(handle->i64)) return q_err(Q_ERR_ACCESS);
     const q_connection_ref c = q_ipc_find(handle->i64);
     if (!c) return q_err(Q_ERR_DOMAIN);
     std::string_view text;

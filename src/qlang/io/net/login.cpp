@@ -6,7 +6,7 @@
 #include "ops/items/item_text.h"
 #include "qlang/io/net/connections.h"
 #include "qlang/io/wire/encodings.h"
-#include "qlang/run/evaluation.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/log.h"
 #include "runtime/ascii.h"
 #include "runtime/file.h"
@@ -90,7 +90,7 @@ bool q_ipc_admits(q_connection& c, std::string_view password) {
     const ref user = tal_sym(tal_sym_intern(c.user)), secret = tal_charv(password);
     if (secret.failed()) return false;
     const q_ipc_serving serving(&c, false);
-    const ref answer = q_apply2(*function, user, secret);
+    const ref answer = q_ctx_whole(q_apply2(*function, user, secret));
     if (answer.failed()) q_log("ipc: .z.pw hook raised an error - rejecting");
     return !answer.failed() && says_yes(answer);
 }

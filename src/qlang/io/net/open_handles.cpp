@@ -61,7 +61,7 @@ std::vector<connection_row> connection_rows() {
                         .opened = file.opened});
     for (const q_provider_ref& p : q_provider_all()) {
         const q_connection_ref c = p->socket.lock();
-        rows.push_back({.handle = p->handle,
+        rows.push_back({.handle = c ? c->handle : p->handle,
                         .spec = p->spec,
                         .kind = tal_sym_intern("provider"),
                         .outbound = true,

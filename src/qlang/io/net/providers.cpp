@@ -104,7 +104,6 @@ failure connect(q_provider& p, tal_t* argument) {
             if (handle->i64 > 0) const ref closed = q_hclose(handle);
             return q_err(Q_ERR_DOMAIN);
         }
-        c->provider = p.handle;
         p.socket = c;
         p.token = std::move(handle);
     }
@@ -128,10 +127,11 @@ void forget(const q_provider_ref& p) {
     tal_sock_close(std::exchange(p->handle, -1));
 }
 
+// A connection that broke keeps its turn in the loop, which reads what had come before, and then tells of its end.
 failure open_again(const q_provider_ref& p) {
-    if (const q_connection_ref c = p->socket.lock()) q_ipc_catch_up(*c);
     if (p->is_open() || !p->argument) return {};
-    drop_token(*p);
+    if (p->is_q()) p->token = {}, p->socket = {};
+    else drop_token(*p);
     const ref argument = p->argument.share();
     if (failure problem = connect(*p, argument)) return problem;
     if (is_listed(p)) return {};
@@ -164,7 +164,7 @@ ref dispatch(const q_provider_ref& p, tal_t* x, bool wait) {
 bool q_provider::is_open() const {
     if (!is_q()) return bool(token);
     const q_connection_ref c = socket.lock();
-    return c && !c->closed && !c->leaving;
+    return c && q_ipc_stands(*c);
 }
 
 void q_provider_start() { q_provider_tables_start(); }

@@ -72,6 +72,13 @@ bool q_ipc_send(q_connection& c, const ref& message) {
     return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c, others_wait);
 }
 
+bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message) {
+    if (c.closed) return false;
+    const bool others_wait = !c.outbox.empty();
+    return send_piece(c, head, all_bytes(head), false) && send_piece(c, message, all_bytes(message), true) &&
+           send_rest(c, others_wait);
+}
+
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
     std::vector<q_wire_lent> lent;
     const ref message = q_wire_serialize(value, type, c.compresses ? nullptr : &lent);

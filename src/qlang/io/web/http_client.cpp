@@ -162,7 +162,13 @@ bool q_http_client_url_parse(std::string_view text, q_http_url* out) {
         if (status != std::errc() || stop != port.data() + port.size()) return false;
     }
     path = path.substr(0, path.find('#'));
-    out->path = (path.starts_with('/') ? "" : "/") + std::string(path);
+    out->path = path.starts_with('/') ? "" : "/";
+    for (const char c : path) { // as browsers do with what people type
+        const bool as_it_is = c > ' ' && c != '"' && c != '<' && c != '>';
+        char code[4] = {c};
+        if (!as_it_is) snprintf(code, sizeof code, "%%%02X", unsigned(uint8_t(c)));
+        out->path += code;
+    }
     return !out->host.empty() && out->host[0] != '[' && out->host.size() <= 255 && out->userinfo.size() <= 255 &&
            out->path.size() <= 1023;
 }

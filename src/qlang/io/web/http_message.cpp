@@ -127,7 +127,9 @@ int q_http_read_head(std::string_view text, q_http_head* out) {
         return error == HPE_INVALID_METHOD ? 501 : too_long ? 413 : 400;
     }
     const bool one_blank = out->target.data() == text.data() + out->method.size() + 1;
-    return parser.http_major == 1 && one_blank ? 200 : 400;
+    const auto hosts =
+        std::ranges::count_if(out->headers, [](const q_http_header& h) { return is_same_word(h.name, "Host"); });
+    return parser.http_major == 1 && one_blank && hosts < 2 ? 200 : 400;
 }
 
 bool q_http_read_answer_head(std::string_view text, q_http_head* out) {

@@ -51,7 +51,34 @@ bool asks_for_password() {
     return (c && c->needs_password) || q_ipc_callback(".z.pw") || q_ipc_callback(".z.ac");
 }
 
+// `origin`: the site of the page that asks; programs have none.
+bool is_own(const std::string& origin, const std::string& host) {
+    if (!origin.empty() && origin != "http://" + host && origin != "https://" + host) return false;
+    return asks_for_password() || is_own_host(host);
+}
+
+// `.h.sites` holds one of them, or a list.
+bool is_welcome(const std::string& origin) {
+    tal_t* sites = q_env_peek(tal_sym_intern(".h.sites"));
+    std::string_view text;
+    if (q_text_of(sites, &text)) return in_lower_case(std::string(text)) == origin;
+    for (int64_t i = 0; sites && sites->type >= 0 && i < sites->len; ++i) {
+        const ref site = collection_elem(sites, i);
+        if (q_text_of(site, &text, Q_TEXT_SYMBOLS) && in_lower_case(std::string(text)) == origin) return true;
+    }
+    return false;
+}
+
 } // namespace
+
+bool q_http_may_talk(const q_http_head& request) {
+    const auto value = [&](std::string_view name) {
+        const q_http_header* header = request.find(name);
+        return in_lower_case(std::string(header ? header->value : ""));
+    };
+    const std::string origin = value("Origin");
+    return origin.empty() || is_welcome(origin) || is_own(origin, value("Host"));
+}
 
 // `.Q.c.own_page headers`
 ref q_http_own_page_fn(tal_t* headers) {
@@ -60,6 +87,5 @@ ref q_http_own_page_fn(tal_t* headers) {
     const std::string site = header(headers, "Sec-Fetch-Site"), origin = header(headers, "Origin"),
                       host = header(headers, "Host");
     if (!site.empty() && site != "same-origin" && site != "none") return tal_bool(false);
-    if (!origin.empty() && origin != "http://" + host && origin != "https://" + host) return tal_bool(false);
-    return tal_bool(asks_for_password() || is_own_host(host));
+    return tal_bool(is_own(origin, host));
 }

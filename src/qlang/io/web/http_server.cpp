@@ -8,7 +8,7 @@
 #include "qlang/io/web/http_documents.h"
 #include "qlang/io/wire/deflate.h"
 #include "qlang/io/wire/encodings.h"
-#include "qlang/run/evaluation.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/log.h"
 #include "runtime/ascii.h"
 #include "vec/vec.h"
@@ -21,6 +21,7 @@ const char* reason(int status) {
     switch (status) {
     case 400: return "Bad Request";
     case 401: return "Unauthorized";
+    case 403: return "Forbidden";
     case 404: return "Not Found";
     case 413: return "Payload Too Large";
     case 431: return "Request Header Fields Too Large";
@@ -46,11 +47,23 @@ ref target_text(const q_http_head& request) {
     return tal_charv(request.target.substr(request.target.starts_with('/')));
 }
 
+// Strangers choose these names, and symbols stay. A program has one for each header that it looks for, but perhaps not
+// before it looks: so some short names become symbols, later ones only pass when they are symbols already.
+int64_t name_symbol(std::string_view name) { // -1: none
+    constexpr size_t short_enough = 64;
+    static int left = 500;
+    const int64_t known = tal_sym_find(name);
+    if (known >= 0 || !left || name.size() > short_enough) return known;
+    --left;
+    return tal_sym_intern(name);
+}
+
 ref header_dictionary(const q_http_head& request) {
     ref names = tal_vec_new(TAL_SYM, int64_t(request.headers.size())),
         values = tal_list_new(int64_t(request.headers.size()));
     for (const q_http_header& header : request.headers) {
-        const int64_t name = tal_sym_intern(header.name);
+        const int64_t name = name_symbol(header.name);
+        if (name < 0) continue;
         if (!names.failed()) names = tal_vec_append(std::move(names), &name);
         if (!values.failed()) values = tal_list_push(std::move(values), tal_charv(header.value));
     }
@@ -64,7 +77,7 @@ ref with_headers(ref first, const q_http_head& request) {
 // What the handler answers is the whole response. Nothing: it leaves the request to others.
 std::optional<ref> call(const char* name, const ref& function, const ref& argument, bool may_decline) {
     if (argument.failed()) return q_http_status(500);
-    ref answer = q_apply1(function, argument);
+    ref answer = q_ctx_whole(q_apply1(function, argument));
     std::string_view text;
     if (q_text_of(answer, &text)) return answer->type == TAL_CHARV ? std::move(answer) : tal_charv(text);
     if (may_decline && tal_is_null(answer)) return std::nullopt;
@@ -189,7 +202,7 @@ std::optional<ref> q_http_authenticate(const q_http_head& request, bool* decided
     if (!function) return std::nullopt;
     const ref argument = with_headers(target_text(request), request);
     if (argument.failed()) return q_http_status(500);
-    const ref answer = q_apply1(*function, argument);
+    const ref answer = q_ctx_whole(q_apply1(*function, argument));
     const auto refuse = [&](const char* what) {
         q_log("http: .z.ac returned " + std::string(what) + " - 500");
         q_ipc_trace(answer);

@@ -2,8 +2,9 @@
 // until one side says goodbye.
 #include "qlang/io/web/web_connections.h"
 
+#include "qlang/io/web/http_documents.h"
 #include "qlang/io/web/http_server.h"
-#include "qlang/run/evaluation.h"
+#include "qlang/run/run_text.h"
 #include "qlang/show/log.h"
 #include "qlang/values/globals.h"
 #include "runtime/socket.h"
@@ -15,12 +16,30 @@ constexpr int body_ms = 30'000;
 
 std::string_view unread(const q_connection& c) { return q_chars(c.inbox.unread()); }
 
+// Many slow readers of one page wait for the same bytes: they share them.
+void share_page(const q_connection_ref& c) {
+    static std::vector<std::weak_ptr<q_connection>> slow;
+    constexpr int64_t worth_it = 1 << 16;
+    if (c->outbox.empty() || c->queued_bytes < worth_it) return;
+    q_connection::piece& mine = c->outbox.back();
+    std::erase_if(slow, [](const auto& reader) { return reader.expired() || reader.lock()->outbox.empty(); });
+    for (const auto& reader : slow) {
+        const ref& page = reader.lock()->outbox.back().held;
+        if (page->len != mine.held->len || chars_of(page) != chars_of(mine.held)) continue;
+        const size_t sent = size_t(page->len) - mine.bytes.size();
+        mine = {page.share(), q_bytes(chars_of(page)).subspan(sent), true};
+        break;
+    }
+    slow.push_back(c);
+}
+
 // The last thing that we say. Who was heard to the end loses nothing when we close at once, and then a busy server need
 // not look at the connection again.
 bool finish(q_connection& c, const ref& response, bool heard_all = false) {
     c.web->over = true;
     tal_sock_last(c.handle);
     const bool said = !response.failed() && q_ipc_send(c, response);
+    share_page(c.shared_from_this());
     const bool done = said && heard_all && c.outbox.empty() && c.inbox.drained();
     if (!said || done) q_ipc_drop(c);
     else q_ipc_leave(c);
@@ -34,7 +53,7 @@ void call(q_connection& c, const char* name, const ref& argument) {
     if (!function) return;
     if (argument.failed()) return (void)q_log("ws: message arg allocation failed");
     const q_ipc_serving serving(&c, c.restricted);
-    const ref answer = q_apply1(*function, argument);
+    const ref answer = q_ctx_whole(q_apply1(*function, argument));
     if (answer.failed()) q_log("ws: " + std::string(name) + " handler raised an error");
     q_ipc_trace(answer);
 }
@@ -83,6 +102,11 @@ bool step_socket(q_connection& c) {
 
 bool upgrade(q_connection& c, const q_http_head& request) {
     bool accepted;
+    const bool welcome = [&] {
+        const q_ipc_serving serving(&c, false);
+        return q_http_may_talk(request);
+    }();
+    if (!welcome) return finish(c, q_http_status(403));
     const ref response = q_ws_answer(request, &accepted);
     if (!accepted) return finish(c, response ? response.share() : q_http_status(400));
     const size_t size = request.size;
@@ -165,9 +189,14 @@ ref q_web_post(q_connection& c, tal_t* x) {
     const bool bytes = x->type == TAL_U8;
     if (bytes) text = chars_of(x);
     else if (!q_text_of(x, &text)) return tal_error("io", "a websocket takes texts and bytes");
-    const ref frame = q_ws_frame(bytes ? Q_WS_BINARY : Q_WS_TEXT, text, c.web->client);
+    constexpr size_t worth_lending = 1 << 16;
+    const q_ws_kind kind = bytes ? Q_WS_BINARY : Q_WS_TEXT;
+    const bool lent = text.size() >= worth_lending && !c.web->client && tal_mmod(x) == TAL_MMOD_HEAP &&
+                      !tal_is_slice(x) && (bytes || x->type == TAL_CHARV);
+    const ref frame = lent ? q_ws_frame_head(kind, text.size()) : q_ws_frame(kind, text, c.web->client);
     if (frame.failed()) return frame.share();
-    return q_ipc_send(c, frame) ? tal_null() : tal_error("io", "ipc async send failed");
+    const bool sent = lent ? q_ipc_send_with_head(c, frame, share(x)) : q_ipc_send(c, frame);
+    return sent || !c.outbound ? tal_null() : tal_error("io", "ipc async send failed");
 }
 
 void q_web_hang_up(q_connection& c) { say_goodbye(c, Q_WS_NORMAL); }

@@ -32,16 +32,28 @@ void mask(uint8_t* bytes, size_t n, const uint8_t key[4], uint64_t phase) {
     for (; i < n; ++i) bytes[i] ^= turned[i & 7];
 }
 
+// Writes all but the mask. Answers where that goes.
+size_t begin_frame(uint8_t* head, q_ws_kind kind, size_t payload, bool masked) {
+    size_t size = 2;
+    const int extra = payload < 126 ? 0 : payload < 65'536 ? 2 : 8;
+    head[0] = uint8_t(0x80 | kind);
+    head[1] = uint8_t((masked ? 0x80 : 0) | (extra == 0 ? payload : extra == 2 ? 126 : 127));
+    for (int i = extra - 1; i >= 0; --i) head[size++] = uint8_t(payload >> 8 * i);
+    return size;
+}
+
 } // namespace
 
 // ---- frames out --------------------------------------------------------------------------------------------------
 
+ref q_ws_frame_head(q_ws_kind kind, size_t payload) {
+    uint8_t head[10];
+    return tal_vec_from_raw(TAL_U8, head, int64_t(begin_frame(head, kind, payload, false)));
+}
+
 ref q_ws_frame(q_ws_kind kind, std::string_view payload, bool client) {
-    uint8_t head[14] = {uint8_t(0x80 | kind)};
-    size_t size = 2;
-    const int extra = payload.size() < 126 ? 0 : payload.size() < 65'536 ? 2 : 8;
-    head[1] = uint8_t((client ? 0x80 : 0) | (extra == 0 ? payload.size() : extra == 2 ? 126 : 127));
-    for (int i = extra - 1; i >= 0; --i) head[size++] = uint8_t(payload.size() >> 8 * i);
+    uint8_t head[14];
+    size_t size = begin_frame(head, kind, payload.size(), client);
     if (client) {
         tal_rand_system(head + size, 4);
         size += 4;
@@ -131,7 +143,7 @@ q_ws_reader::event q_ws_reader::finish() {
         const uint8_t* reason = tal_data<uint8_t>(control);
         if (control->len == 1) return refuse(Q_WS_PROTOCOL);
         code = control->len ? uint16_t(reason[0] << 8 | reason[1]) : 0;
-        return closed;
+        return control->len && !tal_is_utf8(chars_of(control).substr(2)) ? refuse(Q_WS_NOT_UTF8) : closed;
     }
     if (!now.last) return taken;
     payload = std::move(joined);

@@ -19,7 +19,8 @@ enum q_ws_code : uint16_t {
 
 // One frame with all of it; clients mask theirs.
 ref q_ws_frame(q_ws_kind kind, std::string_view payload, bool client);
-ref q_ws_close_frame(uint16_t code, bool client); // 0: without one
+ref q_ws_frame_head(q_ws_kind kind, size_t payload); // of a server's frame, whose payload is sent behind it
+ref q_ws_close_frame(uint16_t code, bool client);    // 0: without one
 
 // Takes in what the other side sends, in whatever pieces it arrives.
 class q_ws_reader {

@@ -126,7 +126,7 @@ TEST(ipc, asks_the_login_callback) {
 
 TEST(ipc, restricts_clients) {
     server s("", {"-u", "1"});
-    for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(.z.w;1)",
+    for (const char* code : {"exit 1", "system\"ls\"", "hopen 1", ".z.pg:{x}", "0\"1\"", ".z.w\"1\"", "-25!(9;1)",
                              "hopen`:vl:qspawn:w", "`:vl:q:a\"1\"", "get`:vl:q:a:t/", "select from`:vl:q:a:t/",
                              "`:vl:q:a:t/ set 1", "`:vl:q:a:t/ upsert 1", "key`:vl:q:a", "hdel`:vl:q:a:t/"})
         EXPECT_EQ(

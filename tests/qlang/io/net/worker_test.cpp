@@ -3,7 +3,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 
-#include "process.h"
+#include "server.h"
 #include "temporary_folder.h"
 
 namespace {
@@ -38,7 +38,7 @@ TEST(worker, is_given_its_command_line) {
                        "while[10h=type new:@[{`:vl:qspawn:w x};\".z.i\";{x}];0];\n"
                        "old=new\n"
                        "read0`:out\n"
-                       "read0`:err\n"
+                       "e where not(e:read0`:err)like\"vorlen*\"\n" // what it says of itself
                        "@[hopen;(`:vl:qspawn:v;(\"-p\";0x00));{x}]\n"
                        "@[hopen;(`:vl:qspawn:v;enlist\"a\\000b\");{x}]\n"
                        "@[hopen;(`:vl:qspawn:v;\"text\");{x}]\n"
@@ -88,6 +88,27 @@ TEST(worker, is_refused_when_it_does_not_answer) {
     }
     EXPECT_FALSE(id.empty());
     EXPECT_TRUE(ends(id));
+}
+
+// What it sends waits while we use it by name, and runs once we wait for something.
+TEST(worker, is_given_each_job_once) {
+    EXPECT_EQ(run_code("w:`:vl:qspawn:w;hopen(w;());\n"
+                       "w\"job:{neg[.z.w](`done;x)}\";n:0;got:()\n"
+                       "send:{if[n<5000;(neg w)(`job;n);n+:1]}\n"
+                       "done:{got,:x;send[]}\n"
+                       "do[200;send[]];do[30000;if[5000>count got;w\"0\"]];got~til 5000"),
+              "1b\n");
+}
+
+// Also what it had sent before it died is heard, though another one has its name by then.
+TEST(worker, has_one_number) {
+    server s("log:();note:{log,:enlist(x;.z.w)};.z.pc:{log,:enlist(`gone;x)};w:`:vl:qspawn:w;hopen(w;())");
+    EXPECT_EQ(s.ask("h\"old:w\\\".z.i\\\";known:exec first handle from .vl.conns[]where spec=w;"
+                    "(neg w)\\\"(neg .z.w)(`note;1);exit 0\\\";"
+                    "system\\\"while [ -d /proc/\\\",string[old],\\\"/fd/0 ]; do sleep 0.01; done; sleep 0.2\\\";"
+                    "(old=w\\\".z.i\\\";count log)\"\n"
+                    "while[2>h\"count log\";0]\nh\"log~((1;known);(`gone;known))\""),
+              "0 0\n1b\n");
 }
 
 // A number that is no socket of ours was not meant for us.

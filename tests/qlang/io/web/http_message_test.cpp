@@ -62,6 +62,7 @@ TEST(http_message, refuses_what_is_ambiguous) {
     } cases[] = {
         {"A: b\r\nContent-Length: 3\r\n", 200},
         {"Content-Length: 3\r\nContent-Length: 3\r\n", 200},
+        {"Host: a\r\nhost: a\r\n", 400},
         {"A: b\r\n c\r\n", 400}, // a line that goes on
         {"A : b\r\n", 400},
         {"A: b\nC: d\r\n", 400},

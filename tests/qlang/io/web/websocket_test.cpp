@@ -69,6 +69,7 @@ TEST(websocket, refuses_what_breaks_the_rules) {
         {frame(unfinished, "a") + frame(text, "b"), 1002},           // a message inside another
         {frame(0x09, ""), 1002},                                     // a ping in pieces
         {frame(close_, "a"), 1002},                                  // half a code
+        {frame(close_, "\3\xe8\xff"), 1007},                         // a reason that is no text
         {std::string("\x81\xfe\0\x64\0\0\0\0", 8), 1002},            // a length that is too long
         {std::string("\x89\xfe\0\x7e\0\0\0\0", 8), 1002},            // a long ping
         {frame(text, "\xed\xa0\x80"), 1007},                         // half a pair
@@ -100,7 +101,18 @@ TEST(websocket, opens_for_those_who_may) {
     EXPECT_EQ(answer(upgrade, ", Upgrade", ""), "400");
     EXPECT_EQ(answer(upgrade, "Key:", "Kay:"), "400");
     EXPECT_EQ(answer(upgrade, "WebSocket\r", "h2c\r"), "501");
-    s.ask("h\".z.pw:{y~\\\"pw\\\"}\"");
+    // A page of another site could do what its reader may.
+    const auto from = [&](const std::string& host, const std::string& site) {
+        return answer(upgrade, "x\r", host + "\r\nOrigin: " + site + "\r");
+    };
+    EXPECT_EQ(from("localhost:5001", "http://localhost:5001"), "101");
+    EXPECT_EQ(from("localhost:5001", "http://localhost:5002"), "403");
+    EXPECT_EQ(from("evil.example", "http://evil.example"), "403"); // a name that leads here
+    s.ask("h\".z.ac:{(1;\\\"\\\")};.h.sites:enlist\\\"https://good.example\\\"\"");
+    EXPECT_EQ(from("localhost", "http://evil.example"), "403");
+    EXPECT_EQ(from("localhost", "null"), "403");
+    EXPECT_EQ(from("localhost", "https://good.example"), "101");
+    s.ask("h\"delete ac from`.z;.z.pw:{y~\\\"pw\\\"}\"");
     EXPECT_EQ(answer(upgrade, "x\r", "x\r"), "401");
     EXPECT_EQ(answer(upgrade, "x\r", "x\r\nAuthorization: Basic YW5uOnB3\r"), "101");
     s.stop(":ann:pw");

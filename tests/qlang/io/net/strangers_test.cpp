@@ -1,0 +1,121 @@
+// A server among strangers: whatever one client does, the others are served, and nobody gets more than the owner gives.
+#include <fstream>
+#include <regex>
+
+#include "server.h"
+#include "temporary_folder.h"
+
+namespace {
+
+// Runs there, with an error as its text.
+std::string tried(const std::string& code) {
+    return "@[h;\"" + std::regex_replace(code, std::regex("[\"\\\\]"), "\\$&") + "\";{x}]";
+}
+
+const std::string get = "GET /x HTTP/1.1\r\nHost: localhost\r\n";
+
+// A page that has a WebSocket here.
+struct web_page : stranger {
+    explicit web_page(const server& to) : stranger(to) {
+        say(get + "Connection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Version: 13\r\n"
+                  "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n");
+        EXPECT_EQ(hear(129).substr(9, 3), "101");
+    }
+    void tell(const std::string& text) const {
+        say(std::string{char(0x81), char(0x80 | text.size()), 0, 0, 0, 0} + text);
+    }
+};
+
+} // namespace
+
+// With `-T`, nobody holds up the others for longer.
+TEST(strangers, take_their_time_and_no_more) {
+    const temporary_folder folder;
+    std::ofstream(folder + "/loop.q") << "while[1b;1]\n";
+    server other; // which limits nothing
+    server s("o:hopen " + other.port +
+                 ";ever:{while[1b;1]};.z.ph:{ever[]};.z.ws:{$[x~\"slow\";ever[];(neg .z.w)x]};"
+                 "system\"sleep 1.3\";begun:1;.z.ts:{system\"t 0\";system\"sleep 1.3\";-1\"ticked\"}",
+             {"-T", "1"});
+    const std::string never_ends[] = {
+        "while[1b;1]",
+        "while[1b;@[{'x};0;0]]",
+        "{while[1b;@[ever;0;0]]}[]",
+        "@[ever;0;`caught]",
+        "{while[1b;@[system;\"l " + folder + "/loop.q\";0]]}[]",
+        "sum 1000000000#{while[1b;1]}each til 10",
+        "system\"sleep 100\"",
+        "hopen(`:vl:qspawn:w;(\"-eval\";\"system\\\"sleep 100\\\"\"))",
+    };
+    for (const std::string& code : never_ends) {
+        EXPECT_EQ(s.ask(tried(code) + "\nh\"1+1\""), "\"stop\"\n2\n") << code;
+    }
+    // What another server was too slow for is not the answer to the next question.
+    EXPECT_EQ(s.ask(tried("o\"system\\\"sleep 1.5\\\";7\"") + "\nh\"o\\\"8\\\"\""), "\"stop\"\n8\n");
+    s.ask("h\".z.pg:{@[value;x;`caught]}\"");
+    EXPECT_EQ(s.ask(tried("ever[]")), "\"stop\"\n");
+
+    const stranger browser(s);
+    browser.say(get + "\r\n");
+    EXPECT_EQ(browser.hear(12), "HTTP/1.1 500");
+    const web_page page(s);
+    page.tell("slow");
+    page.tell("ok");
+    EXPECT_EQ(page.hear(4), "\x81\2ok");
+
+    // An answer may be on its way for as long as it takes, and of its limit nothing is left for who comes next.
+    const stranger slow(s);
+    slow.say(std::string(":\3\0\1\1\0\0\x19\0\0\0\12\0\x0b\0\0\0til 5000000", 28));
+    slow.hear(1);
+    EXPECT_EQ(s.ask("do[3;-1 string h\"system\\\"sleep 0.6\\\";1\"];"), "1\n1\n1\n");
+    EXPECT_EQ(slow.hear(14 + 40'000'000).size(), 14u + 40'000'000);
+    s.ask("h\"system\\\"t 1\\\"\"");
+    for (const char* line :
+         {"http: .z.ph returned an error - sending 500", "ws: .z.ws handler raised an error", "ticked"})
+        EXPECT_EQ(s.line(), line);
+    EXPECT_EQ(s.ask("h\"begun\""), "1\n");
+}
+
+// Names of headers are anybody's to choose.
+TEST(strangers, fill_no_table_of_symbols) {
+    server s(".z.ph:{.h.hy[`txt]x[1]`$\"X-Wanted\"};before:.Q.w[]`syms");
+    for (int i = 0; i < 60; ++i) {
+        std::string request = get;
+        for (int k = 0; k < 50; ++k) request += "N" + std::to_string(50 * i + k) + ": 1\r\n";
+        const stranger one(s);
+        one.say(request + "X-Wanted: found\r\n\r\n");
+        EXPECT_TRUE(one.hear(10'000).ends_with("found"));
+    }
+    EXPECT_EQ(s.ask("h\"600>(.Q.w[]`syms)-before\""), "1b\n");
+}
+
+// One that has just gone keeps nothing from those behind it.
+TEST(strangers, leave_without_a_word) {
+    server s;
+    const running_process gone({VORLEN_PROGRAM, "-q", "-p", "0W", "-eval", "h:hopen " + s.port + ";-1\"there\""});
+    while (s.ask("h\"count .z.W\"") != "2\n") usleep(1000);
+    EXPECT_EQ(
+        s.ask("got:0\nh\"system\\\"kill -9 " + std::to_string(gone.id) +
+              "\\\";do[3;system\\\"sleep 0.02\\\";(neg .z.H)@\\\\:\\\"got+:1\\\";-25!(.z.H;\\\"got+:1\\\")]\"\ngot"),
+        "6\n");
+}
+
+// Whoever asks may be answered, and nobody else.
+TEST(strangers, are_answered_when_restricted) {
+    server s(".z.ws:{(neg .z.w)x}", {"-u", "1"});
+    EXPECT_EQ(s.ask("got:()\nh\"(neg .z.w)\\\"got,:1\\\";-25!(.z.w;\\\"got,:2\\\");0\"\ngot"), "0\n1 2\n");
+    const web_page page(s);
+    page.tell("ok");
+    EXPECT_EQ(page.hear(4), "\x81\2ok");
+    EXPECT_EQ(s.ask(tried("(neg first .z.H except .z.w)\"1\"")), "\"access\"\n"); // the page
+    // So is the parent of a process that was started so.
+    EXPECT_EQ(run_code("hopen(`:vl:qspawn:w;(\"-q\";\"-u\";enlist\"1\"));\n@[`:vl:qspawn:w;\"read0`:x\";{x}]\n"
+                       "`:vl:qspawn:w\"1+1\""),
+              "\"access\"\n2\n");
+}
+
+// Each process has GUIDs of its own, until it is told where to begin.
+TEST(strangers, cannot_guess_ids) {
+    EXPECT_NE(run_code("rand 0Ng"), run_code("rand 0Ng"));
+    EXPECT_EQ(run_code("\\S 5\nrand 0Ng"), run_code("\\S 5\nrand 0Ng"));
+}
