@@ -2,6 +2,7 @@
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "server.h"
 #include "temporary_folder.h"
@@ -98,6 +99,45 @@ TEST(worker, is_given_each_job_once) {
                        "done:{got,:x;send[]}\n"
                        "do[200;send[]];do[30000;if[5000>count got;w\"0\"]];got~til 5000"),
               "1b\n");
+}
+
+// Six clients and four workers, which are killed now and then: nobody's job is lost or taken for another's.
+TEST(worker, serves_a_queue) {
+    const temporary_folder folder;
+    std::ofstream(folder + "/queue.q") << R"(
+w:`$":vl:qspawn:w",/:string til 4
+names:(0#0i)!0#`
+busy:w!4#enlist()
+jobs:()
+id:0
+work:"job:{neg[.z.w](`done;x 0;@[{$[0=x mod 7;'\"seven\";x*x]};x 1;{`$x}])}"
+start:{hopen(x;());names[exec first handle from .vl.conns[]where spec=x]:x;x work}
+ask:{id+:1;jobs,:enlist(id;.z.w;x);-30!(::);hand[]}
+hand:{
+  while[(0<count jobs)&0<count free:where 0=count each busy;
+    j:first jobs;jobs::1_jobs;busy[first free]:j;(neg first free)(`job;j 0 2)]
+  }
+done:{[i;r]n:names .z.w;j:busy n;if[i=j 0;busy[n]:();-30!(j 1;0b;r);hand[]]}
+.z.pc:{
+  if[not x in key names;:()];
+  n:names x;names::(enlist x)_names;
+  if[count busy n;jobs::enlist[busy n],jobs];
+  busy[n]:();start n;hand[]
+  }
+start each w;
+)";
+    server s("system\"l " + folder + "/queue.q\"");
+    std::vector<std::string> answers(6);
+    std::vector<std::thread> clients;
+    for (size_t i = 0; i < answers.size(); ++i)
+        clients.emplace_back([&, i] {
+            answers[i] = s.ask("a:" + std::to_string(1000 * i) +
+                               "+til 500;r:{h(`ask;x)}each a;"
+                               "r~{$[0=x mod 7;`seven;x*x]}each a");
+        });
+    for (int i = 0; i < 8; ++i) run_shell("sleep 0.1; pkill -9 -P " + std::to_string(s.id) + " -n");
+    for (std::thread& client : clients) client.join();
+    for (const std::string& answer : answers) EXPECT_EQ(answer, "1b\n");
 }
 
 // Also what it had sent before it died is heard, though another one has its name by then.
