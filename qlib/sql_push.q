@@ -247,10 +247,7 @@
     weight:(`sum;op["*";w 0;(`cast;`INTEGER;(`$"is not null";s[1;0]))]);
     :(.sql.i.number op["/";(`sum;op["*";w 0;w 1]);(`nullif;weight;0f)];`float64)];
   if[name=`cor;:(.sql.i.number(`corr;w 0;w 1);`float64)];
-  known:{[op;x;y](`avg;op["+";x;op["*";0f;y]])}op; / of x, where y is known too
-  t:op["-";(`avg;p:op["*";w 0;w 1]);op["*";known . w;known . reverse w]];
-  n:(`cast;`DOUBLE;(`count;p));
-  (.sql.i.number$[name=`scov;op["*";t;op["/";n;op["-";n;1]]];t];`float64)}
+  (.sql.i.number($[name=`scov;`covar_samp;`covar_pop];w 0;w 1);`float64)}
 / width xbar a column; time is counted from 2000
 .sql.i.bucket:{[classes;width;x]
   if[not(-11h=type x)&(type width)in -7 -16h;:()];

@@ -265,10 +265,13 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     if (arranged.failed()) return arranged;
     if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, numbers, a.op == agg::max);
     switch (a.op) {
-    case agg::cor: {
+    case agg::cor:
+    case agg::cov:
+    case agg::scov: {
         ref left = in_groups(rows.column(a.other));
         if (left.failed()) return left;
-        return values_by_group(pearson_corr_fn, left, arranged, numbers);
+        const auto word = a.op == agg::cor ? pearson_corr_fn : a.op == agg::cov ? cov_fn : scov_fn;
+        return values_by_group(word, left, arranged, numbers);
     }
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
@@ -366,7 +369,7 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
         return c == type_class::integer || c == type_class::byte || c == type_class::boolean || c == type_class::real;
     };
     if (a.op == agg::prd) return is_number(cls);
-    if (a.op == agg::cor) {
+    if (takes_pairs(a.op)) {
         return is_number(cls) && a.other && tal_is_vector(a.other) && a.other->type <= TAL_TIME &&
                is_number(class_of(a.other));
     }

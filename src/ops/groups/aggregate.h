@@ -24,16 +24,20 @@ enum class agg : uint8_t {
     sdev,
     svar,
     cor,
+    cov,
+    scov,
     distinct,
     top,
     bot
 };
 
+inline bool takes_pairs(agg op) { return op == agg::cor || op == agg::cov || op == agg::scov; }
+
 struct aggregate {
     agg op;
     tal_t* column;          // borrowed; none for `count`, and for the numbers of the last and the first row
     int64_t k = 1;          // how many values `top` and `bot` keep; they answer a vector for each group
-    tal_t* other = nullptr; // borrowed: the other side of `cor`
+    tal_t* other = nullptr; // borrowed: the other side where `takes_pairs`
     // Where a step of an expression computes the items, it is this one, and the column a vector without items that
     // says how they are.
     int step = expression::refused;

@@ -147,8 +147,8 @@ std::vector<int> plan::readers(int root) const {
 
 int64_t plan::name_of(const plan_step& s, size_t place) const {
     static constexpr const char* suffixes[] = {
-        "_count",  "_sum",        "_prod",    "_mean",   "_min", "_max", "_first",    "_last", "",    "",
-        "_median", "_stddev_pop", "_var_pop", "_stddev", "_var", "",     "_distinct", "_top",  "_bot"};
+        "_count",      "_sum",     "_prod",   "_mean", "_min", "_max", "_first", "_last",     "",     "",    "_median",
+        "_stddev_pop", "_var_pop", "_stddev", "_var",  "",     "_cov", "_scov",  "_distinct", "_top", "_bot"};
     static_assert(std::size(suffixes) == size_t(agg::bot) + 1);
     const plan_use& use = s.uses[place];
     if (use.name >= 0) return use.name;

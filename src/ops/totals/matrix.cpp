@@ -6,9 +6,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 #include "ops/items/lanes.h"
+#include "ops/totals/reduce.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
@@ -63,33 +65,28 @@ void add_rows(const matrix& a, const matrix& b, matrix& out, int64_t start, int6
 }
 
 // Puts the solution of lower * upper * y = x in the place of x. Both triangles stand in one matrix: the diagonal is
-// the upper one's, and the lower one's too unless that has ones there.
-FOR_EACH_PROCESSOR void solve_columns(const matrix& triangles, bool lower_has_ones, matrix& x, int64_t first,
-                                      int64_t end) {
+// the upper one's, as the lower one has ones there.
+FOR_EACH_PROCESSOR void solve_columns(const matrix& triangles, matrix& x, int64_t first, int64_t end) {
     const int64_t n = triangles.rows;
     auto subtract = [&](int64_t r, int64_t s) {
         const double factor = triangles.row(r)[s], *from = x.row(s);
         double* to = x.row(r);
         for (int64_t c = first; c < end; ++c) to[c] -= factor * from[c];
     };
-    auto divide = [&](int64_t r) {
-        for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
-    };
     for (int64_t r = 0; r < n && !tal_interrupted(); ++r) {
         for (int64_t s = 0; s < r; ++s) subtract(r, s);
-        if (!lower_has_ones) divide(r);
     }
     for (int64_t r = n; r-- > 0 && !tal_interrupted();) {
         for (int64_t s = r + 1; s < n; ++s) subtract(r, s);
-        divide(r);
+        for (int64_t c = first; c < end; ++c) x.row(r)[c] /= triangles.row(r)[r];
     }
 }
 
-void solve(const matrix& triangles, bool lower_has_ones, matrix& x) {
+void solve(const matrix& triangles, matrix& x) {
     constexpr int64_t columns_of_task = 64; // they stay near while the triangles pass
     each_task((x.columns + columns_of_task - 1) / columns_of_task, x.rows * x.rows * x.columns, [&](int64_t task) {
         const int64_t first = task * columns_of_task;
-        solve_columns(triangles, lower_has_ones, x, first, std::min(first + columns_of_task, x.columns));
+        solve_columns(triangles, x, first, std::min(first + columns_of_task, x.columns));
     });
 }
 
@@ -136,31 +133,82 @@ bool inverse(matrix a, matrix* out) {
     }
     *out = matrix(n, n);
     for (int64_t r = 0; r < n; ++r) out->row(r)[from[size_t(r)]] = 1;
-    solve(a, true, *out);
+    solve(a, *out);
     return true;
 }
 
-// Solves out * (y y') = x y' through the triangle whose square is y y'.
-bool least_squares(const matrix& x, const matrix& y, matrix* out) {
-    const matrix across = transposed(y);
-    matrix l = product(y, across);
-    *out = product(x, across);
-    const int64_t n = l.rows;
-    for (int64_t r = 0; r < n; ++r) {
-        if (tal_interrupted()) return false;
-        for (int64_t c = 0; c <= r; ++c) {
-            double left = l.row(r)[c];
-            for (int64_t s = 0; s < c; ++s) left -= l.row(r)[s] * l.row(c)[s];
-            if (c < r) l.row(r)[c] = left / l.row(c)[c];
-            else if (!(left > 0)) return false;
-            else l.row(r)[r] = std::sqrt(left);
+namespace {
+
+// Turns row c of the triangle and the observations behind it, so that nothing of column c is left in them.
+FOR_EACH_PROCESSOR void turn(matrix& work, int64_t n, int64_t c, int64_t rows) {
+    double *first = work.row(c) + c, *v = work.row(c) + n;
+    const double rest = sum_up(rows, [v](int64_t i) { return v[i] * v[i]; });
+    if (rest == 0) return;
+    const double length = std::sqrt(*first * *first + rest), turned = *first > 0 ? -length : length;
+    const double head = *first - turned, scale = -turned * head; // half of the square of (head, v)
+    for (int64_t k = c + 1; k < work.rows; ++k) {
+        double *top = work.row(k) + c, *x = work.row(k) + n;
+        const double part = (head * *top + sum_up(rows, [v, x](int64_t i) { return v[i] * x[i]; })) / scale;
+        *top -= part * head;
+        for (int64_t i = 0; i < rows; ++i) x[i] -= part * v[i];
+    }
+    *first = turned;
+}
+
+// What is left of many observations when they are turned so that column c has nothing behind place c: the solutions that
+// come nearest to them are the same. Each block of observations is turned into the triangle of those before it, without a
+// product of two columns, which would lose half of the digits.
+//
+//   row c of `work`:  | triangle, 0 behind place c | observations of column c |
+class triangle {
+public:
+    triangle(int64_t unknowns, int64_t columns, int64_t rows)
+        : n(unknowns), room(std::max(unknowns, std::min<int64_t>(rows, 256))), work(columns, unknowns + room) {}
+
+    // f(c) is where the observations of column c begin.
+    template <class F>
+    void add(int64_t rows, F&& f) {
+        for (int64_t at = 0; at < rows && !tal_interrupted(); at += room) {
+            const int64_t some = std::min(room, rows - at);
+            for (int64_t c = 0; c < work.rows; ++c) std::copy_n(f(c) + at, some, work.row(c) + n);
+            for (int64_t c = 0; c < n; ++c) turn(work, n, c, some);
         }
     }
-    for (int64_t r = 0; r < n; ++r) {
-        for (int64_t c = 0; c < r; ++c) l.row(c)[r] = l.row(r)[c];
+    double at(int64_t r, int64_t c) const { return work.row(c)[r]; }
+    const double* column(int64_t c) const { return work.row(c); }
+
+private:
+    int64_t n, room;
+    matrix work;
+};
+
+} // namespace
+
+bool least_squares(const matrix& x, const matrix& y, matrix* out) {
+    constexpr int64_t rows_of_task = 1 << 15;
+    const int64_t n = y.rows, all = y.columns, tasks = (all + rows_of_task - 1) / rows_of_task;
+    std::vector<triangle> parts(size_t(tasks), triangle(n, n + x.rows, all));
+    each_task(tasks, all * n * (n + x.rows), [&](int64_t task) {
+        const int64_t start = task * rows_of_task;
+        parts[size_t(task)].add(std::min(rows_of_task, all - start),
+                                [&](int64_t c) { return (c < n ? y.row(c) : x.row(c - n)) + start; });
+    });
+    triangle& whole = parts[0];
+    for (size_t task = 1; task < parts.size(); ++task) whole.add(n, [&](int64_t c) { return parts[task].column(c); });
+
+    const double rounding = 16 * std::numeric_limits<double>::epsilon() * std::sqrt(double(all));
+    for (int64_t c = 0; c < n; ++c) {
+        const double length = std::sqrt(sum_up(c + 1, [&](int64_t r) { return whole.at(r, c) * whole.at(r, c); }));
+        if (!(std::fabs(whole.at(c, c)) > rounding * length)) return false;
     }
-    matrix columns = transposed(*out);
-    solve(l, false, columns);
-    *out = transposed(columns);
-    return true;
+    *out = matrix(x.rows, n);
+    for (int64_t k = 0; k < x.rows; ++k) {
+        double* found = out->row(k);
+        for (int64_t r = n; r-- > 0;) {
+            double left = whole.at(r, n + k);
+            for (int64_t c = r + 1; c < n; ++c) left -= whole.at(r, c) * found[c];
+            found[r] = left / whole.at(r, r);
+        }
+    }
+    return !tal_interrupted();
 }

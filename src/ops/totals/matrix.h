@@ -17,5 +17,6 @@ struct matrix {
 matrix transposed(const matrix& a);
 // Each item is the sum of its products from left to right, on any number of threads.
 matrix product(const matrix& a, const matrix& b);
-bool inverse(matrix a, matrix* out);                               // false when a column has nothing left to divide by
-bool least_squares(const matrix& x, const matrix& y, matrix* out); // out where x is nearest to out * y
+bool inverse(matrix a, matrix* out); // false when a column has nothing left to divide by
+// out where x is nearest to out * y; false where nothing but rounding is left of a row of y beside those before it
+bool least_squares(const matrix& x, const matrix& y, matrix* out);

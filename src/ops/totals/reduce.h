@@ -49,3 +49,19 @@ bool fold_stretches(const tal_t* x, State* total, F&& block) {
     return fold_blocks(x->len, total,
                        [&](int64_t start, int64_t end) { return block(all.at(start, end), end - start); });
 }
+
+// f(i) for every position, summed up in many places: the same order on every processor.
+template <class F>
+double sum_up(int64_t n, F&& f) {
+    constexpr int places = 16;
+    double sums[places] = {};
+    int64_t i = 0;
+    for (; i + places <= n; i += places) {
+        for (int k = 0; k < places; ++k) sums[k] += f(i + k);
+    }
+    for (; i < n; ++i) sums[i % places] += f(i);
+    for (int width = places / 2; width > 0; width /= 2) {
+        for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
+    }
+    return sums[0];
+}

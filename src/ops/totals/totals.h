@@ -21,6 +21,8 @@ ref stddev_fn(tal_t* x); // of a sample
 ref stddev_pop_fn(tal_t* x);
 ref dev_fn(tal_t* x); // the same as stddev_pop
 ref pearson_corr_fn(tal_t* x, tal_t* y);
+ref cov_fn(tal_t* x, tal_t* y); // the untyped null for what are no numbers, or not equally many
+ref scov_fn(tal_t* x, tal_t* y);
 ref wavg_fn(tal_t* weights, tal_t* x);
 // The two sums that a weighted mean is made of, before and after they are summed up: the weights that have a
 // value and what they weigh, then means out of their totals. No weights where it is not about two number vectors.

@@ -25,9 +25,11 @@
 
 / Statistics. Long products may not wrap, so floats are summed.
 .q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
-/ A pair counts when both are known: of the others x and y become null, too
-.q.cov:{p:(x:"f"$x)*y:"f"$y;if[not 0b~any null p;x&:m:0w+abs x&y;y&:m];avg[p]-avg[x]*avg y}
-.q.scov:{(.q.cov[x;y])*n%-1+n:sum not null("f"$x)&"f"$y}
+/ Of tables and of lists of lists column by column, of dictionaries by their keys
+.Q.c.pairs:{[f;x;y]if[not(::)~c:f[x:"f"$x;y:"f"$y];:c];if[all 99h=t:type each(x;y);:.z.s[f;value x;y key x]];
+  if[not all t in 0 9 -9 98h;'`type];.z.s[f]'[$[t[0]in 0 98h;flip x;x];$[t[1]in 0 98h;flip y;y]]}
+.q.cov:{.Q.c.pairs[.Q.c.cov;x;y]}
+.q.scov:{.Q.c.pairs[.Q.c.scov;x;y]}
 .q.mavg:{(x msum y)%x mcount y}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column. A keyed table of another

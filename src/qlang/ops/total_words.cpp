@@ -34,10 +34,9 @@ ref q_prd(tal_t* x) {
     return prd_fn(x);
 }
 
-// In a general list a null adds nothing but counts.
 ref q_avg(tal_t* x) {
     if (!is_full_list(x)) return avg_fn(x);
-    double sum = 0;
+    double sum = 0, known = 0;
     for (int64_t i = 0; i < x->len; ++i) {
         tal_t* item = tal_items(x)[i];
         if (!tal_is_atom(item)) return q_err(Q_ERR_TYPE);
@@ -45,9 +44,9 @@ ref q_avg(tal_t* x) {
         if (value.failed()) return value;
         if (value->type != -TAL_F64 || !(q_type_is_num_tag(item->type) || item->type == -TAL_CHARV))
             return q_err(Q_ERR_TYPE);
-        if (!tal_atom_is_null(value)) sum += value->f64;
+        if (!tal_atom_is_null(value)) sum += value->f64, known += 1;
     }
-    return tal_f64(sum / double(x->len));
+    return known == 0 ? tal_typed_null(-TAL_F64) : tal_f64(sum / known);
 }
 
 // What an empty list lacks is shown by an empty list, as when it is indexed.
@@ -85,26 +84,3 @@ void q_wavg_columns(tal_t* const* args, ref* columns) {
     columns[0] = weigh_items(args[0], args[1], &columns[1]).value_or(ref());
 }
 ref q_wavg_of(const ref* totals) { return weighted_means(totals[0], totals[1]); }
-
-// A pair counts when both are known: of the others x and y become null, too.
-void q_cov_columns(tal_t* const* args, ref* columns) {
-    if (!is_typed(args[0]) || !is_typed(args[1])) return;
-    columns[1] = q_dollar_cast(TAL_F64, args[0]);
-    columns[2] = q_dollar_cast(TAL_F64, args[1]);
-    columns[0] = compute(mul_fn, columns[1].share(), columns[2].share());
-    if (columns[0].failed() || !tal_may_have_nulls(columns[0])) return;
-    const ref less = min2_fn(columns[1], columns[2]); // the product is null for an infinity and 0, too
-    const ref known = less.failed() ? less.share() : compute(add_fn, tal_f64(HUGE_VAL), abs_fn(less));
-    for (ref* column : {&columns[1], &columns[2]}) *column = compute(min2_fn, std::move(*column), known.share());
-}
-void q_scov_columns(tal_t* const* args, ref* columns) {
-    q_cov_columns(args, columns);
-    if (!columns[0]) return;
-    ref unknown = columns[1].failed() ? columns[1].share() : nil_fn(columns[1]);
-    columns[3] = unknown.failed() ? std::move(unknown) : q_not(unknown);
-}
-ref q_cov_of(const ref* totals) { return compute(sub_fn, totals[0].share(), mul_fn(totals[1], totals[2])); }
-ref q_scov_of(const ref* totals) {
-    const ref& n = totals[3];
-    return compute(mul_fn, q_cov_of(totals), compute(div_fn, n.share(), compute(add_fn, tal_i64(-1), n.share())));
-}

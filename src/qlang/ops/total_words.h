@@ -15,7 +15,3 @@ void q_truth_column(tal_t* const* x, ref* columns); // any, all: the greatest an
 void q_wsum_columns(tal_t* const* args, ref* columns);
 void q_wavg_columns(tal_t* const* args, ref* columns); // weights, weighted items
 ref q_wavg_of(const ref* totals);
-void q_cov_columns(tal_t* const* args, ref* columns);  // x*y, x, y
-void q_scov_columns(tal_t* const* args, ref* columns); // and whether the pair is known
-ref q_cov_of(const ref* totals);
-ref q_scov_of(const ref* totals);

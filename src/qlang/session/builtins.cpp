@@ -39,6 +39,8 @@ void bind_dotq() {
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
     bind(".Q.c.middle", middle_fn);
+    bind(".Q.c.cov", cov_fn);
+    bind(".Q.c.scov", scov_fn);
     bind(".Q.c.asc", asc_fn, 1, TAL_FN_TEXTS);
     bind(".Q.c.desc", desc_fn, 1, TAL_FN_TEXTS);
     bind(".Q.c.parted", q_attr_stamp_parted, 1, TAL_FN_TEXTS);

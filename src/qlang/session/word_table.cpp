@@ -174,8 +174,6 @@ constexpr q_op_row iterator(const char* name, q_iter_id id) {
 
 constexpr q_group_rule weighted_sum{1, {agg::sum}, q_wsum_columns};
 constexpr q_group_rule weighted_mean{2, {agg::sum, agg::sum}, q_wavg_columns, q_wavg_of};
-constexpr q_group_rule covariance{3, {agg::avg, agg::avg, agg::avg}, q_cov_columns, q_cov_of};
-constexpr q_group_rule sample_covariance{4, {agg::avg, agg::avg, agg::avg, agg::sum}, q_scov_columns, q_scov_of};
 constexpr q_group_rule some_true{1, {agg::max}, q_truth_column}, all_true{1, {agg::min}, q_truth_column};
 
 // ---- the table ---------------------------------------------------------------------------------
@@ -269,8 +267,8 @@ constexpr q_op_row Q_OPS[] = {
     keyword("svar", engine("var", var_fn, agg::svar), none, "aggregate", {.nested_fold = 3}),
     keyword("sdev", engine("stddev", stddev_fn, agg::sdev), none, "aggregate", {.nested_fold = 3}),
     keyword("cor", none, engine("pearson_corr", pearson_corr_fn, agg::cor), "aggregate", {.wire = 36}),
-    keyword("cov", none, qsrc("cov", covariance), "aggregate", {.wire = 35}),
-    keyword("scov", none, qsrc("scov", sample_covariance), "aggregate"),
+    keyword("cov", none, qsrc("cov", agg::cov), "aggregate", {.wire = 35}),
+    keyword("scov", none, qsrc("scov", agg::scov), "aggregate"),
     keyword("fby", none, native("fby", q_fby, texts), "none"),
     keyword("msum", none, native("msum", q_msum), "map"),
     keyword("mavg", none, qsrc("mavg"), "map"),
