@@ -186,7 +186,9 @@ failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_
     if (out->first.failed() || out->last.failed()) return tal_oom();
     const uint32_t* left_key = left_keys.numbers();
     auto *first = tal_data<int64_t>(out->first), *last = tal_data<int64_t>(out->last);
-    std::vector<std::array<std::vector<int64_t>, 2>> found(tal_pool_threads());
+    std::vector<std::array<std::vector<int64_t>, 3>> found(tal_pool_threads());
+    // Rows without a time come first among those of a key, and none of them is the one before a window.
+    const bool unknown_times = prevailing && tal_may_have_nulls(right_time);
     bool ran = parallel_range(keys.left_rows, [&](uint32_t worker, int64_t begin, int64_t end) {
         uint64_t low[join_block], high[join_block];
         for (int64_t at = begin; at < end; at += join_block) {
@@ -200,6 +202,12 @@ failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_
             }
             right.search(&left_key[at], low, n, first + at, found[worker][0]);
             right.search(&left_key[at], high, n, last + at, found[worker][1]);
+            if (unknown_times) {
+                constexpr uint64_t no_time[join_block] = {};
+                int64_t last_unknown[join_block];
+                right.search(&left_key[at], no_time, n, last_unknown, found[worker][2]);
+                for (int64_t i = 0; i < n; ++i) first[at + i] += first[at + i] >= 0 && first[at + i] == last_unknown[i];
+            }
             for (int64_t i = at; i < at + n; ++i) {
                 uint32_t key = left_key[i];
                 int64_t start = key == no_key ? 0 : right.start[key];

@@ -177,10 +177,10 @@ ref true_positions(const tal_t* x) {
     return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
-ref spread_lists(tal_t* table, ref (*raze)(tal_t*)) {
+ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
     int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table);
     std::vector<tal_t*> lists;
-    for (int64_t c = 0; c < columns; ++c) {
+    for (int64_t c = whole; c < columns; ++c) {
         if (tal_t* column = tal_table_get_col_idx(table, c); column->type == TAL_LIST) lists.push_back(column);
     }
     std::vector<int64_t> source; // the row that each new one comes from
@@ -199,7 +199,7 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*)) {
     ref out = tal_table_new(columns);
     for (int64_t c = 0; c < columns && !out.failed(); ++c) {
         tal_t* column = tal_table_get_col_idx(table, c);
-        ref spread = column->type == TAL_LIST ? raze(column) : gather(column, source.data(), total);
+        ref spread = c >= whole && column->type == TAL_LIST ? raze(column) : gather(column, source.data(), total);
         if (spread.failed()) return spread;
         const bool fits = spread->type == TAL_TABLE ? tal_table_nrows(spread) == total
                                                     : is_collection(spread) && spread->len == total;

@@ -35,4 +35,5 @@ ref true_positions(const tal_t* flags);
 
 // A row for each item of the lists in a table's cells; what is no list stands in each of its rows. `raze` makes one
 // column of a column of lists. "length" where the lists of a row differ.
-ref spread_lists(tal_t* table, ref (*raze)(tal_t* lists));
+// The first `whole` columns are repeated, lists or not.
+ref spread_lists(tal_t* table, ref (*raze)(tal_t* lists), int64_t whole = 0);

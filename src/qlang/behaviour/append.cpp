@@ -52,6 +52,7 @@ public:
     }
     void commit() {
         grown->attrs &= ~TAL_ATTR_SORTED;
+        q_type_coord_mark(grown, Q_STORED_NOT, 0);
         for (size_t k = 0; k < more.size(); ++k) {
             if (more[k].whole) owner(columns[k]) = std::move(more[k].items);
             else append_vector(columns[k], more[k].items);
@@ -63,6 +64,7 @@ public:
         if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
         ref& list = owner(tal_items(table)[1]);
         if (failure problem = replace(list, tal_cow(std::move(list)))) return problem;
+        tal_vec_touch(list);
         columns = tal_items(list);
         grown = table;
         return {};
@@ -133,6 +135,7 @@ bool q_table_append_atoms(tal_t* table, tal_t* row) {
     std::optional<ref> cells = cells_of(values_in_order({table}, row), n);
     if (!cells || !append_row(column_slots(table), tal_items(*cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;
+    q_type_coord_mark(table, Q_STORED_NOT, 0);
     return true;
 }
 

@@ -92,7 +92,7 @@
   ("inter";"1 2 3 inter 2 3 4";"2 3";"the items of x that are in y");
   ("except";"1 2 3 except 2";"1 3";"the items of x that are not in y");
   ("cross";"1 2 cross 3 4";"(1 3;1 4;2 3;2 4)";"every pair");
-  ("insert";"t:([]v:1 2);`t insert 3";",2";"adds rows to the table that x names");
+  ("insert";"t:([]v:1 2);`t insert 3";",2";"adds rows to the table that x names; a new key that comes twice in them is there twice");
 
   / Order and search
   ("asc";"asc 3 1 2";"`s#1 2 3";"sorted upwards, and marked as sorted");
@@ -159,7 +159,7 @@
   ("xdesc";"exec a from `a xdesc ([]a:3 1 2)";"3 2 1";"rows sorted downwards by columns");
   ("xgroup";"count `a xgroup ([]a:1 1 2;b:til 3)";"2";"rows gathered by columns");
   ("ungroup";"count ungroup ([]a:1 2;b:(3 4;5 6))";"4";"one row for each nested item");
-  ("upsert";"count ([k:1 2]v:3 4) upsert (2;9)";"2";"adds rows, or replaces those with the same key");
+  ("upsert";"count ([k:1 2]v:3 4) upsert (2;9)";"2";"adds rows, or replaces those with the same key; what a row leaves out becomes null");
   ("fkeys";"fkeys ([]a:1 2)";"(`symbol$())!`symbol$()";"the foreign keys and their tables");
   ("fby";"(sum;1 2 3) fby `a`b`a";"4 2 4";"a total for each group, at every row");
 
@@ -189,7 +189,7 @@
   ("select";"select a from ([]a:1 2) where a>1";"+(,`a)!,,2";"rows and columns of a table, as a table");
   ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary; a pivot: \\?table");
   ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
-  ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns");
+  ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns; a foreign key to a row behind them then means another row");
   ("from";"";"";"names the table of a query: \\?select");
   ("by";"exec sum v by s from ([]s:`a`b`a;v:1 2 3)";"`a`b!4 2";"groups the rows of a query");
   ("if";"if[2>1;a:5];a";"5";"runs the rest when the first is true");
@@ -216,7 +216,7 @@
   ("-";"5-2 3";"3 2";"subtracts; -x beside a value is a negative number");
   ("*";"3*2 3";"6 9";"multiplies; *x is the first item");
   ("%";"6%4";"1.5";"divides, always to a float");
-  ("=";"1 2 3=2";"010b";"equal, item by item");
+  ("=";"1 2 3=2";"010b";"equal, item by item; of two dictionaries, what only one has stays as it is");
   ("<>";"1 2 3<>2";"101b";"not equal, item by item");
   ("<";"1 2 3<2";"100b";"less");
   (">";"1 2 3>2";"001b";"greater");
@@ -338,7 +338,7 @@
   (".Q.qt";".Q.qt ([]a:1 2)";"1b";"whether it is a table");
   (".Q.qp";".Q.qp ([]a:1 2)";"0";"whether it is a partitioned table: 1b, 0b for splayed, else 0");
   (".Q.s";".Q.s 1 2";"\"1 2\\n\"";"the text that the console shows");
-  (".Q.s1";".Q.s1 1 2";"\"1 2\"";"the value written as q");
+  (".Q.s1";".Q.s1 1 2";"\"1 2\"";"the value written as q, as by -3!; not all of it can be read again by value: -8! and -9! keep everything");
   (".Q.f";".Q.f[2;3.14159]";"\"3.14\"";"a number with x decimals");
   (".Q.fmt";".Q.fmt[8;2;3.14159]";"\"    3.14\"";"the same, x characters wide");
   (".Q.opt";".Q.opt (\"-a\";\"1\")";"(,`a)!,,\"1\"";"command line options as a dictionary");

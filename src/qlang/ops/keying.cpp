@@ -84,5 +84,6 @@ ref q_xgroup(tal_t* x, tal_t* y) {
 ref q_ungroup(tal_t* x) {
     ref flat = q_table_open(x);
     if (flat.failed()) return flat;
-    return tal_table_ncols(flat) > most_lists ? q_err(Q_ERR_LIMIT) : spread_lists(flat, q_raze);
+    const int64_t keys = q_type_is_keyed(x) ? tal_table_ncols(tal_dict_keys(x)) : 0;
+    return tal_table_ncols(flat) > most_lists ? q_err(Q_ERR_LIMIT) : spread_lists(flat, q_raze, keys);
 }

@@ -35,6 +35,8 @@ ref with_case(tal_t* x, char (*map)(char)) {
         if (text.failed()) return text;
         return with_case(text, map);
     }
+    // The few texts, or none, that a condition left of a long column.
+    if (x->type == TAL_LIST) return q_each_item(x, [map](tal_t* item) { return with_case(item, map); });
     return q_err(Q_ERR_TYPE);
 }
 

@@ -82,6 +82,7 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         value = q_view_value(std::move(value));
         if (value.failed()) return value;
     }
+    if (!entire && value && q_type_is_mounted(value)) return q_err(Q_ERR_SPLAY);
     if (!value) {
         if (!replaced) return q_err(Q_ERR_DOMAIN);
         if (failure problem = q_env_handle_set(name, y)) return problem;

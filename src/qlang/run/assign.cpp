@@ -149,6 +149,7 @@ bool store_value(tal_t* v, int64_t i, const val& y) {
     const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
     if (v->type == TAL_LIST) {
         if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
+        tal_vec_touch(v);
         return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
     }
     constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
@@ -189,10 +190,11 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     if (right.failed()) return val(std::move(right));
     ref value = target.read();
     if (value.failed()) return val(std::move(value));
+    if (target.is_global() && q_type_is_mounted(value)) return val(q_err(Q_ERR_SPLAY)); // no file would change
     bool has_items =
         is_collection(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
     target.let_go(value);
-    ref changed = q_index_amend(std::move(value), path, n, self.value, right);
+    ref changed = q_index_amend(std::move(value), path, n, self.value, right, true);
     if (changed.failed()) {
         target.restore(std::move(value));
         return val(std::move(changed));
@@ -290,6 +292,7 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
         if (!identity) return val(std::move(value));
         value = std::move(identity);
     }
+    if (target.is_global() && q_type_is_mounted(value)) return val(q_err(Q_ERR_SPLAY));
     ref right = std::move(y).box(), changed;
     if (self.quick && tal_is_vector(value)) {
         target.let_go(value);

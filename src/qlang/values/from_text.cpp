@@ -329,7 +329,37 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
     return timestamp_join(days, clock, ns);
 }
 
+bool q_tok_zone(std::string_view* s, int64_t* seconds) {
+    if (s->empty()) return false;
+    const char sign = (*s)[0];
+    s->remove_prefix(1);
+    if (sign == 'Z' || sign == 'z') return *seconds = 0, true;
+    if (sign != '+' && sign != '-') return false;
+    const int64_t hours = fixed(*s, 0, 2);
+    if (hours < 0 || hours > 23) return false;
+    s->remove_prefix(2);
+    const size_t colon = s->starts_with(':');
+    const int64_t minutes = fixed(*s, colon, 2);
+    if (minutes > 59) return false;
+    if (minutes >= 0) s->remove_prefix(colon + 2);
+    *seconds = (hours * 60 + std::max<int64_t>(minutes, 0)) * 60 * (sign == '-' ? -1 : 1);
+    return true;
+}
+
+bool q_tok_cut_zone(std::string_view* s, int64_t* seconds) {
+    *seconds = 0;
+    constexpr size_t behind_seconds = 19;
+    const size_t at = s->size() > behind_seconds ? s->find_first_of("Zz+-", behind_seconds) : s->npos;
+    if (at == s->npos) return true;
+    std::string_view zone = s->substr(at);
+    *s = s->substr(0, at);
+    return q_tok_zone(&zone, seconds) && zone.empty();
+}
+
 bool tok_ts_bare_d(std::string_view s, int64_t* ns) {
+    int64_t offset;
+    if (!q_tok_cut_zone(&s, &offset)) return false;
+    if (offset) return q_tok_ts(s, ns) && !__builtin_sub_overflow(*ns, offset * ns_per_second, ns);
     int64_t year;
     int month, day;
     if (s.ends_with('D') && q_tok_date(s.substr(0, s.size() - 1), &year, &month, &day)) s.remove_suffix(1);

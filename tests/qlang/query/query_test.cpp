@@ -71,7 +71,7 @@ public:
         switch (random() % (depth ? 8 : 5)) {
         case 0: return "(" + number(depth) + ")within " + one_of({"2 30", "0N 4", "0.2 5.5"});
         case 1: return column() + one_of({" in 1 2 3", " in `a`c", " in enlist 0N", " in 0 1 2 3 4 5 6 7 8 9 70h"});
-        case 2: return one_of({"g", "en", "`b"}) + compares[random() % 6] + one_of({"`b", "`zz", "g", "en", "`"});
+        case 2: return one_of({"g", "en", "`b"}) + compares[random() % 6] + one_of({"`a", "`b", "`zz", "g", "en", "`"});
         case 3: return one_of({"g like\"[ab]*\"", "en like\"?\"", "null " + column(), "d.year=2000", "p.hh>3"});
         case 5: return "not " + flags(depth - 1);
         case 6: return "(" + flags(depth - 1) + ")&" + flags(depth - 1);
@@ -94,7 +94,7 @@ public:
     std::string one_of(std::initializer_list<std::string> all) { return all.begin()[random() % all.size()]; }
 
 private:
-    std::string column() { return one_of({"b", "h", "k", "j", "f", "e", "fn", "d", "p", "m", "c", "i", "ek"}); }
+    std::string column() { return one_of({"b", "h", "k", "j", "o", "f", "e", "fn", "d", "p", "m", "c", "i", "ek"}); }
     std::string constant() {
         return one_of({"2", "0", "-3", "0N", "0.5", "0n", "7h", "3i", "1b", "\"b\"", "2000.01.02", "0D00:00:05",
                        "00:07", "4000000000", "2000.01.01D00:01", "0x05", "1e"});
@@ -103,7 +103,7 @@ private:
 };
 
 void compare_phrases(int rows) {
-    const ref made = q_eval_text("dom:`a`b`c`d;update en:`dom$g,ek:`int$k from`t");
+    const ref made = q_eval_text("dom:`a`b`a`d;update en:`dom!(count i)#0 1 2 3 2,ek:`int$k from`t");
     ASSERT_FALSE(made.failed()) << q_err_text(made);
     phrase_maker make;
     for (int i = 0; i < 600; ++i) {
@@ -135,7 +135,8 @@ void make_tables(int rows) {
     ref made = q_eval_text(
         "x:(7919*til " + n +
         ")mod 10007;"
-        "t:([]b:0=x mod 3;h:`short$x mod 11;k:(0N 1 2 3 4)x mod 5;j:x*1000000007;g:`a`b`c`d x mod 4;"
+        "t:([]b:0=x mod 3;h:`short$x mod 11;k:(0N 1 2 3 4)x mod 5;j:x*1000000007;o:2147483647-`int$x mod 9;g:`a`b`c`d "
+        "x mod 4;"
         "f:0.1*x;e:`real$x%7;fn:(0n 0.1 0.2 0.3 1e300)(x div 5)mod 5;d:2000.01.01+x mod 3;p:2000.01.01D+x*1000000000;"
         "m:`minute$x mod 60;c:\"abc\"x mod 3;s:(x mod 2),'x mod 3);u:update`g#h,`g#g,n:`s#til count t from t");
     ASSERT_FALSE(made.failed()) << q_err_text(made);
@@ -147,6 +148,7 @@ void compare_queries(int rows) {
          {"select count i by g from t",
           "select sum b,sum h,sum k,sum j,sum f,sum e,sum fn by k from t",
           "select avg b,avg h,avg k,avg j,avg f,avg e,avg fn,avg d by g from t",
+          "select sum o,avg o,n:sum neg o,sum o+h by g from t",
           "select avg p by g,d from t",
           "select min b,min h,min k,min j,min f,min e,min fn,min d,min p,min m,min c by g from t",
           "select max b,max h,max k,max j,max f,max e,max fn,max d,max p,max m,max c by h from t",

@@ -34,21 +34,6 @@ int64_t take_digits(std::string_view& s, size_t least, size_t most) {
     return x;
 }
 
-bool take_zone(std::string_view& s, int64_t* seconds) {
-    if (s.empty()) return false;
-    const char sign = s[0];
-    s.remove_prefix(1);
-    if (sign == 'Z' || sign == 'z') return *seconds = 0, true;
-    if (sign != '+' && sign != '-') return false;
-    const int64_t hours = take_digits(s, 2, 2);
-    int64_t minutes = 0;
-    if (s.size() >= 3 && s[0] == ':' && two_digits(s.data() + 1) >= 0) s.remove_prefix(1);
-    if (s.size() >= 2 && two_digits(s.data()) >= 0) minutes = take_digits(s, 2, 2);
-    if (hours < 0 || hours > 23 || minutes > 59) return false;
-    *seconds = (hours * 60 + minutes) * 60 * (sign == '-' ? -1 : 1);
-    return true;
-}
-
 std::optional<moment> by_format(std::string_view format, std::string_view s) {
     int64_t year = -1, month = -1, day = -1, hour = 0, minute = 0, second = 0, ns = 0, zone = 0;
     for (size_t i = 0; i < format.size(); ++i) {
@@ -71,7 +56,7 @@ std::optional<moment> by_format(std::string_view format, std::string_view s) {
             for (size_t digits = before - s.size(); digits < 9; ++digits) ns *= 10;
             break;
         }
-        case 'z': fits = take_zone(s, &zone); break;
+        case 'z': fits = q_tok_zone(&s, &zone); break;
         default: // a byte that stands for itself
             fits = !s.empty() && s[0] == format[i];
             if (fits) s.remove_prefix(1);
@@ -100,8 +85,9 @@ bool joined(int64_t day, int64_t ns_of_day, int64_t* ns) {
 }
 
 bool read_timestamp(std::string_view s, int64_t* ns) {
-    if (s.ends_with('Z') || s.ends_with('z')) s.remove_suffix(1);
-    else if (s.ends_with("+00:00")) s.remove_suffix(6);
+    int64_t offset;
+    if (!q_tok_cut_zone(&s, &offset)) return false;
+    if (offset) return read_timestamp(s, ns) && !__builtin_sub_overflow(*ns, offset * ns_per_second, ns);
     // A literal may count its hours beyond the day, which in a file is a fault.
     const size_t date = s.size() > 4 && is_date_separator(s[4]) ? 10 : 8;
     if (s.size() > date + 2 && is_between_date_and_clock(s[date]) && two_digits(s.data() + date + 1) > 23) return false;
