@@ -190,7 +190,7 @@ tal_t* tal_alloc_copy(tal_t* v) {
         // The copy is a vector of its own, so that it can be written.
         copy->attrs &= ~TAL_ATTR_SLICE;
         copy->word[0] = 0;
-        copy->word[1] = v->parent->word[1];
+        copy->word[1] = v->type == TAL_LIST ? 0 : v->parent->word[1];
     }
     if (bytes) std::memcpy(copy + 1, tal_raw_data(v), bytes);
     if (is_hnsw(copy) && !(clone_hnsw && clone_hnsw(copy))) {

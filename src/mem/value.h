@@ -59,7 +59,7 @@ enum : uint8_t {
     TAL_ATTR_HAS_NULLS = 0x40, // vectors: may hold nulls; without it there are none
     TAL_ATTR_SORTED = 0x20,    // vectors: items never descend
     TAL_ATTR_SLICE = 0x10,     // vectors, lists: a read-only window into the parent
-    TAL_ATTR_INDEX = 0x08,     // vectors: an index is attached; ask tal_vec_index
+    TAL_ATTR_INDEX = 0x08,     // vectors, lists: an index is attached; ask tal_vec_index
     TAL_ATTR_HNSW = 0x04,      // long atoms: the payload is a vector-search index
     TAL_ATTR_LINK = 0x04,      // int and long vectors: rows of the table that word[1] names
     TAL_ATTR_SYM_WIDTH = 0x03, // symbol vectors: log2 of the bytes of an id
@@ -127,7 +127,7 @@ inline bool tal_is_vector(const tal_t* v) { return v->type > 0 && v->type <= TAL
 // A vector or a list; it may be absent.
 inline bool is_collection(const tal_t* v) { return v && uint8_t(v->type) <= TAL_STR; }
 inline bool tal_is_slice(const tal_t* v) { return (v->attrs & TAL_ATTR_SLICE) && uint8_t(v->type) <= TAL_STR; }
-inline bool tal_has_index(const tal_t* v) { return tal_is_vector(v) && (v->attrs & TAL_ATTR_INDEX); }
+inline bool tal_has_index(const tal_t* v) { return is_collection(v) && (v->attrs & TAL_ATTR_INDEX); }
 inline bool tal_may_have_nulls(const tal_t* v) { return v->attrs & TAL_ATTR_HAS_NULLS; }
 
 // Bytes of one element, also of a narrow symbol vector.

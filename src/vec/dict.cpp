@@ -273,6 +273,7 @@ ref tal_dict_upsert_sym(ref&& dict, int64_t sym, tal_t* value) {
         !tal_is_shared(values) && !tal_is_shared(dict)) {
         int64_t at = tal_dict_find_sym(dict, sym);
         if (at >= 0) {
+            tal_vec_touch(values);
             owner(tal_items(values)[at]) = share(value);
             return std::move(dict);
         }

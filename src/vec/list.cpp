@@ -29,7 +29,9 @@ ref tal_list_set(ref&& list, int64_t i, tal_t* item) {
                          (long long)i);
     }
     ref out = tal_cow(std::move(list));
-    if (!out.failed()) owner(tal_items(out)[i]) = share(item);
+    if (out.failed()) return out;
+    tal_vec_touch(out);
+    owner(tal_items(out)[i]) = share(item);
     return out;
 }
 
@@ -43,6 +45,8 @@ ref tal_list_insert_at(ref&& list, int64_t i, tal_t* item) {
                          (long long)i);
     }
     ref out = tal_list_append(std::move(list), item);
-    if (!out.failed()) std::rotate(tal_items(out) + i, tal_items(out) + out->len - 1, tal_items(out) + out->len);
+    if (out.failed()) return out;
+    tal_vec_touch(out);
+    std::rotate(tal_items(out) + i, tal_items(out) + out->len - 1, tal_items(out) + out->len);
     return out;
 }

@@ -40,10 +40,12 @@ inline tal_t* tal_vec_index(const tal_t* v) {
 }
 // Removes an attached index; what it said about the vector is forgotten with it.
 void tal_vec_detach_index(tal_t* v);
-// Before items of a vector change in place: drops the index and the sorted mark.
+// Before items of a vector or list change in place: drops the index, the sorted mark, and what a list knows of the
+// kinds of its items (ops/rows/item_kinds.h).
 inline void tal_vec_touch(tal_t* v) {
-    if (!tal_is_vector(v)) return;
+    if (!is_collection(v)) return;
     if ((v->attrs & TAL_ATTR_INDEX) || v->type == TAL_ENUM) tal_vec_detach_index(v);
+    if (v->type == TAL_LIST) v->word[1] = 0;
     v->attrs &= ~TAL_ATTR_SORTED;
 }
 

@@ -21,6 +21,7 @@ ref engines_text(ref x) {
     const auto is_text = [](const tal_t* item) { return item && (item->type == TAL_CHARV || item->type == TAL_LIST); };
     if (std::none_of(tal_items(x), tal_items(x) + x->len, is_text)) return x;
     ref out = tal_cow(std::move(x));
+    if (!out.failed()) tal_vec_touch(out);
     for (int64_t i = 0; !out.failed() && i < out->len; ++i) {
         ref& item = owner(tal_items(out)[i]);
         if (failure problem = replace(item, engines_text(item.share()))) return problem;

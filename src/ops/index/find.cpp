@@ -83,6 +83,55 @@ int64_t first_equal(const typename T::item* x, int64_t n, const typename T::item
     return search([wanted](const item& i) { return i == wanted; });
 }
 
+// A value that is looked for in a list, and what can be told from an item's header alone: mostly that it is another.
+struct sought_value {
+    explicit sought_value(const tal_t* v)
+        : value(v), type(v ? v->type : int8_t(TAL_NULL)), null(atom_hash(v) == null_hash) {}
+
+    bool is(const tal_t* item) const {
+        if (!null && item && item->type == type) {
+            if ((type == -TAL_I64 || type == -TAL_SYM) && item->i64 != value->i64) return false;
+            if (is_collection(item) && item->len != value->len) return false;
+        } else if (!null && item && item->type < 0 && type > TAL_LIST && item->type != -TAL_STR) {
+            return false; // an atom is no vector
+        } else if (!null && type == -TAL_SYM && item && item->type != -TAL_ENUM) {
+            return false;
+        }
+        return atom_eq(item, value);
+    }
+
+private:
+    const tal_t* value;
+    int8_t type;
+    bool null; // nulls of all types are equal
+};
+
+// The first place of each of a few values in a list, or -1, in one pass.
+constexpr int64_t few_values = 4;
+tal_err_t scan_list(const tal_t* list, std::span<tal_t* const> values, int64_t* out) {
+    const int64_t n = list->len;
+    tal_t* const* items = tal_items(list);
+    std::atomic<int64_t> found[few_values];
+    std::optional<sought_value> sought[few_values];
+    for (size_t k = 0; k < values.size(); ++k) sought[k].emplace(values[k]), found[k] = n;
+    const auto part = [&](uint32_t, int64_t start, int64_t end) {
+        constexpr int64_t block = 256;
+        for (int64_t at = start; at < end; at += block) {
+            for (size_t k = 0; k < values.size(); ++k) {
+                for (int64_t i = at, stop = std::min({at + block, end, found[k].load()}); i < stop; ++i) {
+                    if (!sought[k]->is(items[i])) continue;
+                    keep_least(found[k], i);
+                    break;
+                }
+            }
+        }
+    };
+    if (n <= 8 * tal_task_items) part(0, 0, n);
+    else if (!parallel_range(n, part)) return TAL_ERR_CANCEL;
+    for (size_t k = 0; k < values.size(); ++k) out[k] = found[k] < n ? found[k].load() : -1;
+    return TAL_OK;
+}
+
 // For each probe the first equal row of the keys, or -1.
 tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
     int64_t n = keys.len(), m = probes.len();
@@ -204,11 +253,19 @@ std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
     });
 }
 
-// The same for texts and GUIDs that are searched again and again.
+// The items of a value as a list.
+ref listed(tal_t* x) {
+    if (!tal_is_vector(x)) return is_collection(x) ? share(x) : tal_list_of(share(x));
+    ref list = tal_list_new(x->len);
+    for (int64_t i = 0; i < x->len && !list.failed(); ++i) list = tal_list_push(std::move(list), collection_elem(x, i));
+    return list;
+}
+
+// The same for texts, GUIDs and lists that are searched again and again.
 std::optional<ref> find_by_table(tal_t* x, tal_t* y) {
-    if (x->type != TAL_STR && x->type != TAL_GUID) return std::nullopt;
     const bool single = !is_collection(y);
-    const ref items = single ? one_item(y) : share(y);
+    if (!keyed_rows_may_serve(x, single ? 1 : y->len)) return std::nullopt;
+    const ref items = x->type == TAL_LIST ? listed(y) : single ? one_item(y) : share(y);
     std::optional<ref> rows = items.failed() ? std::nullopt : keyed_rows_find_items(x, items);
     if (!rows) return rows;
     ref found = misses_as_null(std::move(*rows));
@@ -238,6 +295,15 @@ ref find_fn(tal_t* x, tal_t* y) {
         });
     }
     const bool single = !is_collection(y);
+    if (x->type == TAL_LIST && (single || (y->len > 0 && y->len <= few_values))) {
+        const ref values = single ? ref() : listed(y);
+        if (values.failed()) return values.share();
+        const std::span<tal_t* const> wanted = single ? std::span(&y, 1) : std::span(tal_items(values), size_t(y->len));
+        int64_t rows[few_values];
+        if (tal_err_t status = scan_list(x, wanted, rows)) return failure(status);
+        return single ? tal_i64(rows[0] < 0 ? INT64_MIN : rows[0])
+                      : misses_as_null(tal_vec_from_raw(TAL_I64, rows, y->len));
+    }
     const ref probes = single ? one_item(y) : share(y);
     if (probes.failed()) return probes.share();
     key_rows keys, wanted;

@@ -8,7 +8,9 @@
 
 namespace {
 
-constexpr int64_t worth_it = 1000, searches = 16;
+constexpr int64_t searches = 16;
+// Lists are dear to look through, as each item has to be hashed.
+bool is_worth_it(const tal_t* column) { return column->len >= (column->type == TAL_LIST ? 64 : 1000); }
 
 // The first word of its header says for how many columns a table is, the second which rows it knows. A column that has
 // it keeps its place among them in the byte that else counts searches.
@@ -75,7 +77,7 @@ void attach(tal_t* const* keys, int columns, const ref& table) {
 void make_table(tal_t* const* keys, int columns) {
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF;
     for (int k = 0; k < columns; ++k) {
-        if (!tal_is_vector(keys[k]) || (keys[k]->attrs & fixed) || tal_mmod(keys[k]) != TAL_MMOD_HEAP) return;
+        if (!is_collection(keys[k]) || (keys[k]->attrs & fixed) || tal_mmod(keys[k]) != TAL_MMOD_HEAP) return;
         if (tal_has_index(keys[k]) && !any_table_on(keys[k]) && !index_gives_way(keys[k])) return;
         for (int j = 0; j < k; ++j) {
             if (keys[j] == keys[k]) return; // one vector serves as two columns
@@ -94,7 +96,7 @@ void make_table(tal_t* const* keys, int columns) {
 
 bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, int64_t* rows) {
     int64_t n = keys[0]->len;
-    if (n < worth_it || probe_rows > n / searches || tal_parallel_flag) return false;
+    if (!is_worth_it(keys[0]) || probe_rows > n / searches || tal_parallel_flag) return false;
     std::vector<ref> packed;
     std::vector<tal_t*> alike(probes, probes + columns);
     probes = alike.data();
@@ -144,8 +146,13 @@ bool keyed_rows_extend(ref& table, tal_t* column) {
     return true;
 }
 
+bool keyed_rows_may_serve(const tal_t* column, int64_t items) {
+    const bool kind = column->type == TAL_STR || column->type == TAL_GUID || column->type == TAL_LIST;
+    return kind && is_worth_it(column) && items <= column->len / searches;
+}
+
 std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items) {
-    if ((column->type != TAL_STR && column->type != TAL_GUID) || column->len < worth_it) return std::nullopt;
+    if (!keyed_rows_may_serve(column, items->len)) return std::nullopt;
     ref rows = tal_vec_of_len(TAL_I64, items->len);
     if (rows.failed() || !keyed_rows_find(&column, &items, 1, items->len, tal_data<int64_t>(rows))) return std::nullopt;
     return rows;

@@ -1,6 +1,6 @@
 // A hash table for the rows of several key columns together, as keyed tables have them, or of a single one whose items
-// have no other index: texts and GUIDs. One value hangs on all of the columns in the place of an index: a column that is
-// written loses it, and then it counts for none.
+// have no other index: texts, GUIDs and lists. One value hangs on all of the columns in the place of an index: a column
+// that is written loses it, and then it counts for none.
 #pragma once
 
 #include <optional>
@@ -17,5 +17,6 @@ void keyed_rows_give(tal_t* const* keys, int columns, ref table);
 
 // The table of a single column takes the items that are appended. False for others, and without memory.
 bool keyed_rows_extend(ref& table, tal_t* column);
-// As keyed_rows_find for a column of texts or GUIDs; absent where it does not do.
+// As keyed_rows_find for a column of texts, GUIDs or lists; absent where it does not do.
+bool keyed_rows_may_serve(const tal_t* column, int64_t items); // known without making them a column
 std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items);

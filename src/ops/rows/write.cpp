@@ -151,8 +151,8 @@ void append_vector(tal_t* v, tal_t* more) {
         std::memcpy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
     }
     v->len = n + m;
-    if (v->type == TAL_LIST) return retain_all(v, n);
-    v->attrs |= (tal_is_slice(more) ? more->parent : more)->attrs & TAL_ATTR_HAS_NULLS;
+    if (v->type == TAL_LIST) retain_all(v, n);
+    else v->attrs |= (tal_is_slice(more) ? more->parent : more)->attrs & TAL_ATTR_HAS_NULLS;
     settle_attributes(v, n, std::move(index));
 }
 

@@ -253,7 +253,8 @@ bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
     if (!is_collection(i)) return true;
     if (keys->type == TAL_LIST && keys->len == 0) return i->type == TAL_CHARV;
     if (keys->type == TAL_STR) return q_index_depth(i) <= 1;
-    if (keys->type != TAL_TABLE) return keys->type == TAL_LIST && q_index_depth(i) <= q_index_depth(tal_items(keys)[0]);
+    if (keys->type == TAL_LIST) return q_search_is_one(tal_dict_keys(dict), i);
+    if (keys->type != TAL_TABLE) return false;
     if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
     return q_index_rank(i) == 1 || q_fits_row(keys, i);
 }
@@ -289,11 +290,17 @@ ref q_dict_positions(tal_t* dict, tal_t* keys) {
         }
     }
     if (q_type_is_general(held) && is_collection(keys) && q_index_is_one_key(dict, keys)) {
-        const ref one = tal_list_of(share(keys)), found = one.failed() ? one.share() : q_search_find(held, one);
+        const ref one = tal_list_of(share(keys)), found = one.failed() ? one.share() : q_find_items(held, one);
         return found.failed() ? found.share() : q_item(found, 0);
     }
     if (is_collection(held)) index_on_search(held, q_count(keys));
     return q_search_find(held, keys);
+}
+
+ref q_dict_find_keys(tal_t* dict, tal_t* keys) {
+    tal_t* held = tal_dict_keys(dict);
+    return q_type_is_general(held) && held->len && is_collection(keys) ? q_find_items(held, keys)
+                                                                       : q_dict_positions(dict, keys);
 }
 
 int64_t q_index_rank(const tal_t* x) {

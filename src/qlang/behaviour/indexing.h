@@ -13,6 +13,7 @@ inline ref q_index_at(tal_t* x, tal_t* i) { return q_index_at(x, &i, 1); }
 
 // The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
 ref q_dict_positions(tal_t* dict, tal_t* keys);
+ref q_dict_find_keys(tal_t* dict, tal_t* keys);       // the same for what is a list of keys, whatever they are
 bool q_index_is_one_key(const tal_t* dict, tal_t* i); // a list is a list of keys, unless a key is a list itself
 // Whether symbols mean the value columns of a keyed table, since none of its keys can be one.
 bool q_index_names_columns(const tal_t* x, const tal_t* i);

@@ -4,6 +4,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/item_kinds.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/behaviour/append.h"
@@ -47,7 +48,7 @@ ref concat(tal_t* x, tal_t* y) {
         if (a->type != TAL_ENUM && b->type != TAL_ENUM) return concat(a, b);
     }
     // An empty vector says nothing of the type.
-    if (is_collection(x) && is_collection(y) && !left->len != !right->len) return std::move(right->len ? right : left);
+    if (!left->len != !right->len) return std::move(right->len ? right : left);
     ref a = q_list_uncollapse(left), b = q_list_uncollapse(right);
     if (a.failed()) return a;
     if (b.failed()) return b;
@@ -93,7 +94,8 @@ ref merge(tal_t* x, tal_t* y, bool strict) {
     tal_t *keys = tal_dict_keys(y), *held = tal_dict_keys(x);
     int64_t n = q_count(held), m = q_count(keys);
     if (m == 0) return share(x);
-    ref found = q_dict_positions(x, keys), first = q_search_find(keys, keys);
+    ref found = q_dict_find_keys(x, keys),
+        first = is_collection(keys) ? q_find_items(keys, keys) : q_search_find(keys, keys);
     if (found.failed()) return found;
     if (first.failed()) return first;
     if (found->type != TAL_I64 || first->type != TAL_I64) return q_err(Q_ERR_TYPE);
@@ -225,6 +227,14 @@ ref q_join_grow(ref&& x, tal_t* y) {
     return out;
 }
 
+bool q_is_one_more(tal_t* x, const tal_t* y) {
+    if (!q_type_is_general(x) || x->len == 0 || !is_collection(y) || q_type_is_empty_list(y)) return false;
+    if (!q_type_is_general(y)) return x->type == TAL_STR || item_kinds(x).lists();
+    // Of a list's own kind, such as a record among records. Texts may begin with a letter.
+    const bool texts = x->type == TAL_STR || (tal_items(x)[0] && tal_items(x)[0]->type == TAL_CHARV);
+    return q_index_rank(x) == 1 + (texts ? q_index_depth(y) : q_index_rank(y));
+}
+
 ref q_join_amend(ref&& x, tal_t* y) {
     ref made;
     if (q_type_is_plain_dict(x) && q_type_is_plain_dict(y) && tal_dict_vals(y)->type == -TAL_SYM) {
@@ -241,13 +251,8 @@ ref q_join_amend(ref&& x, tal_t* y) {
         } else if (type != x->type && (y->type < 0 || q_count(y) != 0) && !(x->type == TAL_ENUM)) {
             return q_err(Q_ERR_TYPE);
         }
-    } else if (x->type == TAL_STR && x->len > 0 && is_collection(y) && q_index_rank(y) == 1) {
+    } else if (q_is_one_more(x, y)) {
         return q_append(std::move(x), y);
-    } else if (x->type == TAL_LIST && x->len > 0 && is_collection(y) && q_index_rank(x) == q_index_rank(y) + 1) {
-        // One more item of the kind that the list holds.
-        if (!tal_is_shared(x)) return texts_packed_in_growth(tal_list_append(std::move(x), y), 1);
-        made = tal_list_of(share(y));
-        y = made;
     }
     if (q_is_any_table(x)) {
         bool keys = q_type_is_keyed(x) && q_type_is_keyed(y);
@@ -276,7 +281,13 @@ ref q_append(ref&& x, tal_t* item) {
         if (!list.failed()) x = ref();
         return list;
     }
-    if (x->type == TAL_LIST) return texts_packed_in_growth(q_list_collapse(tal_list_append(std::move(x), item)), 1);
+    if (x->type == TAL_LIST) {
+        if (tal_has_index(x)) { // that takes the item too
+            const ref one = tal_list_of(share(item));
+            if (std::optional<ref> out = grown(x, one)) return std::move(*out);
+        }
+        return texts_packed_in_growth(q_list_collapse(tal_list_append(std::move(x), item)), 1);
+    }
     ref same;
     if (x->type == TAL_ENUM || q_enum_is(item)) {
         same = x->type == TAL_ENUM ? q_enum_coerce(x, item) : q_enum_decay(item);
@@ -295,7 +306,8 @@ ref q_append(ref&& x, tal_t* item) {
 ref q_drop_last(ref x) {
     ref out = tal_cow(std::move(x));
     if (out.failed() || out->len == 0) return out;
-    if (tal_has_index(out)) tal_vec_detach_index(out); // it would still answer for the item
+    if (out->type == TAL_LIST) tal_vec_touch(out);
+    else if (tal_has_index(out)) tal_vec_detach_index(out); // it would still answer for the item
     --out->len;
     if (out->type == TAL_LIST) owner(tal_items(out)[out->len]) = ref();
     return out;

@@ -6,6 +6,8 @@
 // x,y with x consumed: in place where nobody else holds it. When it fails the caller still has x.
 ref q_join_grow(ref&& x, tal_t* y);
 ref q_append(ref&& x, tal_t* item); // one more item, whole; 'type when a typed vector cannot take it
+// Whether `x,:y` makes y one more item of the list x: a text or vector does where x holds lists.
+bool q_is_one_more(tal_t* x, const tal_t* y);
 ref q_drop_last(ref x);
 // New keys for a dictionary that holds these: ints become longs and longs ints; 'type for what cannot stand among them.
 ref q_keys_like(const tal_t* held, ref keys);

@@ -8,7 +8,9 @@
 
 #include "ops/index/find.h"
 #include "ops/index/index.h"
+#include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
+#include "ops/rows/item_kinds.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/sought_rows.h"
@@ -92,7 +94,122 @@ ref find_each(tal_t* x, tal_t* y, int64_t n) {
     return found.done();
 }
 
+// ---- lists of atoms and lists ----
+
+bool is_letter(const tal_t* x) { return x && x->type == -TAL_CHARV; }
+
+// The other form of a letter, which is also the text of that one letter. Absent for all else.
+ref other_form(const tal_t* x) {
+    if (is_letter(x)) return tal_charv({x->code, 1});
+    return x && x->type == TAL_CHARV && x->len == 1 ? collection_elem(x, 0) : ref();
+}
+
+// Texts in a list that holds some, among other things. What is there in the wanted form comes first.
+ref find_texts_among(tal_t* x, tal_t* y) {
+    ref texts = tal_list_new(x->len);
+    std::vector<int64_t> row;
+    for (const bool letters : {false, true}) {
+        for (int64_t i = 0; i < x->len && !texts.failed(); ++i) {
+            const tal_t* item = tal_items(x)[i];
+            if (letters ? !is_letter(item) : !item || item->type != TAL_CHARV) continue;
+            texts = tal_list_push(std::move(texts), letters ? other_form(item) : share(tal_items(x)[i]));
+            row.push_back(i);
+        }
+    }
+    if (texts.failed()) return texts;
+    row.push_back(x->len);
+    ref found = miss_is_count(find_fn(texts, y), texts->len);
+    if (found.failed()) return found;
+    for (int64_t& at : items<int64_t>(found)) at = row[size_t(at)];
+    return found;
+}
+
+// Where y, a list, stands in a list of atoms and lists: the places of what is one item, and of the items of all else,
+// level by level, as every search goes through all of x.
+class search_by_level {
+public:
+    search_by_level(tal_t* x, const item_kinds& held) : x(x), held(held) {}
+
+    ref find(tal_t* y) {
+        if (held.type_of(y)) { // else it can only be taken apart
+            const ref one = tal_list_of(share(y)), found = one.failed() ? one.share() : q_find_items(x, one);
+            if (found.failed() || tal_data<int64_t>(found)[0] < x->len)
+                return found.failed() ? found.share() : tal_i64(tal_data<int64_t>(found)[0]);
+        }
+        ref level = share(y);
+        while (level->len) {
+            if (places.size() > nesting_limit || (places.empty() && q_index_depth(y) >= nesting_limit))
+                return q_err(Q_ERR_STACK);
+            ref found = q_find_items(x, level), below = tal_list_new(0);
+            if (found.failed()) return found;
+            for (int64_t i = 0; i < level->len; ++i) {
+                tal_t* item = tal_items(level)[i];
+                int64_t& at = tal_data<int64_t>(found)[i];
+                if (at < x->len || is_one(held, item)) continue;
+                at = apart;
+                for (int64_t k = 0, n = q_count(item); k < n && !below.failed(); ++k)
+                    below = tal_list_push(std::move(below), q_item(item, k));
+            }
+            if (below.failed()) return below;
+            places.push_back({std::move(found)});
+            level = std::move(below);
+        }
+        return answer(y, 0);
+    }
+
+    // Whether a value is looked for whole, there or not.
+    static bool is_one(const item_kinds& held, const tal_t* item) {
+        const bool may_be_apart = item && (item->type == TAL_STR || item->type == TAL_LIST) && item->len;
+        return !is_collection(item) || (held.type_of(item) && !may_be_apart);
+    }
+
+private:
+    static constexpr int64_t apart = -1;
+    struct places_of_level {
+        ref found;
+        int64_t next = 0;
+    };
+
+    ref answer(tal_t* list, size_t depth) {
+        nesting level;
+        if (level.too_deep()) return q_err(Q_ERR_STACK);
+        q_results out(list->len);
+        for (int64_t i = 0; i < list->len; ++i) {
+            places_of_level& here = places[depth];
+            const int64_t at = tal_data<int64_t>(here.found)[here.next++];
+            if (at != apart) {
+                if (!out.add_item<type_row<TAL_I64>>(at)) break;
+            } else {
+                const ref item = q_item(list, i);
+                if (!out.add(item.failed() ? item.share() : answer(item, depth + 1))) break;
+            }
+        }
+        ref all = out.done();
+        return q_type_is_empty_list(all) ? q_type_empty(TAL_I64) : std::move(all);
+    }
+
+    tal_t* x;
+    const item_kinds& held;
+    std::vector<places_of_level> places;
+};
+
+ref find_in_mixed(tal_t* x, tal_t* y, const item_kinds& held) {
+    if (y->type == TAL_LIST && y->len) return search_by_level(x, held).find(y);
+    if (!search_by_level::is_one(held, y)) return miss_is_count(find_fn(x, y), x->len);
+    const ref one = tal_list_of(share(y)), found = one.failed() ? one.share() : q_find_items(x, one);
+    return found.failed() ? found.share() : tal_i64(tal_data<int64_t>(found)[0]);
+}
+
+// ---- any list ----
+
 ref find_in_list(tal_t* x, tal_t* y) {
+    const bool atoms_first = x->len && tal_items(x)[0] && tal_items(x)[0]->type < 0;
+    if (atoms_first && tal_is_atom(y)) { // there or not, whatever else the list holds
+        ref found = miss_is_count(find_fn(x, y), x->len);
+        if (found.failed() || found->i64 < x->len || !is_letter(y) || !item_kinds(x).texts()) return found;
+    }
+    const item_kinds held(x);
+    if (held.mixed()) return find_in_mixed(x, y, held);
     int64_t n = x->len, rank = list_depth(x), probe_rank = q_index_depth(y);
     if (n > 0 && probe_rank == rank - 2) { // one level short: `("ab";"cd")` searched for "a" as a string
         ref wrapped = q_enlist(y);
@@ -173,6 +290,13 @@ static ref search_texts(tal_t* x, tal_t* y) {
     const auto has_texts = [](const tal_t* v) { return v->len > 0 && (v->type == TAL_STR || is_text_list(v)); };
     if (has_texts(x) && is_collection(y) && has_texts(y)) return miss_is_count(find_fn(x, y), x->len);
     if (has_texts(x) && y->type == TAL_CHARV) return find_item(x, y);
+    if (has_texts(x) && is_letter(y)) {
+        const ref text = other_form(y);
+        return text.failed() ? text.share() : find_item(x, text);
+    }
+    if (x->type == TAL_LIST && y->len > 0) { // y is a column of texts
+        if (const item_kinds held(x); held.mixed() && held.texts()) return find_texts_among(x, y);
+    }
     const ref a = texts_as_list(x), b = texts_as_list(y);
     return a.failed() ? a.share() : b.failed() ? b.share() : search(a, b);
 }
@@ -196,6 +320,39 @@ static ref search(tal_t* x, tal_t* y) {
     if (!tal_is_vector(x) || !q_search_admits(x, y)) return q_err(Q_ERR_TYPE);
     if (q_holds_lists(y)) return each_stretch(y, x, search);
     return miss_is_count(find_fn(x, y), x->len);
+}
+
+bool q_search_is_one(tal_t* x, tal_t* y) {
+    const item_kinds held(x);
+    if (!held.mixed()) return q_index_depth(y) < list_depth(x);
+    if (search_by_level::is_one(held, y) || !held.type_of(y)) return search_by_level::is_one(held, y);
+    const ref one = tal_list_of(share(y)), found = one.failed() ? one.share() : q_find_items(x, one);
+    return !found.failed() && tal_data<int64_t>(found)[0] < x->len;
+}
+
+ref q_find_items(tal_t* x, tal_t* wanted) {
+    const int64_t n = x->len;
+    if (wanted->type == TAL_CHARV) {
+        const ref letters = q_list_uncollapse(wanted);
+        return letters.failed() ? letters.share() : q_find_items(x, letters);
+    }
+    ref found = miss_is_count(find_fn(x, wanted), n);
+    if (found.failed() || wanted->type != TAL_LIST) return found;
+    ref others = tal_list_new(0);
+    std::vector<int64_t> row;
+    for (int64_t i = 0; i < wanted->len && !others.failed(); ++i) {
+        if (tal_data<int64_t>(found)[i] < n) continue;
+        if (ref other = other_form(tal_items(wanted)[i])) {
+            others = tal_list_push(std::move(others), std::move(other));
+            row.push_back(i);
+        }
+    }
+    if (others.failed()) return others;
+    if (row.empty() || (x->type == TAL_LIST && !item_kinds(x).texts())) return found;
+    const ref again = miss_is_count(find_fn(x, others), n);
+    if (again.failed()) return again.share();
+    for (size_t k = 0; k < row.size(); ++k) tal_data<int64_t>(found)[row[k]] = tal_data<int64_t>(again)[k];
+    return found;
 }
 
 ref q_search_find(tal_t* x, tal_t* y) {

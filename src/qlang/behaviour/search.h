@@ -7,6 +7,13 @@
 // miss is the count of x, for a dictionary the null of its keys.
 ref q_search_find(tal_t* x, tal_t* y);
 
+// Where each item of a list stands among the items of another, as it is. In a list of texts and other things a letter is
+// also found as the text of that letter.
+ref q_find_items(tal_t* x, tal_t* wanted);
+
+// Whether a list is looked for as one item of another, and not item by item.
+bool q_search_is_one(tal_t* x, tal_t* y);
+
 ref q_roll(tal_t* x, tal_t* y); // `x?y`, whatever x is
 
 // Whether a typed vector may be searched for values of the probe's type.

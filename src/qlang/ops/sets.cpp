@@ -32,21 +32,23 @@ bool is_list(const tal_t* column) { return column->type == TAL_LIST; }
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
     ref flags;
+    const auto flag = [&](ref places, int64_t n) {
+        flags = places.failed() ? std::move(places) : tal_vec_of_len(TAL_B8, places->len);
+        for (int64_t i = 0; i < flags->len && !flags.failed(); ++i)
+            tal_data<uint8_t>(flags)[i] = (uint64_t(tal_data<int64_t>(places)[i]) < uint64_t(n)) == wanted;
+    };
     if (q_type_is_table(x) && q_type_is_table(y)) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
         const std::vector<tal_t*> mine = q_table_columns(x), other = q_table_columns(y);
         if (!std::ranges::equal(mine, other, may_match)) return wanted ? gather(x, no_rows, 0) : share(x);
         // Vectors of one type match where they are equal, and their rows may have been looked up before.
         const bool lists = std::ranges::any_of(mine, is_list) || std::ranges::any_of(other, is_list);
-        ref found =
-            find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x), lists ? q_matches : atom_eq);
-        if (found.failed()) return found;
-        flags = tal_vec_of_len(TAL_B8, found->len);
-        if (flags.failed()) return flags;
-        for (int64_t i = 0; i < found->len; ++i)
-            tal_data<uint8_t>(flags)[i] = (tal_data<int64_t>(found)[i] >= 0) == wanted;
+        flag(find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x), lists ? q_matches : atom_eq),
+             tal_table_nrows(y));
     } else if (q_type_is_dict(x) || q_type_is_dict(y) || q_type_is_table(x) || q_type_is_table(y)) {
         return q_err(Q_ERR_NYI);
+    } else if (x->type == TAL_LIST && q_type_is_general(y)) {
+        flag(q_find_items(y, x), y->len);
     } else {
         ref in = q_in(x, y);
         if (in.failed()) return in;
@@ -56,8 +58,8 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         }
         if (in->type != TAL_B8) return q_err(Q_ERR_TYPE);
         flags = wanted ? std::move(in) : q_not(in);
-        if (flags.failed()) return flags;
     }
+    if (flags.failed()) return flags;
     ref rows = q_where(flags);
     if (rows.failed()) return rows;
     if (q_type_is_table(x)) return *q_table_at(x, rows);

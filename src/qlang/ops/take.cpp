@@ -47,7 +47,7 @@ ref part(tal_t* x, int64_t from, int64_t n) {
     ref slice = tal_vec_slice(x, from, n);
     if (slice.failed()) return slice;
     tal_t* one = slice;
-    return tal_vec_join({&one, 1}); // a slice would keep all of x alive
+    return q_list_collapse(tal_vec_join({&one, 1})); // a slice would keep all of x alive
 }
 
 // The same for a typed vector with items: what is there already is copied on and on.
@@ -99,7 +99,7 @@ ref wrapped(tal_t* x, int64_t from, int64_t n) {
         rows[i] = at;
         if (count && ++at == count) at = 0;
     }
-    return gather(x, rows.get(), n);
+    return q_list_collapse(gather(x, rows.get(), n));
 }
 
 ref take_count(int64_t n, tal_t* x) {
@@ -193,7 +193,7 @@ ref rows_at(tal_t* dict, const std::vector<int64_t>& rows) {
 
 // Only those that the dictionary has.
 ref take_known(tal_t* keys, tal_t* x) {
-    ref found = q_dict_positions(x, keys);
+    ref found = q_dict_find_keys(x, keys);
     if (found.failed()) return found;
     if (found->type != TAL_I64) return q_err(Q_ERR_TYPE);
     std::vector<int64_t> rows;
@@ -228,7 +228,7 @@ ref drop_entries(tal_t* keys, tal_t* x) {
         }
         return columns_at(x, columns);
     }
-    const ref found = q_dict_positions(x, keys);
+    const ref found = q_dict_find_keys(x, keys);
     if (found.failed()) return found.share();
     if (found->type != -TAL_I64 && found->type != TAL_I64) return q_err(Q_ERR_TYPE);
     const int64_t count = q_count(x);
@@ -265,7 +265,7 @@ ref drop_item(tal_t* x, int64_t at) {
     if (at < 0 || at >= count) return share(x);
     const ref before = tal_vec_slice(x, 0, at), behind = tal_vec_slice(x, at + 1, count - at - 1);
     if (before.failed()) return before.share();
-    return behind.failed() ? behind.share() : tal_vec_concat(before, behind);
+    return behind.failed() ? behind.share() : q_list_collapse(tal_vec_concat(before, behind));
 }
 
 // A key alone, which can be a list itself, as the list of keys that it stands for.
@@ -303,7 +303,8 @@ ref q_drop(tal_t* x, tal_t* y) {
     if (is_count(x, &n) && has_items(y)) return drop_count(tal_atom_is_null(x) ? null_i64 : n, y);
     if (is_collection(x) && !has_items(y) && is_count(y, &n)) return drop_item(x, tal_atom_is_null(y) ? -1 : n);
     if (y->type == TAL_DICT || (y->type == TAL_TABLE && (x->type == TAL_SYM || x->type == -TAL_SYM))) {
-        ref keys = is_collection(x) || x->type == TAL_TABLE ? share(x) : q_enlist(x);
+        const bool row = x->type == TAL_DICT || (y->type == TAL_TABLE && x->type < 0);
+        ref keys = row ? q_enlist(x) : y->type == TAL_DICT ? keys_of(y, x) : share(x);
         return keys.failed() ? std::move(keys) : drop_entries(keys, y);
     }
     return q_type_is_int_vec(x) && has_items(y) ? cut_at(x, y) : q_err(Q_ERR_TYPE);

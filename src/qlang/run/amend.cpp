@@ -35,6 +35,7 @@ ref store(ref&& x, int64_t p, ref v, bool assigns) {
     if (x->type == TAL_LIST) {
         ref out = tal_cow(std::move(x));
         if (out.failed()) return out;
+        tal_vec_touch(out);
         owner(tal_items(out)[p]) = std::move(v);
         return out;
     }
@@ -71,6 +72,7 @@ template <class F>
 ref within(ref&& list, int64_t p, F&& f) {
     ref out = tal_cow(std::move(list));
     if (out.failed()) return out;
+    tal_vec_touch(out);
     ref& slot = owner(tal_items(out)[p]);
     ref item = std::move(slot);
     ref changed = f(std::move(item));
@@ -104,7 +106,7 @@ ref amend_item(ref&& x, int64_t p, q_path rest, const q_change& c, tal_t* y) {
     }
     if (c.appends && y && x->type == TAL_LIST) {
         return within(std::move(x), p,
-                      [&](ref&& item) { return q_catch_full([&] { return q_join_grow(std::move(item), y); }); });
+                      [&](ref&& item) { return q_catch_full([&] { return c.append(std::move(item), y); }); });
     }
     if (!c.f) return store(std::move(x), p, share(y), c.assigns);
     ref old = q_item(x, p);
@@ -239,8 +241,13 @@ ref amend_list(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
 
 } // namespace
 
+ref q_change::append(ref&& item, tal_t* y) const {
+    return extends && q_is_one_more(item, y) ? q_append(std::move(item), y) : q_join_grow(std::move(item), y);
+}
+
 ref q_change::apply(tal_t* item, tal_t* y) const {
     if (!f) return share(y);
+    if (extends && item) return append(share(item), y);
     tal_t* args[] = {item, y};
     return q_apply_row(f, row, args, y ? 2 : 1);
 }
@@ -250,15 +257,20 @@ ref q_amend_item(ref&& list, int64_t p, q_path rest, const q_change& c, tal_t* y
 }
 
 // The value is shared meanwhile, so that the caller's stays whole when one of them fails.
-ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
+ref q_amend_each(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y, q_amend_fn amend) {
     operands values{y, y && q_iterates(y)};
     if (values.each && q_count(y) != i->len) return q_err(Q_ERR_LENGTH);
+    if (i->len == 1) { // which changes wholly or not at all
+        const ref index = q_item(i, 0), item = values.at(0);
+        if (index.failed() || item.failed()) return index.failed() ? index.share() : item.share();
+        return amend(std::move(x), index, rest, c, item);
+    }
     ref out = x.share();
     for (int64_t k = 0; k < i->len; ++k) {
         const ref index = q_item(i, k), item = values.at(k);
         ref next = index.failed()  ? index.share()
                    : item.failed() ? item.share()
-                                   : q_amend(std::move(out), index, rest, c, item);
+                                   : amend(std::move(out), index, rest, c, item);
         if (next.failed()) return next;
         out = std::move(next);
     }
@@ -283,13 +295,14 @@ ref q_amend(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
     });
 }
 
-ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
+static ref amend_at(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y, bool variable) {
     if (!x || x.failed()) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_SYM) return q_err(Q_ERR_DOMAIN);
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
     bool stores = y && row && row->calls(q_index_assign);
     const q_quick_verb* quick = stores ? nullptr : q_quick(row);
-    const q_change c{stores ? nullptr : f, row, row && row->calls(q_join), y && (!f || stores),
+    const bool appends = row && row->calls(q_join);
+    const q_change c{stores ? nullptr : f,       row, appends, y && (!f || stores), appends && variable && y,
                      quick ? quick->fn : nullptr};
     if (n > 0 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT)) {
         return q_amend(std::move(x), path[0], {path + 1, size_t(n - 1)}, c, y);
@@ -300,3 +313,10 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
 }
 
 ref q_index_assign(tal_t*, tal_t* y) { return share(y); }
+
+ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
+    return amend_at(std::move(x), path, n, f, y, false);
+}
+ref q_variable_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
+    return amend_at(std::move(x), path, n, f, y, true);
+}

@@ -111,8 +111,15 @@ failure add_entry(ref& keys, tal_t* key, ref& values, const q_change& c, tal_t* 
     return problem;
 }
 
+// Where one key stands, whatever it is.
+ref place_of(tal_t* x, tal_t* key) {
+    if (!q_type_is_general(tal_dict_keys(x)) || !is_collection(key)) return q_dict_positions(x, key);
+    const ref one = tal_list_of(share(key));
+    return one.failed() ? one.share() : q_dict_find_keys(x, one);
+}
+
 ref amend_key(ref&& x, tal_t* key, q_path rest, const q_change& c, tal_t* y) {
-    const ref at = q_dict_positions(x, key);
+    const ref at = place_of(x, key);
     if (at.failed()) return at.share();
     if (q_type_is_keyed(x)) return amend_keyed(std::move(x), key, at, rest, c, y);
     if (at->type != -TAL_I64 && !(at->type == TAL_I64 && at->len == 1)) return q_err(Q_ERR_TYPE);
@@ -150,5 +157,12 @@ ref q_amend_dict(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
         });
     }
     if (q_index_is_one_key(x, i)) return amend_key(std::move(x), i, rest, c, y);
+    if (i->type == TAL_LIST && q_type_is_empty_list(tal_dict_keys(x))) {
+        // Nothing says yet what a key is: the items of the list are the keys.
+        ref out = q_amend_each(std::move(x), i, rest, c, y, amend_key);
+        if (!q_err_is(out, Q_ERR_TYPE) || i->len < 2 || tal_items(i)[0]->type == tal_items(i)[1]->type) return out;
+        const ref why = tal_charv("type: keys of several types; one key that is a list is given by enlist");
+        return q_err_signal(Q_ERR_TYPE, why);
+    }
     return q_amend_each(std::move(x), i, rest, c, y);
 }

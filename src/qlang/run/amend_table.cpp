@@ -82,7 +82,7 @@ bool store_row(ref& table, tal_t* i, tal_t* row, ref& problem) {
     for (int64_t k = 0; k < n && !problem; ++k) {
         ref& cell = cells[size_t(k)];
         tal_t* column = tal_table_get_col_idx(out, k);
-        if (cell && is_list_item(column, cell)) owner(tal_items(column)[p]) = std::move(cell);
+        if (cell && is_list_item(column, cell)) tal_vec_touch(column), owner(tal_items(column)[p]) = std::move(cell);
         else if (cell) store_items(column, &p, 1, cell);
     }
     table = std::move(out);

@@ -194,7 +194,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     bool has_items =
         is_collection(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
     target.let_go(value);
-    ref changed = q_index_amend(std::move(value), path, n, self.value, right, true);
+    ref changed = q_variable_amend(std::move(value), path, n, self.value, right);
     if (changed.failed()) {
         target.restore(std::move(value));
         return val(std::move(changed));

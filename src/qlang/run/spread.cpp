@@ -138,7 +138,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     if (x_keys == y_keys || tal_equal(x_keys, y_keys)) return same_keys(x, pair(x_values, y_values));
 
     int64_t n = q_count(x_keys), m = q_count(y_keys);
-    ref found = q_dict_positions(y, x_keys);
+    ref found = q_dict_find_keys(y, x_keys);
     if (found.failed()) return found;
     if (n && (found->type != TAL_I64 || found->len != n)) return q_err(Q_ERR_TYPE);
 
@@ -163,7 +163,7 @@ ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) 
     }
     // Of a key that comes twice in y, the first counts.
     const bool all_taken = std::find(&taken[0], &taken[m], 0) == &taken[m];
-    const ref first = all_taken ? ref() : q_dict_positions(y, y_keys);
+    const ref first = all_taken ? ref() : q_dict_find_keys(y, y_keys);
     if (first.failed()) return first.share();
     if (first && first->type != TAL_I64) return q_err(Q_ERR_TYPE);
     for (int64_t i = 0; i < m; ++i) {

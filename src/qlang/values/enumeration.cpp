@@ -77,6 +77,7 @@ ref q_enum_stamp(ref x, int64_t domain) {
     if (!x || x.failed()) return x;
     auto stamp_slots = [&](int64_t n) -> ref {
         ref own = tal_cow(std::move(x));
+        if (!own.failed()) tal_vec_touch(own);
         for (int64_t i = 0; i < n && !own.failed(); ++i) {
             ref& slot = owner(tal_items(own)[i]);
             if (failure problem = replace(slot, q_enum_stamp(std::move(slot), domain))) return problem;
