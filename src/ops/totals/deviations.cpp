@@ -9,43 +9,12 @@
 
 #include "ops/items/kernels.h"
 #include "ops/rows/fill.h"
+#include "ops/totals/real_reader.h"
 #include "ops/totals/real_total.h"
 #include "ops/totals/reduce.h"
 #include "ops/totals/totals.h"
 
 namespace {
-
-constexpr int64_t part_items = 1024;
-
-// Reads any stretch of a numeric or temporal vector as floats, nulls as NaN.
-class real_reader {
-    const char* items;
-    uint32_t width;
-    convert_fn convert;
-    double constant = 0;
-    bool atom;
-
-public:
-    explicit real_reader(const tal_t* v) {
-        operand x = operand::of(v);
-        atom = x.atom;
-        convert = lane_convert(TAL_F64, x.lane);
-        items = atom ? static_cast<const char*>(x.atom) : tal_data<char>(v);
-        width = tal_type_sizes[x.lane];
-        if (atom && convert) convert(&constant, items, 1);
-        else if (atom) memcpy(&constant, items, sizeof constant);
-    }
-    const double* read(int64_t start, int64_t n, double* block) const {
-        if (atom) {
-            std::fill_n(block, n, constant);
-            return block;
-        }
-        const char* from = items + start * width;
-        if (!convert) return reinterpret_cast<const double*>(from);
-        convert(block, from, n);
-        return block;
-    }
-};
 
 // Of pairs; a single column is paired with itself.
 struct moments {
@@ -67,23 +36,18 @@ struct moments {
     }
 };
 
-enum class moments_for { one, pair, products }; // the last without the squares
-
-template <moments_for For, bool Nulls>
+template <bool Pairs, bool Nulls>
 FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n) {
-    constexpr bool Pairs = For != moments_for::one;
     auto there = [&](int64_t i) { return !Nulls || (Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]); };
     auto total = [&](auto f) { return sum_up(n, [&](int64_t i) { return there(i) ? f(i) : 0.0; }); };
     moments m;
     m.n = Nulls ? total([](int64_t) { return 1.0; }) : double(n);
     if (m.n == 0) return m;
     double mean_x = total([&](int64_t i) { return x[i]; }) / m.n, mean_y = 0;
-    if constexpr (For != moments_for::products)
-        m.xx = total([&](int64_t i) { return (x[i] - mean_x) * (x[i] - mean_x); });
+    m.xx = total([&](int64_t i) { return (x[i] - mean_x) * (x[i] - mean_x); });
     if constexpr (Pairs) {
         mean_y = total([&](int64_t i) { return y[i]; }) / m.n;
-        if constexpr (For == moments_for::pair)
-            m.yy = total([&](int64_t i) { return (y[i] - mean_y) * (y[i] - mean_y); });
+        m.yy = total([&](int64_t i) { return (y[i] - mean_y) * (y[i] - mean_y); });
         m.xy = total([&](int64_t i) { return (x[i] - mean_x) * (y[i] - mean_y); });
     }
     m.mean_x = mean_x;
@@ -91,23 +55,21 @@ FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n) 
     return m;
 }
 
-template <moments_for For>
-bool moments_of(const tal_t* x, const tal_t* y, int64_t n, moments* total) {
+template <bool Pairs>
+bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
     real_reader a(x), b(y);
     bool nulls = operand::of(x).nulls || operand::of(y).nulls;
-    return fold_blocks(n, total, [&](int64_t start, int64_t end) {
+    return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
         double left[part_items], right[part_items];
         moments m;
         for (int64_t i = start; i < end; i += part_items) {
             int64_t n = std::min(part_items, end - i);
-            const double *p = a.read(i, n, left), *q = For == moments_for::one ? nullptr : b.read(i, n, right);
-            m.merge(nulls ? measure<For, true>(p, q, n) : measure<For, false>(p, q, n));
+            const double *p = a.read(i, n, left), *q = Pairs ? b.read(i, n, right) : nullptr;
+            m.merge(nulls ? measure<Pairs, true>(p, q, n) : measure<Pairs, false>(p, q, n));
         }
         return m;
     });
 }
-
-bool is_measurable(int8_t type) { return is_number_or_char(type) || (type >= TAL_TIMESTAMP && type <= TAL_TIME); }
 
 // The numbers of a general list as a float vector; nulls stay in it.
 ref list_numbers(const tal_t* list, const char* word) {
@@ -145,7 +107,7 @@ ref variance(tal_t* x, bool sample, bool root) {
     }
     if (!tal_is_vector(x) || !is_measurable(x->type)) return refuse("var/stddev", x);
     moments m;
-    if (!moments_of<moments_for::one>(x, x, x->len, &m)) return tal_error("oom", nullptr);
+    if (!moments_of<false>(x, x, &m)) return tal_error("oom", nullptr);
     if (m.n <= sample) return tal_typed_null(-TAL_F64);
     double v = m.xx / (m.n - sample);
     return real_atom(root ? std::sqrt(v) : v);
@@ -173,45 +135,10 @@ ref pearson_corr_fn(tal_t* x, tal_t* y) {
                          tal_type_name(-y->type));
     }
     moments m;
-    if (!moments_of<moments_for::pair>(x, y, x->len, &m)) return tal_error("oom", nullptr);
+    if (!moments_of<true>(x, y, &m)) return tal_error("oom", nullptr);
     if (m.n <= 1 || m.xx <= 0 || m.yy <= 0) return tal_typed_null(-TAL_F64);
     return real_atom(m.xy / (std::sqrt(m.xx) * std::sqrt(m.yy)));
 }
-
-namespace {
-
-// Where infinities leave nothing of the distances from the means: the mean of the products less the product of the means.
-double covariance_of_products(const tal_t* x, const tal_t* y, int64_t n) {
-    const real_reader a(x), b(y);
-    double sum_x = 0, sum_y = 0, sum = 0, pairs = 0, products = 0;
-    for (int64_t i = 0; i < n; ++i) {
-        double left, right;
-        const double p = *a.read(i, 1, &left), q = *b.read(i, 1, &right), both = p * q;
-        if (p != p || q != q) continue;
-        sum_x += p, sum_y += q, pairs += 1;
-        if (both == both) sum += both, products += 1; // an infinity beside 0 has none
-    }
-    return sum / products - sum_x / pairs * (sum_y / pairs);
-}
-
-ref covariance(tal_t* x, tal_t* y, bool sample) {
-    const auto fits = [](const tal_t* v) {
-        return tal_is_atom(v) ? is_measurable(int8_t(-v->type)) : tal_is_vector(v) && is_measurable(v->type);
-    };
-    const bool one = tal_is_atom(x), other = tal_is_atom(y);
-    if (!fits(x) || !fits(y) || (!one && !other && x->len != y->len)) return tal_null();
-    const int64_t n = one && other ? 1 : one ? y->len : x->len;
-    moments m;
-    if (!moments_of<moments_for::products>(x, y, n, &m)) return tal_error("cancel", nullptr);
-    if (m.n <= sample) return tal_typed_null(-TAL_F64);
-    const double sum = m.xy == m.xy ? m.xy : covariance_of_products(x, y, n) * m.n;
-    return real_atom(sum / (m.n - sample));
-}
-
-} // namespace
-
-ref cov_fn(tal_t* x, tal_t* y) { return covariance(x, y, false); }
-ref scov_fn(tal_t* x, tal_t* y) { return covariance(x, y, true); }
 
 namespace {
 
