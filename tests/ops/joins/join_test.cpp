@@ -195,7 +195,7 @@ TEST_P(joining, windows_hold_what_two_loops_find) {
                 std::stable_sort(all.begin(), all.end(), [&](int64_t a, int64_t b) { return time(a) < time(b); });
                 int64_t start = std::count_if(all.begin(), all.end(),
                                               [&](int64_t j) { return prevailing ? time(j) <= low : time(j) < low; });
-                if (prevailing && start > 0) --start;
+                if (prevailing && start > 0 && !right.is_null(all[size_t(start) - 1])) --start;
                 int64_t end = std::count_if(all.begin(), all.end(), [&](int64_t j) { return time(j) <= high; });
                 rows wanted = start < end ? rows(all.begin() + start, all.begin() + end) : rows();
                 rows window;
