@@ -60,9 +60,9 @@ struct q_growing::kept {
         });
     }
     bool stands_at(std::span<const file> files) {
+        if (state() & note_t::ENDED) return false;
         if (!note) return true;
-        return !(state() & note_t::ENDED) && note->is_of_this_start() &&
-               (note->turn(note_t::NOW) == now.turn || note->read(note_t::NOW, &now)) &&
+        return note->is_of_this_start() && (note->turn(note_t::NOW) == now.turn || note->read(note_t::NOW, &now)) &&
                std::ranges::equal(files, now.files,
                                   [](const file& f, const q_growing_file& is) { return f.is.size == is.size; });
     }
@@ -127,7 +127,11 @@ struct q_growing::kept {
         const int64_t time = tal_monotonic_ns();
         if (!note) {
             if (!files.empty()) quiet_since = time, failed(!sync({}, {}, std::move(files)));
-            return time - quiet_since < quiet_ns;
+            if (time - quiet_since < quiet_ns) return true;
+            state() |= note_t::ENDED;
+            if (!has_changed) return false;
+            state() &= ~note_t::ENDED;
+            return true;
         }
         const tal_file place = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
         const bool stands = place && note->is_at(place) && !tal_file_lock_ex(place); // one process syncs at a time

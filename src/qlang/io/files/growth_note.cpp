@@ -276,6 +276,13 @@ std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal
     return std::nullopt;
 }
 
+int64_t q_growth_synced(const std::string& path) {
+    q_growth_note note;
+    q_growth_record record;
+    const bool known = note.open(path) && note.members.size() == 1 && note.read(q_growth_note::SYNCED, &record);
+    return known ? record.files[0].size : 0;
+}
+
 failure q_growth_settle(const std::string& path) {
     if (access(path.c_str(), F_OK) != 0) return {};
     const tal_file place = tal_file_open_locked(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);

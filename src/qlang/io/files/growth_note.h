@@ -91,6 +91,8 @@ uint32_t q_checksum_behind(uint32_t before, uint32_t both,
 
 // After the machine has started anew, how much of a file counts; nothing when all of it does.
 std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file);
+// How much of the only file under a note is on the disk for sure; 0 where nobody knows.
+int64_t q_growth_synced(const std::string& note);
 // Files under a note stand by themselves again: what does not count is cut off, the rest is on the disk, the note goes.
 failure q_growth_settle(const std::string& note);
 failure

@@ -155,7 +155,8 @@ failure q_journal::write(tal_t* bytes, int64_t more) {
 // Finds what others have added, and cuts off what a dead one has not finished.
 failure q_journal::catch_up() {
     struct stat about;
-    if (count >= 0 && fstat(file.get(), &about) == 0 && about.st_size == end) return {};
+    if (fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
+    if (count >= 0 && about.st_size == end) return {};
     q_data_file f;
     f.file = std::move(file);
     int64_t more = 0, whole = count < 0 ? -1 : f.whole_end(end, &more);
@@ -168,7 +169,16 @@ failure q_journal::catch_up() {
         count = -1;
         return q_err(Q_ERR_CORRUPT);
     }
-    if (ftruncate(file.get(), whole) != 0) return q_err(Q_ERR_IO);
+    if (about.st_size > whole) { // half a message of a dead writer, or damage among those that are on the disk
+        const int64_t synced = q_growth_synced(growing.place());
+        if (whole < synced && synced <= about.st_size) {
+            count = -1;
+            const std::string& note = growing.place();
+            return q_corrupt(note.substr(0, note.rfind('/') + 1) + name,
+                             "a message is damaged, " + std::to_string(whole) + " bytes from the start");
+        }
+        if (ftruncate(file.get(), whole) != 0) return q_err(Q_ERR_IO);
+    }
     end = whole;
     count += more;
     return {};
