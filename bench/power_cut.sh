@@ -14,7 +14,7 @@ mount -o loop image disk
 
 cat > model.q <<'Q'
 rows:{i:x+til y;([]id:i;s:`$"s",/:string i div 500;n:{(x mod 7)#string x}each i;f:.5*i)}
-entry:{(`upd;x;(x mod 40)#x)}
+entry:{(`upd;x;(x mod 9)#x)}
 Q
 cat > write.q <<'Q'
 \l model.q
