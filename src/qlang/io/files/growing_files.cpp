@@ -99,10 +99,11 @@ struct q_growing::kept {
 
     bool sync(const q_growth_record& from, const q_growth_record& to, std::vector<tal_file> files) {
         const std::string folder = path.substr(0, path.rfind('/') + 1);
-        if (files.empty()) { // another process has added to them
-            for (const note_t::member& m : members)
+        if (files.empty()) { // another process has added to them, or too many were open
+            for (const note_t::member& m : members) {
                 files.push_back(tal_file_open((folder + m.name).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR));
-            if (std::erase_if(files, [](const tal_file& f) { return !f; })) return true; // and deleted them
+                if (!files.back()) return errno == ENOENT; // and deleted them
+            }
         }
         bool good = true;
         if (state() & note_t::FAILED) {
