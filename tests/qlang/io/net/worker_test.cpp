@@ -142,13 +142,13 @@ start each w;
 
 // Also what it had sent before it died is heard, though another one has its name by then.
 TEST(worker, has_one_number) {
-    server s("log:();note:{log,:enlist(x;.z.w)};.z.pc:{log,:enlist(`gone;x)};w:`:vl:qspawn:w;hopen(w;())");
+    server s("told:();note:{told,:enlist(x;.z.w)};.z.pc:{told,:enlist(`gone;x)};w:`:vl:qspawn:w;hopen(w;())");
     EXPECT_EQ(s.ask("h\"old:w\\\".z.i\\\";known:exec first handle from .vl.conns[]where spec=w;"
                     "(neg w)\\\"(neg .z.w)(`note;1);exit 0\\\";"
                     "system\\\"while [ -d /proc/\\\",string[old],\\\"/fd/0 ]; do sleep 0.01; done; sleep 0.2\\\";"
-                    "(old=w\\\".z.i\\\";count log)\"\n"
-                    "while[2>h\"count log\";0]\nh\"log~((1;known);(`gone;known))\""),
-              "0 0\n1b\n");
+                    "(old=w\\\".z.i\\\";count told)\"\n"
+                    "while[2>h\"count told\";0]\nh\"told~((1;known);(`gone;known))\""),
+              "0b\n0\n1b\n");
 }
 
 // A number that is no socket of ours was not meant for us.
