@@ -20,6 +20,7 @@
   types:$[count far;.duckdb.i.columns . far;.parquet.i.marked[table].duckdb.i.kinds[h;table]];
   types:.parquet.i.timed[types;$[count far;.parquet.i.far_ends far;.parquet.i.ends .Q.V 0!table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
+  if[not count opts;settings,:enlist"USE_TMP_FILE true"]; / nobody sees half a file
   to:") TO ",.duckdb.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
   $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
@@ -93,7 +94,8 @@
     none:0=first .parquet.i.exec["SELECT num_rows AS n FROM parquet_file_metadata(",old,")"]`n;
     if[any none,own|there`iskey;:.parquet.write[to;(get file)upsert rows;()]]];
   codec:first .parquet.i.exec["SELECT any_value(compression) AS c FROM parquet_metadata(",old,")"]`c;
-  notes:.parquet.i.exec"SELECT decode(key) AS k, decode(value) AS v FROM parquet_kv_metadata(",old,") WHERE decode(key) <> 'geo'";
+  notes:.parquet.i.exec"SELECT decode(key) AS k, any_value(decode(value)) AS v FROM parquet_kv_metadata(",old,
+    ") WHERE decode(key) NOT IN ('geo', 'duckdb.interval_bloom_filter') GROUP BY ALL"; / DuckDB writes those itself
   settings:("FORMAT PARQUET";"USE_TMP_FILE false");
   if[count codec;settings,:enlist"COMPRESSION ",.duckdb.i.lit codec];
   if[count notes;settings,:enlist"KV_METADATA ",.duckdb.i.value(`$notes`k)!notes`v];

@@ -369,8 +369,15 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
     if (const q_file_format* format = q_io_format(path)) {
         // What an address holds is read first: to take it for missing would replace it.
         if (!q_io_is_address(path) && access(path.c_str(), F_OK) != 0) {
-            const ref rows = q_type_is_plain_dict(value) ? q_enlist(value) : share(value);
-            return rows.failed() ? rows.share() : q_io_set(target, rows);
+            if (failure refused = q_io_write_refused(path)) return refused;
+            // Others who add the first rows at the same moment wait until the file is made, and then add to it.
+            if (!q_io_mkdir_parents(path)) return q_io_error(path);
+            const tal_new_file turn((path + ".first").c_str());
+            if (!turn) return q_io_error(path);
+            if (access(path.c_str(), F_OK) != 0) {
+                const ref rows = q_type_is_plain_dict(value) ? q_enlist(value) : share(value);
+                return rows.failed() ? rows.share() : q_io_set(target, rows);
+            }
         }
         if (format->append && !q_io_is_address(path) && q_io_zip_length(path) < 0) {
             if (failure problem = q_catch_full([&] { return format->append(path, value); })) return problem;
