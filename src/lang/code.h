@@ -162,7 +162,7 @@ private:
     const talric_code* code;
 };
 
-// The nodes of run.cpp, forms.cpp and quick.cpp, by what the text says.
+// The nodes of calls.cpp, forms.cpp and quick.cpp, by what the text says.
 namespace talric_run {
 val_out fail(const talric_node&, tal_t**); // the value is an error to answer
 val_out global(const talric_node&, tal_t**);

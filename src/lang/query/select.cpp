@@ -4,7 +4,7 @@
 #include "lang/query/functions.h"
 #include "lang/query/groups.h"
 #include "lang/query/nearest.h"
-#include "lang/query/parts.h"
+#include "lang/query/read_parts.h"
 #include "lang/values.h"
 #include "ops/plan/plan.h"
 #include "ops/rows/gather.h"

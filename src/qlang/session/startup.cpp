@@ -1,6 +1,8 @@
+// The start goes from the ground up: the engine, variables, the words of the table, and then what is written in q on top
+// of them. The end takes all that down the other way round. Whoever wants the process to end calls `q_sys_exit`, also in
+// the middle of an evaluation: `.z.exit` runs once, connections send what was promised, and only when nothing is being
+// evaluated are all values freed and counted.
 #include "qlang/session/startup.h"
-
-#include "qlang/run/views.h"
 
 #include <csignal>
 #include <cstdio>
@@ -18,6 +20,7 @@
 #include "qlang/run/comments.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
+#include "qlang/run/views.h"
 #include "qlang/session/builtins.h"
 #include "qlang/session/commands.h"
 #include "qlang/session/dot_z.h"

@@ -1,4 +1,4 @@
-#include "lang/query/parts.h"
+#include "lang/query/read_parts.h"
 
 #include <algorithm>
 #include <numeric>
