@@ -114,7 +114,8 @@ inline running_process::running_process(const std::vector<std::string>& command,
     if (id == 0) {
         setpgid(0, 0);
         prctl(PR_SET_PDEATHSIG, SIGKILL);
-        std::signal(SIGPIPE, SIG_DFL);
+        // Who runs the tests in the background, or with nohup, has some of these ignored, and a child would keep that.
+        for (const int signal : {SIGPIPE, SIGHUP, SIGINT, SIGQUIT}) std::signal(signal, SIG_DFL);
         if (!options.directory.empty() && chdir(options.directory.c_str()) != 0) _exit(127);
         dup2(to_child[0], 0);
         dup2(from_child[1], 1);

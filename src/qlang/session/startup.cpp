@@ -68,7 +68,6 @@ std::string_view q_stored_script(std::string_view path) {
 bool q_runtime_create(int argc, char** argv) {
     if (tal_runtime_create() != TAL_OK) return false;
     if (!q_env_init()) {
-        q_console_write_err("q bootstrap: q_env init failed", true);
         tal_runtime_destroy();
         return false;
     }
