@@ -31,6 +31,13 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
     if (out.failed()) return out;
     unmark(out);
     ref &names = names_of(out), &columns = columns_of(out);
+    const tal_t* first = columns->len ? tal_items(columns)[0] : nullptr;
+    if (is_collection(first) && is_collection(column) && first->len != column->len) {
+        const int64_t rows = first->len;
+        table = std::move(out);
+        return tal_error("length", "table: a column of %lld rows beside one of %lld", (long long)column->len,
+                         (long long)rows);
+    }
     // Room first: once the column is in, its name cannot fail.
     failure problem = replace(names, tal_vec_reserve(std::move(names), names->len + 1));
     if (!problem) problem = replace(columns, tal_list_append(std::move(columns), column));

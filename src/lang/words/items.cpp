@@ -208,7 +208,10 @@ ref tal_take_fn(tal_t* x, tal_t* n) {
     }
     const int64_t count = whole_number(n);
     if (n->type == -TAL_F32 && count == INT64_MIN) return tal_error("range", nullptr);
-    if (x->type == TAL_TABLE || x->type == TAL_DICT) return take_parts(x, n);
+    if (x->type == TAL_TABLE || x->type == TAL_DICT) {
+        const bool none = (x->type == TAL_DICT ? tal_dict_len(x) : tal_table_nrows(x)) == 0;
+        return none ? share(x) : take_parts(x, n); // no rows come from no rows
+    }
     if (x->type == -TAL_STR) return take_text(x, count);
     if (!tal_is_atom(x)) return take_items(x, count);
     const ref one = tal_enlist_fn(&x, 1);

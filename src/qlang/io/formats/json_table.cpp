@@ -422,15 +422,15 @@ private:
 
     // The rows so far, with the columns that were kept as JSON in their places.
     ref take_table() {
-        ref typed = table.take();
-        if (typed.failed()) return typed;
-        ref out = tal_table_new(tal_table_ncols(typed));
-        int64_t slot = 0;
+        std::vector<ref> typed; // without items where the values were kept
+        if (failure problem = table.take_columns(&typed)) return problem;
+        ref out = tal_table_new(int64_t(typed.size()));
+        size_t slot = 0;
         for (size_t k = 0; k < schema.columns.size() && !out.failed(); ++k) {
             const q_loader_column& c = schema.columns[k];
             if (c.letter == ' ') continue;
-            const ref column = schema.is_raw[k] ? json_nested(raw[k].data(), int64_t(raw[k].size()), o.formats)
-                                                : share(tal_table_get_col_idx(typed, slot));
+            const ref column =
+                schema.is_raw[k] ? json_nested(raw[k].data(), int64_t(raw[k].size()), o.formats) : typed[slot].share();
             if (column.failed()) return column.share();
             out = tal_table_add_col(std::move(out), c.name, column);
             ++slot;
