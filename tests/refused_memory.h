@@ -24,7 +24,7 @@ int64_t containers_refuse(int64_t nth); // as blocks_refuse, for `new`; in refus
 
 // Does the same again and again, each time with another of its allocations refused. What is slow is refused fewer.
 template <class Run>
-void refuse_each_allocation(Run&& run, int64_t (*refuse)(int64_t nth) = blocks_refuse) {
+void refuse_each_allocation(Run&& run, int64_t (*refuse)(int64_t nth)) {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
     for (int64_t nth = 1; nth < 1000 && std::chrono::steady_clock::now() < end; nth += 1 + nth / 16) {
         refuse(nth);
@@ -32,3 +32,9 @@ void refuse_each_allocation(Run&& run, int64_t (*refuse)(int64_t nth) = blocks_r
         if (refuse(0) > 0) return; // it needed no more
     }
 }
+#ifdef TAL_BLOCKS_FROM_MALLOC
+template <class Run>
+void refuse_each_allocation(Run&& run) {
+    refuse_each_allocation(run, blocks_refuse);
+}
+#endif

@@ -27,7 +27,7 @@ ref undefined(int64_t name) {
 ref given_to(const tal_t* word, val x) {
     ref value = std::move(x).box();
     const bool joins = value->type == TAL_TABLE && !(word->attrs & TAL_FN_PARTS) && has_parts(value);
-    return joins ? without_parts(value) : std::move(value);
+    return joins ? or_no_memory([&] { return without_parts(value); }) : std::move(value);
 }
 
 val checked(ref answer) { return val(answer ? std::move(answer) : null_refused()); }
@@ -72,7 +72,7 @@ val apply_unary(tal_t* word, val given) {
     const tal_unary_fn body = tal_fn_body1(word);
     if (tal_is_null(x) && body != tal_type_fn && body != tal_is_nil_fn && body != talric_known.ser)
         return val(null_refused());
-    return checked(word->attrs & TAL_FN_ATOMIC ? atomic_map_unary(body, x) : body(x));
+    return checked(or_no_memory([&] { return word->attrs & TAL_FN_ATOMIC ? atomic_map_unary(body, x) : body(x); }));
 }
 
 val apply_binary(tal_t* word, val left, val right) {
@@ -85,7 +85,8 @@ val apply_binary(tal_t* word, val left, val right) {
         return val(
             tal_error("type", "binary op: null operand not supported, got %s and %s", type_name(x), type_name(y)));
     }
-    return checked(word->attrs & TAL_FN_ATOMIC ? atomic_map_binary_op(body, x, y) : body(x, y));
+    return checked(
+        or_no_memory([&] { return word->attrs & TAL_FN_ATOMIC ? atomic_map_binary_op(body, x, y) : body(x, y); }));
 }
 
 static val apply_many(tal_t* word, val_out* given, int64_t n) {
@@ -94,7 +95,7 @@ static val apply_many(tal_t* word, val_out* given, int64_t n) {
         args[i] = given_to(word, val(given[i])).detach();
         if (tal_is_error(args[i])) wrong = args[i];
     }
-    val answer = wrong ? val(share(wrong)) : checked(tal_fn_body_n(word)(args, n));
+    val answer = wrong ? val(share(wrong)) : checked(or_no_memory([&] { return tal_fn_body_n(word)(args, n); }));
     for (int64_t i = 0; i < n; ++i) tal_release(args[i]);
     return answer;
 }

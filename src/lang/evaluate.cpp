@@ -28,7 +28,11 @@ thread_local std::vector<talric_frame> trace;
 constexpr size_t longest_trace = 1024;
 
 void note(tal_t* nfo, uint64_t span) {
-    if (span && trace.size() < longest_trace) trace.push_back({share(nfo), span});
+    if (!span || trace.size() >= longest_trace) return;
+    try {
+        trace.push_back({share(nfo), span});
+    } catch (const std::bad_alloc&) { // what went wrong matters more than where
+    }
 }
 
 } // namespace
@@ -85,7 +89,13 @@ ref tal_raise_fn(tal_t* x) {
     error->kind = raised;
     return error;
 }
-ref tal_raised_value(const tal_t* error) { return error->kind == raised ? share(error->payload) : tal_i64(0); }
+bool tal_is_raised(const tal_t* error) { return error->kind == raised; }
+ref tal_caught_value(const tal_t* error) {
+    if (tal_is_raised(error)) return share(error->payload);
+    const int64_t names[] = {tal_sym_intern("name"), tal_sym_intern("text")};
+    ref parts = tal_list_of(tal_sym(tal_sym_intern(tal_err_code(error))), tal_str(tal_error_msg(error)));
+    return parts.failed() ? std::move(parts) : tal_dict_new(tal_vec_from_raw(TAL_SYM, names, 2), std::move(parts));
+}
 
 // ---- side by side ------------------------------------------------------------------------------------------
 
@@ -202,25 +212,27 @@ void talric_forget_variables() {
 
 // ---- entry -------------------------------------------------------------------------------------------------
 
-// The end of memory in a container of ours ends the form that runs, not the program. What lay on the value stack then is
-// lost.
+// Where a call ends nothing may fail any more: what it leaves behind has its place before.
+static void make_room() {
+    constexpr size_t more = 1024;
+    if (outliving.capacity() - outliving.size() < more) outliving.reserve(2 * (outliving.size() + more));
+    still_running.reserve(more);
+}
+
 template <class F>
-static ref caught(F&& work) {
+static ref caught(F&& work) { // also what ends between two words
     const int depth = call_depth;
     tal_t** const top = call_values.top;
-    try {
-        return work();
-    } catch (const std::bad_alloc&) {
-    } catch (const std::length_error&) {
-    }
+    ref answer = or_no_memory(work);
     call_depth = depth;
     if (top) call_values.top = top;
-    return tal_oom();
+    return answer;
 }
 
 ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (!form || tal_is_error(form)) return share(form);
     ref answer = caught([&] {
+        if (!call_depth) make_room();
         const ref code = lower_form(form, nfo);
         return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
     });
@@ -238,7 +250,7 @@ ref tal_eval(tal_t* form) {
 
 ref tal_eval_at(const talric_place& place, tal_t* form) {
     if (form->type != TAL_LIST && form->type != -TAL_SYM) return share(form);
-    const ref code = lower_at(place, form);
+    const ref code = or_no_memory([&] { return lower_at(place, form); });
     return code.failed() ? code.share() : apply_value(code, nullptr, 0).box();
 }
 

@@ -21,7 +21,9 @@ inline bool is_function(const tal_t* x) { return x->type >= TAL_LAMBDA && x->typ
 
 // A value thrown by `raise` lies in its error, so that none can be caught twice.
 ref tal_raise_fn(tal_t* x);
-ref tal_raised_value(const tal_t* error); // 0 for an error that nobody raised
+bool tal_is_raised(const tal_t* error);
+// What `try` hands over: the value that was raised; for any other error a dictionary of its `name` and `text`.
+ref tal_caught_value(const tal_t* error);
 
 // Where the last failure came from, the innermost place first: a list of [span, file, nothing, text], spans as in
 // reader.h. What `try` catches leaves none behind.

@@ -64,11 +64,12 @@ val_out attempt(const talric_node& self, tal_t** locals) {
     val answer = run(*self.kids[0], locals);
     if (!answer.failed() || answer.get() == &talric_leaving) return answer;
     talric_trace_cut(trace);
-    const ref caught = tal_raised_value(answer.get());
     val given = run(*self.kids[1], locals);
     if (given.failed()) return given;
     const ref handler = std::move(given).box();
     if (handler->type != TAL_LAMBDA && handler->type != TAL_UNARY) return val::from(handler);
+    const ref caught = tal_caught_value(answer.get());
+    if (caught.failed()) return val(caught.share());
     val handled(call_fn1(handler, caught));
     if (handled.failed()) note_failure(self, locals);
     return handled;
@@ -128,7 +129,9 @@ val_out bare_form(const talric_node& self, tal_t** locals) {
 
 val_out query(const talric_node& self, tal_t** locals) {
     const tal_t* form = self.kids[0]->value;
-    val answer(reinterpret_cast<talric_form_fn>(self.number)(tal_items(form) + 1, form->len - 1, {self, locals}));
+    val answer(or_no_memory([&] {
+        return reinterpret_cast<talric_form_fn>(self.number)(tal_items(form) + 1, form->len - 1, {self, locals});
+    }));
     if (answer.failed()) note_failure(self, locals);
     return answer;
 }
@@ -140,14 +143,16 @@ val_out count_query(const talric_node& self, tal_t** locals) {
 }
 
 val_out in_order(const talric_node& self, tal_t** locals) {
-    std::vector<ref> owned;
-    std::vector<tal_t*> args;
-    for (int i = 0; i < self.count; ++i) {
-        owned.push_back(val(run(*self.kids[i], locals)).box());
-        if (owned.back().failed()) return val(std::move(owned.back()));
-        args.push_back(owned.back());
-    }
-    val answer(reinterpret_cast<tal_vary_fn>(self.number)(args.data(), self.count));
+    val answer(or_no_memory([&]() -> ref {
+        std::vector<ref> owned;
+        std::vector<tal_t*> args;
+        for (int i = 0; i < self.count; ++i) {
+            owned.push_back(val(run(*self.kids[i], locals)).box());
+            if (owned.back().failed()) return std::move(owned.back());
+            args.push_back(owned.back());
+        }
+        return reinterpret_cast<tal_vary_fn>(self.number)(args.data(), self.count);
+    }));
     if (answer.failed()) note_failure(self, locals);
     return answer;
 }

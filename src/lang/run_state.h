@@ -1,6 +1,8 @@
 // What the nodes share with each other while they run.
 #pragma once
 
+#include <new>
+#include <stdexcept>
 #include <vector>
 
 #include "lang/code.h"
@@ -34,6 +36,18 @@ void talric_let_go(ref value);
 // Set while a phrase of a query runs (query/by_row.h). Functions may be given whole columns then.
 struct phrase_rows;
 inline constinit thread_local const phrase_rows* rows_of_phrase = nullptr;
+
+// The end of memory in a container of ours is the answer of the word that has it: what its caller holds lies in plain
+// arrays.
+template <class F>
+auto or_no_memory(F&& work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+    } catch (const std::length_error&) {
+    }
+    return decltype(work())(tal_oom());
+}
 
 // The trace of errors, cut back when one is caught.
 struct talric_frame {

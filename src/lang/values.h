@@ -24,6 +24,14 @@ ref tal_ungroup_fn(tal_t* table); // a row for each item of the nested columns
 ref tal_cast_fn(tal_t* type, tal_t* x); // also from and to text
 ref cast_to(int8_t type, tal_t* x);
 
+// A total as talric means it: null when there is nothing but nulls.
+template <auto Total>
+ref talric_total(tal_t* x) {
+    ref answer = Total(x);
+    const bool none = !answer.failed() && tal_is_vector(x) && tal_vec_all_null(x);
+    return none ? tal_typed_null(answer->type) : std::move(answer);
+}
+
 ref tal_concat_fn(tal_t* x, tal_t* y);
 ref tal_raze_fn(tal_t* list);
 

@@ -250,6 +250,7 @@ tal_err_t tal_new_file::take_place(bool sync_directory) {
 tal_err_t tal_file_replace(const char* path, std::string_view content) {
     if (!path) return TAL_ERR_IO;
     tal_new_file file(path);
+    if (!file) return TAL_ERR_IO;
     tal_err_t status = file.write(content.data(), content.size());
     if (!status) status = file.finish();
     return status ? status : file.take_place();

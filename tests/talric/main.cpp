@@ -1,8 +1,7 @@
 // Evaluates talric from standard input, form by form, and prints what is not null. The first error ends it with
-// status 1. Timers that were set to fire some times still do.
+// status 1, and says which places led to it. Timers that were set to fire some times still do.
 //
-// With --lines every line is a text of its own, an error ends only that, and the places that led to it follow: for
-// transcripts.
+// With --lines every line is a text of its own, and an error ends only that: for transcripts.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -28,12 +27,16 @@ void show(const std::string& text) {
     std::fflush(stdout);
 }
 
-void complain(const tal_t* error, bool with_trace) {
-    std::string text = std::string("error: ") + tal_err_code(error);
-    if (*tal_error_msg(error)) text += std::string(": ") + tal_error_msg(error);
+void complain(const tal_t* error) {
+    std::string text = std::string("error: ") + tal_err_code(error), why = tal_error_msg(error);
+    if (tal_is_raised(error)) {
+        const ref raised = tal_caught_value(error);
+        why = raised->type == -TAL_STR ? std::string(string_of(raised)) : format_value(raised, fmt_mode::display);
+    }
+    if (!why.empty()) text += ": " + why;
     std::fprintf(stderr, "%s\n", text.c_str());
     const ref trace = tal_get_error_trace();
-    for (int64_t i = 0; with_trace && i < trace->len; ++i) {
+    for (int64_t i = 0; i < trace->len; ++i) {
         tal_t** frame = tal_items(tal_items(trace)[i]);
         const uint64_t span = uint64_t(frame[0]->i64);
         std::fprintf(stderr, "  [%d]  %.*s:%d:%d\n", int(i), int(tal_str_len(frame[1])), tal_str_ptr(frame[1]),
@@ -43,7 +46,7 @@ void complain(const tal_t* error, bool with_trace) {
 
 void call_timer(int64_t, tal_t* function, tal_t* now) {
     const ref answer = call_fn1(function, now);
-    if (answer.failed()) complain(answer, false);
+    if (answer.failed()) complain(answer);
 }
 
 void finish(tal_timers_t& timers) {
@@ -54,12 +57,12 @@ void finish(tal_timers_t& timers) {
     }
 }
 
-int evaluate(const std::string& text, bool with_trace) {
+int evaluate(const std::string& text) {
     talric_reader reader(text, "repl");
     while (!reader.at_end()) {
         tal_clear_error_trace();
         const ref answer = tal_eval_next(reader);
-        if (answer.failed()) return complain(answer, with_trace), 1;
+        if (answer.failed()) return complain(answer), 1;
         if (answer && !tal_is_null(answer)) show(format_value(answer, fmt_mode::display));
     }
     return 0;
@@ -74,9 +77,9 @@ int main(int count, char** arguments) {
     tal_timers_set_call(call_timer);
     int status = 0;
     if (count > 1 && !strcmp(arguments[1], "--lines")) {
-        for (std::string line; std::getline(std::cin, line);) evaluate(line, true);
+        for (std::string line; std::getline(std::cin, line);) evaluate(line);
     } else {
-        status = evaluate(std::string(std::istreambuf_iterator<char>(std::cin), {}), false);
+        status = evaluate(std::string(std::istreambuf_iterator<char>(std::cin), {}));
     }
     if (!status) finish(tal_runtime_get_poll()->timers);
     tal_runtime_set_poll(nullptr);

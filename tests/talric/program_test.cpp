@@ -14,7 +14,7 @@ process_outcome run(const std::string& text) {
 
 TEST(talric_program, the_first_error_ends_the_program) {
     const process_outcome bad = run("(+ 1\n 2) null\n(raise 1) 5");
-    EXPECT_EQ(bad.output, "3\nerror: domain\n");
+    EXPECT_EQ(bad.output, "3\nerror: domain: 1\n  [0]  repl:3:1\n");
     EXPECT_EQ(bad.status, 1);
     const process_outcome timed = run("(.time.timer.set 1 2 (fn [t] (println \"tick\")))");
     EXPECT_EQ(timed.output, "0\ntick\ntick\n");
@@ -22,7 +22,7 @@ TEST(talric_program, the_first_error_ends_the_program) {
 }
 
 TEST(talric_program, talks_to_a_q_server) {
-    server s("f:{x+1}");
+    server s("f:{x+1};k:([s:(\"ab\";\"cd\";enlist\"e\")]v:1 2 3)");
     const std::string open = "(set h (.ipc.open \"127.0.0.1:" + s.port + "\")) null ";
     const auto ask = [&](const std::string& text) {
         const std::string output = run(open + text).output;
@@ -31,7 +31,10 @@ TEST(talric_program, talks_to_a_q_server) {
     const std::string answers = ask("(.ipc.send h \"(`a;\\\"text\\\";2 3)\") (.ipc.send h (list 'f [1 2]))"
                                     "(.ipc.post h \"f:0\") (.ipc.send h \"f\") (.ipc.close h) (.ipc.send h \"f\")");
     EXPECT_TRUE(answers.starts_with("(a \"text\" [2 3])\n[2 3]\n0\nerror: io: no connection")) << answers;
-    EXPECT_EQ(ask("(.ipc.send h \"1+`a\")"), "error: type\n");
+    EXPECT_EQ(ask("(value (select {from: (.ipc.send h \"k\") where: (!= s \"cd\") s: (upper s) v: v}))"),
+              "([\"AB\" \"E\"] [1 3])\n");
+    EXPECT_TRUE(ask("(.ipc.send h \"1+`a\")").starts_with("error: type\n"));
+    EXPECT_TRUE(ask("(.ipc.send h \"'`$\\\"own words\\\"\")").starts_with("error: name: own words\n"));
 }
 
 } // namespace

@@ -79,7 +79,7 @@ TEST_F(talric, an_interrupt_ends_what_runs_and_can_be_caught) {
 
 TEST_F(talric, a_raised_value_dies_with_its_error) {
     EXPECT_EQ(eval("(raise 42)"), "domain: ");
-    EXPECT_EQ(eval("(try (nothing) (fn [e] e))"), "0");
+    EXPECT_EQ(eval("(try (nothing) (fn [e] (at e 'name)))"), "name");
 }
 
 TEST_F(talric, nesting_has_a_limit_everywhere) {

@@ -6,6 +6,9 @@
 
 #include "qlang/io/net/connections.h"
 #include "qlang/io/net/handles.h"
+#include "qlang/values/error_kinds.h"
+#include "vec/dict.h"
+#include "vec/str.h"
 #include "vec/sym.h"
 
 namespace {
@@ -13,20 +16,54 @@ namespace {
 bool is_integer(const tal_t* x) { return x->type == -TAL_I64 || x->type == -TAL_I32; }
 int64_t integer(const tal_t* x) { return x->type == -TAL_I64 ? x->i64 : x->i32; }
 
-// q's texts are vectors of characters, the engine's are values of their own.
-ref engines_text(ref x) {
+bool is_text(const tal_t* x) { return x && (x->type == TAL_CHARV || x->type == -TAL_CHARV); }
+
+// q's texts are vectors of characters, the engine's are values of their own, and many of them a vector. A keyed table is
+// a table.
+ref engines_value(ref x) {
     if (x->type == TAL_CHARV) return tal_str(chars_of(x));
     if (x->type == -TAL_CHARV) return tal_str({x->code, 1});
+    if (x->type == TAL_TABLE) {
+        return map_columns(
+            x, [](tal_t* column) { return column->type == TAL_LIST ? engines_value(share(column)) : share(column); });
+    }
+    if (x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE && tal_dict_vals(x)->type == TAL_TABLE) {
+        ref table = engines_value(share(tal_dict_keys(x)));
+        const ref others = engines_value(share(tal_dict_vals(x)));
+        if (others.failed()) return others.share();
+        for (int64_t c = 0; c < tal_table_ncols(others) && !table.failed(); ++c)
+            table =
+                tal_table_add_col(std::move(table), tal_table_col_name(others, c), tal_table_get_col_idx(others, c));
+        return table;
+    }
     if (x->type != TAL_LIST && x->type != TAL_DICT) return x;
-    const auto is_text = [](const tal_t* item) { return item && (item->type == TAL_CHARV || item->type == TAL_LIST); };
-    if (std::none_of(tal_items(x), tal_items(x) + x->len, is_text)) return x;
+    if (x->type == TAL_LIST && x->len && std::all_of(tal_items(x), tal_items(x) + x->len, is_text)) {
+        ref all = tal_vec_new(TAL_STR, x->len);
+        for (const tal_t* text : items<tal_t*>(x)) {
+            if (all.failed()) break;
+            all = tal_str_vec_append(std::move(all),
+                                     text->type == TAL_CHARV ? chars_of(text) : std::string_view(text->code, 1));
+        }
+        return all;
+    }
+    const auto changes = [](const tal_t* item) {
+        return is_text(item) || (item && (item->type == TAL_LIST || item->type == TAL_DICT || item->type == TAL_TABLE));
+    };
+    if (std::none_of(tal_items(x), tal_items(x) + x->len, changes)) return x;
     ref out = tal_cow(std::move(x));
     if (!out.failed()) tal_vec_touch(out);
     for (int64_t i = 0; !out.failed() && i < out->len; ++i) {
         ref& item = owner(tal_items(out)[i]);
-        if (failure problem = replace(item, engines_text(item.share()))) return problem;
+        if (failure problem = replace(item, engines_value(item.share()))) return problem;
     }
     return out;
+}
+
+// What went wrong on the other side, in its own words.
+ref engines_error(ref error) {
+    if (!q_err_has_kind(error)) return error;
+    const std::string name(q_err_class(error)), text(q_err_text(error));
+    return name == text ? tal_error(name.c_str(), nullptr) : tal_error(name.c_str(), "%s", text.c_str());
 }
 
 ref no_handle(const char* word, const tal_t* x) {
@@ -96,7 +133,7 @@ ref tal_hsend_fn(tal_t* handle, tal_t* x) {
     const q_connection_ref c = q_ipc_find(integer(handle));
     if (!c) return not_open(handle);
     ref answer = q_ipc_request(*c, x);
-    return answer.failed() ? std::move(answer) : engines_text(std::move(answer));
+    return answer.failed() ? engines_error(std::move(answer)) : engines_value(std::move(answer));
 }
 
 ref tal_hpost_fn(tal_t* handle, tal_t* x) {

@@ -58,8 +58,8 @@ enum : uint8_t {
     row(unary, "sum", plain, sum_fn)                                \
     row(unary, "count", parts, tal_count_fn)                        \
     row(unary, "avg", plain, avg_fn)                                \
-    row(unary, "min", plain, min_fn)                                \
-    row(unary, "max", plain, max_fn)                                \
+    row(unary, "min", plain, talric_min)                            \
+    row(unary, "max", plain, talric_max)                            \
     row(unary, "first", plain, talric_first)                        \
     row(unary, "last", plain, talric_last)                          \
     row(unary, "med", plain, med_fn)                                \
@@ -194,6 +194,7 @@ enum : uint8_t {
     row(unary, "sym-name", plain, tal_sym_name_fn)                  \
     row(binary, "unify", plain, tal_unify_fn)                       \
     row(binary, "xrank", plain, xrank_fn)                           \
+    row(vary, "hnsw-build", plain, tal_hnsw_build_fn)               \
     row(unary, ".idx.zone", plain, tal_idx_zone_fn)                 \
     row(unary, ".idx.hash", plain, tal_idx_hash_fn)                 \
     row(unary, ".idx.sort", plain, tal_idx_sort_fn)                 \

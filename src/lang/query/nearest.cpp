@@ -48,17 +48,22 @@ failure read_index(const talric_query& query, nearest_query* out) {
     return {};
 }
 
+// 'cosine, 'l2 or 'ip.
+failure read_metric(const char* word, const tal_t* given, vector_metric* out) {
+    const std::string_view name = given->type == -TAL_SYM ? tal_sym_text(given->i64) : "";
+    if (name == "l2") *out = vector_metric::l2;
+    else if (name == "ip") *out = vector_metric::ip;
+    else if (name != "cosine") return tal_error("domain", "%s: metric must be 'cosine, 'l2, or 'ip", word);
+    return {};
+}
+
 failure read_column(const talric_query& query, nearest_query* out) {
     tal_t** parts = tal_items(query.nearest);
     if (parts[1]->type != -TAL_SYM)
         return tal_error("type", "nearest (knn): first arg must be an unquoted column name");
     out->column = parts[1]->i64;
     if (query.nearest->len == 3 || parts[3]->type != -TAL_SYM) return {};
-    const std::string_view name = tal_sym_text(parts[3]->i64);
-    if (name == "l2") out->metric = vector_metric::l2;
-    else if (name == "ip") out->metric = vector_metric::ip;
-    else if (name != "cosine") return tal_error("domain", "nearest (knn): metric must be 'cosine, 'l2, or 'ip");
-    return {};
+    return read_metric("nearest (knn)", parts[3], &out->metric);
 }
 
 } // namespace
@@ -87,4 +92,39 @@ ref select_nearest(const talric_query& query, const query_rows& rows) {
                                   "explicitly");
     plan steps;
     return steps.run(steps.nearest(steps.table(rows.table, rows.rows()), std::move(wanted)));
+}
+
+// (hnsw-build vectors ['l2 [links [breadth]]]): an index for `(ann index query)`, of a column of vectors.
+ref tal_hnsw_build_fn(tal_t** args, int64_t n) {
+    if (n < 1 || n > 4)
+        return tal_error("arity", "hnsw-build: expects a column of vectors, and perhaps metric, links and breadth");
+    const tal_t* column = args[0];
+    if (column->type != TAL_LIST || column->len == 0)
+        return tal_error("type", "hnsw-build: expected a column of vectors, got %s", type_name(column));
+    vector_metric metric = vector_metric::cosine;
+    if (n > 1) {
+        if (failure problem = read_metric("hnsw-build", args[1], &metric)) return problem;
+    }
+    int64_t sizes[] = {16, 200}; // links, breadth
+    for (int64_t i = 2; i < n; ++i) {
+        if (!is_count(args[i])) return tal_error("type", "hnsw-build: links and breadth must be integers");
+        sizes[i - 2] = whole_number(args[i]);
+        if (sizes[i - 2] < 1 || sizes[i - 2] > 4096)
+            return tal_error("range", "hnsw-build: links and breadth must be 1 to 4096");
+    }
+    std::vector<float> all;
+    int64_t dimension = 0;
+    for (const tal_t* vector : items<tal_t*>(const_cast<tal_t*>(column))) {
+        if (vector->type != TAL_I32 && vector->type != TAL_I64 && vector->type != TAL_F32 && vector->type != TAL_F64)
+            return tal_error("type", "hnsw-build: expected a numeric vector in each row, got %s", type_name(vector));
+        if (dimension == 0) dimension = vector->len;
+        if (vector->len != dimension || dimension == 0)
+            return tal_error("length", "hnsw-build: vectors of %lld and %lld numbers", (long long)dimension,
+                             (long long)vector->len);
+        const column_view numbers(vector);
+        for (int64_t i = 0; i < dimension; ++i) all.push_back(float(numbers.real(i)));
+    }
+    std::shared_ptr<const vector_index> index =
+        vector_index::build(all.data(), column->len, int(dimension), metric, int(sizes[0]), int(sizes[1]));
+    return index ? vector_index_handle(std::move(index)) : tal_error("cancel", "interrupted");
 }

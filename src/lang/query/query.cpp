@@ -181,10 +181,10 @@ struct column_names {
         if (word && is_function(word) && std::string_view(tal_fn_name(word)) == "quote") return share(x);
         // A head that names a function is no column, whatever the table has.
         ref made = tal_list_new(x->len);
-        ref called = word && is_function(word) ? extreme_of_rows(word) : look(head, in_function);
+        ref called = word && is_function(word) ? share(word) : look(head, in_function);
         in_function |= head->type == -TAL_SYM && word == tal_lang_builtin("fn"); // not one of in_engine_words
         if (called.failed()) return called;
-        made = tal_list_push(std::move(made), called ? std::move(called) : share(word));
+        made = tal_list_push(std::move(made), std::move(called));
         for (int64_t i = 1; i < x->len && !made.failed(); ++i) {
             ref part = look(tal_items(x)[i], in_function);
             if (part.failed()) return part;

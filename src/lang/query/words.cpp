@@ -161,14 +161,6 @@ ref concat_fn(tal_t** args, int64_t n) {
     return any_text || n != 2 ? join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
 }
 
-// Null when there is nothing but nulls.
-template <auto Total>
-ref of_rows(tal_t* x) {
-    ref answer = Total(x);
-    const bool none = !answer.failed() && tal_is_vector(x) && tal_vec_all_null(x);
-    return none ? tal_typed_null(answer->type) : std::move(answer);
-}
-
 // Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
@@ -183,7 +175,7 @@ constexpr struct {
     {"ilike", 2, nullptr, ilike_fn},
     {"substr", 3, nullptr, nullptr, substr_fn},
     {"replace", 3, nullptr, nullptr, replace_text_fn},
-    {"prod", 1, of_rows<prd_fn>},
+    {"prod", 1, talric_total<prd_fn>},
     {"nil?", 1, nil_fn},
 };
 
@@ -257,10 +249,4 @@ ref in_whole_units(const tal_t* name) {
     if (unit == std::end(units)) return ref();
     return tal_list_of(tal_fn_binary("truncate", 0, truncate_fn), tal_sym(tal_sym_intern(text.substr(0, dot))),
                        tal_list_of(share(word("quote")), tal_sym(tal_sym_intern(unit->second)))); // and no column
-}
-
-ref extreme_of_rows(const tal_t* word) {
-    if (word->type != TAL_UNARY) return ref();
-    if (tal_fn_body1(word) == min_fn) return tal_fn_unary("min", 0, of_rows<min_fn>);
-    return tal_fn_body1(word) == max_fn ? tal_fn_unary("max", 0, of_rows<max_fn>) : ref();
 }

@@ -13,6 +13,3 @@ ref in_engine_words(tal_t* form);
 // `when.month`, the moments at which the months of a column began, as a call; also year, date, hour, time (to the second).
 // Absent where the dotted name ends in something else.
 ref in_whole_units(const tal_t* name);
-
-// `min` and `max` in a query: null when there is nothing to compare. Absent for any other word.
-ref extreme_of_rows(const tal_t* word);

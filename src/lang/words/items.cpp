@@ -126,6 +126,8 @@ static ref end_of(tal_t* x, bool last) {
 }
 ref talric_first(tal_t* x) { return end_of(x, false); }
 ref talric_last(tal_t* x) { return end_of(x, true); }
+ref talric_min(tal_t* x) { return talric_total<min_fn>(x); }
+ref talric_max(tal_t* x) { return talric_total<max_fn>(x); }
 
 // ---- take --------------------------------------------------------------------------------------------------
 

@@ -42,15 +42,17 @@ ref check_path(const char* word, const tal_t* path) {
 
 ref tal_read_file_fn(tal_t* path) {
     if (ref refused = check_path("read", path)) return refused;
+    const std::string name(string_of(path));
     std::string content;
-    if (tal_file_read(std::string(string_of(path)).c_str(), content)) return tal_error("io", nullptr);
+    if (tal_file_read(name.c_str(), content)) return system_error(name);
     return tal_str(content);
 }
 
 ref tal_write_file_fn(tal_t* path, tal_t* content) {
     if (ref refused = check_path("write", path)) return refused;
     if (content->type != -TAL_STR) return tal_error("type", "write: content must be str, got %s", type_name(content));
-    if (tal_file_replace(std::string(string_of(path)).c_str(), string_of(content))) return tal_error("io", nullptr);
+    const std::string name(string_of(path));
+    if (tal_file_replace(name.c_str(), string_of(content))) return system_error(name);
     return tal_i64(0);
 }
 
@@ -58,7 +60,7 @@ ref tal_load_file_fn(tal_t* path) {
     if (ref refused = check_path("load", path)) return refused;
     const std::string name(string_of(path));
     std::string text;
-    if (tal_file_read(name.c_str(), text)) return tal_error("io", nullptr);
+    if (tal_file_read(name.c_str(), text)) return system_error(name);
     size_t kept = 0; // lines may end with a carriage return too
     for (size_t i = 0; i < text.size(); ++i) {
         if (text[i] != '\r' || i + 1 == text.size() || text[i + 1] != '\n') text[kept++] = text[i];

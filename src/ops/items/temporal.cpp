@@ -32,8 +32,9 @@ ref truncate_fn(tal_t* x, tal_t* unit) {
     const auto* known = std::find_if(std::begin(units), std::end(units), [&](const auto& u) { return u.name == name; });
     if (known == std::end(units)) return tal_error("domain", "truncate: no unit of time");
     return map_moments<TAL_TIMESTAMP>(x, [months = known->months, ns = known->ns](day_time at) {
-        if (!months) return at.day * ns_per_day + at.ns / ns * ns;
-        return days_from_month(floor_div(month_from_days(at.day), months) * months) * ns_per_day;
+        // A date may lie beyond all timestamps.
+        if (!months) return timestamp_or_infinity(at.day, at.ns / ns * ns);
+        return timestamp_or_infinity(days_from_month(floor_div(month_from_days(at.day), months) * months), 0);
     });
 }
 
