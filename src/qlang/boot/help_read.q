@@ -138,9 +138,14 @@
   "Ends with 0, with 1 when a text fails, with 2 when the connection or an option does.";
   "Questions and answers are kept in ~/.qhist.d, or in the folder that VORLEN_QHIST names;";
   "VORLEN_QHIST= keeps none.");
+.help.i.surroundings:("From the environment:";
+  "  QINIT, QHOME                        / a script to run first; where \\l looks, too";
+  "  LINES, COLUMNS, NO_COLOR            / the size of displays, and whether they have colours";
+  "  VORLEN_DUCKDB_LIB                   / DuckDB's library, when it is not beside the program";
+  "  VORLEN_SSL_CERT_FILE, .._KEY_FILE   / for encrypted connections; README.md lists the rest");
 .help.usage:{[]
   -1"\n"sv enlist["usage: q [file] [-option [parameters] ...]"],.help.i.pages[`cmdline;`blurb],("  ",/:.help.i.flaglines[]),
-    .help.i.client;};
+    .help.i.client,.help.i.surroundings;};
 
 / ---- Types and options
 
