@@ -136,7 +136,9 @@ tal_term_t::event tal_term_t::press(int key) {
     case ctrl('H'):
     case BACKSPACE: edit(char_before(cursor), cursor, ""); break;
     case ctrl('K'): edit(cursor, row_end(cursor), ""); break;
-    case ctrl('U'): edit(0, line.size(), ""); break; // rows that nobody sees any more must not run
+    case ctrl('U'): // of several rows all: those that nobody looks at must not run
+        edit(0, line.find('\n') == line.npos ? cursor : line.size(), "");
+        break;
     case ctrl('W'): edit(word_before(cursor), cursor, ""); break;
 
     case ctrl('I'): tab(); break;
