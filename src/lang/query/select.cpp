@@ -178,8 +178,9 @@ ref select_rows(talric_query& query, query_rows& rows) {
     return select_columns(order, rows, names, sources);
 }
 
-ref select_from(talric_query& query, ref table) {
+ref select_from(talric_query& query, const ref& given) {
     columns_in_pieces pieces;
+    ref table = given.share(); // goes before the pieces, which its columns may be
     if (has_parts(table)) {
         // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
         const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
@@ -213,5 +214,5 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     if (int64_t(query.outputs.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
     if (query.by) drop_keys(query);
-    return ask_written_out(query, table, [&] { return select_from(query, table.share()); });
+    return ask_written_out(query, table, [&] { return select_from(query, table); });
 }

@@ -180,6 +180,7 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
 }
 
 ref misses_as_null(ref rows) {
+    if (rows.failed()) return rows;
     int64_t* row = tal_data<int64_t>(rows);
     return fill_items(std::move(rows), [row](int64_t start, int64_t end) {
         bool missing = false;
@@ -201,7 +202,7 @@ ref partners(const key_rows& keys, const key_rows& probes) {
 
 ref positions(const key_rows& keys, const key_rows& probes) {
     ref answer = partners(keys, probes);
-    return answer.failed() ? std::move(answer) : misses_as_null(std::move(answer));
+    return misses_as_null(std::move(answer));
 }
 
 // Rows of x that do, or do not, occur in y.
@@ -360,7 +361,7 @@ ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t
 
 ref find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
     ref rows = find_partners(keys, probes, columns, probe_rows, same);
-    return rows.failed() ? std::move(rows) : misses_as_null(std::move(rows));
+    return misses_as_null(std::move(rows));
 }
 
 ref find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
