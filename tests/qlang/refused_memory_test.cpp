@@ -11,6 +11,7 @@
 #include <fstream>
 #include <iostream>
 
+#include "process.h" // some statements start programs
 #include "qlang/run/evaluation.h"
 #include "qlang/session/startup.h"
 #include "refused_memory.h"
