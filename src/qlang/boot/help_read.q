@@ -52,12 +52,13 @@
   lines:$[page in exec page from .help.i.pages;.help.i.pages[page;`blurb];()],raze"\n"vs/:.help.i.headers page;
   lines,"  ",/:$[page=`types;.help.i.typelines[];page=`cmdline;.help.i.flaglines[];.help.i.memberlines[width].help.i.members page]};
 
-/ The program's own words have one line, of which a narrow console makes two.
+/ The program's own words have a line or several, of each of which a narrow console makes two.
+.help.i.example:{[width;own]
+  example:"  ",own[`call],$[count own`result;" / ",own`result;""];
+  $[width<7+count[example]+count own`meaning;(example;"  ",own`meaning);enlist example,"   ",own`meaning]};
 .help.i.short:{[width;name]
   if[not(name in .help.i.builtin`name)&null .help.funcs[name;`line];:.help.i.entry name];
-  own:.help.i.builtin .help.i.builtin[`name]?name;
-  example:"  ",own[`call],$[count own`result;" / ",own`result;""];
-  enlist[string name],$[width<7+count[example]+count own`meaning;(example;"  ",own`meaning);enlist example,"   ",own`meaning]};
+  enlist[string name],raze .help.i.example[width]each .help.i.builtin where name=.help.i.builtin`name};
 
 .help.i.local:{[width;topic]
   name:`$topic;

@@ -1,5 +1,6 @@
 / Help for what the program itself defines. It comes with the readers of help, and is no part of the start.
-/ Every line: a name, a call, what the call answers, what it does. A line without an answer is not run.
+/ Every line: a name, a call, what the call answers, what it does. A line without an answer is not run. A name may have
+/ several, of which lists of names show the first.
 
 .help.i.builtin:flip`name`call`result`meaning!flip(
   / Numbers
@@ -80,6 +81,7 @@
   ("last";"last 7 8 9";"9";"the last item");
   ("enlist";"enlist 5";",5";"a list of one item");
   ("raze";"raze (1 2;3 4)";"1 2 3 4";"joins the items of a list");
+  ("raze";"count (uj/)(([]a:1 2);([]b:1#4))";"3";"tables whose columns differ, such as months");
   ("reverse";"reverse 1 2 3";"3 2 1";"from last to first");
   ("rotate";"1 rotate 1 2 3";"2 3 1";"the first x items go to the end");
   ("cut";"2 cut 1 2 3 4";"(1 2;3 4)";"pieces of x items, or from given places");
@@ -127,6 +129,7 @@
   ("eval";"eval (+;1;2)";"3";"runs a tree");
   ("get";"get `.Q.n";"\"0123456789\"";"the value of a variable or a file");
   ("set";"`a set 5";"`a";"assigns the variable, or writes the file, that x names");
+  ("set";"`:t/ set trades";"";"a file for each column; links are stored as values: \\?fkeys");
   ("show";"show 5";"::";"writes a value to the console");
   ("system";"system \"P\"";"7i";"runs a command, as a backslash does: \\?syscmds");
   ("exit";"exit 0";"";"ends the process with a status");
@@ -160,7 +163,9 @@
   ("xgroup";"count `a xgroup ([]a:1 1 2;b:til 3)";"2";"rows gathered by columns");
   ("ungroup";"count ungroup ([]a:1 2;b:(3 4;5 6))";"4";"one row for each nested item");
   ("upsert";"count ([k:1 2]v:3 4) upsert (2;9)";"2";"adds rows, or replaces those with the same key; what a row leaves out becomes null");
+  ("upsert";"`:t/ upsert rows";"";"adds rows to a stored table; columns that they lack get nulls");
   ("fkeys";"fkeys ([]a:1 2)";"(`symbol$())!`symbol$()";"the foreign keys and their tables");
+  ("fkeys";"update d:`dept$d from get`:t/";"";"links again: files keep the values that links led to");
   ("fby";"(sum;1 2 3) fby `a`b`a";"4 2 4";"a total for each group, at every row");
 
   / Joins
@@ -190,6 +195,7 @@
   ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary; a pivot: \\?table");
   ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
   ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns; a foreign key to a row behind them then means another row");
+  ("update";"update v:0 from`:t/ where id=7";"";"corrects a stored table, while others write to it");
   ("from";"";"";"names the table of a query: \\?select");
   ("by";"exec sum v by s from ([]s:`a`b`a;v:1 2 3)";"`a`b!4 2";"groups the rows of a query");
   ("if";"if[2>1;a:5];a";"5";"runs the rest when the first is true");
@@ -279,7 +285,7 @@
   ("'printf";"";"";"a template of .str.printf is wrong");
   ("'proc";"";"";"a worker process did not start, or did not answer in time");
   ("'regex";"";"";"a regular expression is wrong");
-  ("'splay";"";"";"a stored table cannot be changed so: select from it first");
+  ("'splay";"";"";"this shows a stored table: select from it first, or change `:t/ itself");
   ("'stack";"";"";"values or calls are nested too deeply");
   ("'stop";"";"";"Ctrl-C");
   ("'stype";"";"";"a statement must be text");
@@ -613,6 +619,6 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
 
 / ---- Registration. A page never takes the place of a name.
 
-.help.i.r'[.help.i.builtin`name;.help.i.exline[36 24]'[.help.i.builtin`call;.help.i.builtin`result;.help.i.builtin`meaning]];
+.help.i.r'[key g;"\n"sv/:value g:.help.i.exline[36 24]'[.help.i.builtin`call;.help.i.builtin`result;.help.i.builtin`meaning]group .help.i.builtin`name];
 {if[not x in key .help.i.argsd;.help.i.r[x;.help.i.exline[36 0;"\\?",string x;"";y," \302\267 page"]]]}'[exec page from .help.i.pages;exec summary from .help.i.pages];
 {if[not x in key .help.i.argsd;.help.i.r[x;.help.i.exline[36 0;"\\?",string x;"";"the same as \\?",string y]]]}'[key .help.i.aliases;value .help.i.aliases];
