@@ -1,5 +1,9 @@
 #include "qlang/io/files/attribute_note.h"
 
+#include <algorithm>
+#include <unistd.h>
+
+#include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/rows/collect.h"
 #include "qlang/io/files/data_file.h"
@@ -43,12 +47,12 @@ constexpr const char* facts[] = {"ver", "attr", "count", "size", "hash"};
 
 } // namespace
 
-failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out) {
-    if (!letter || letter == 's') return {};
-    const size_t size = image.head.size() + image.items.size();
+namespace {
+
+failure note_of(char letter, int64_t count, size_t size, int64_t hash, std::string* out) {
     const ref note =
         tal_dict_new(symbol_vector(facts), tal_list_of(tal_i64(1), tal_sym(tal_sym_intern(&letter, 1)), tal_i64(count),
-                                                       tal_i64(int64_t(size)), tal_i64(hash_of_data(image, size))));
+                                                       tal_i64(int64_t(size)), tal_i64(hash)));
     if (note.failed()) return note.share();
     q_file_image file;
     if (failure problem = q_wirefile_image(note, &file)) return problem;
@@ -56,12 +60,11 @@ failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, s
     return {};
 }
 
-ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size) {
-    q_data_file beside;
-    beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
-    if (!beside.file || beside.open(path)) return column;
+// What a note says of the data in a file; 0 when it is about other data.
+char letter_in(q_data_file& beside, const std::string& path, int64_t count, const tal_file& file, int64_t size) {
+    if (beside.open(path)) return 0;
     const ref note = beside.read();
-    if (note.failed() || note->type != TAL_DICT || tal_dict_keys(note)->type != TAL_SYM) return column;
+    if (note.failed() || note->type != TAL_DICT || tal_dict_keys(note)->type != TAL_SYM) return 0;
     const auto fact = [&](const char* name) {
         const ref key = tal_sym(tal_sym_intern(name));
         return tal_dict_get(note, key);
@@ -71,12 +74,58 @@ ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, 
         return value && !value->failed() && (*value)->type == -TAL_I64 && (*value)->i64 == x;
     };
     const std::optional<ref> attribute = fact("attr");
-    if (!attribute || attribute->failed() || (*attribute)->type != -TAL_SYM || !is("ver", 1) ||
-        !is("count", column->len) || !is("size", size) || !is("hash", hash_of_data(file, size_t(size))))
-        return column;
+    if (!attribute || attribute->failed() || (*attribute)->type != -TAL_SYM || !is("ver", 1) || !is("count", count) ||
+        !is("size", size) || !is("hash", hash_of_data(file, size_t(size))))
+        return 0;
     const std::string_view letter = tal_sym_text((*attribute)->i64);
-    if (letter != "u" && letter != "p" && letter != "g") return column;
-    return q_attr_believed(std::move(column), letter[0]);
+    return letter == "u" || letter == "p" || letter == "g" ? letter[0] : '\0';
+}
+
+// Whether none of the new items, which differ from each other, is among the old ones.
+bool stay_unique(const q_data_file& column, tal_t* more) {
+    const auto plain = [](const ref& x) { return x->type == TAL_ENUM ? q_enum_positions(x) : x.share(); };
+    const ref old = column.read(), others = distinct_rows(more);
+    if (old.failed() || others.failed() || others->len != more->len) return false;
+    const ref values = plain(old), items = plain(others);
+    const ref found = values.failed() || items.failed() ? tal_oom() : find_fn(values, items);
+    return !found.failed() && std::ranges::all_of(::items<int64_t>(found), [](int64_t at) { return at < 0; });
+}
+
+} // namespace
+
+failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out) {
+    if (!letter || letter == 's') return {};
+    const size_t size = image.head.size() + image.items.size();
+    return note_of(letter, count, size, hash_of_data(image, size), out);
+}
+
+ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size) {
+    q_data_file beside;
+    beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
+    const char letter = beside.file ? letter_in(beside, path + ".vlattr", column->len, file, size) : '\0';
+    return letter ? q_attr_believed(std::move(column), letter) : std::move(column);
+}
+
+q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(column.path) {
+    q_data_file beside;
+    beside.file = tal_file_open((path + ".vlattr").c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+    is_noted = bool(beside.file);
+    if (!is_noted) return;
+    letter = letter_in(beside, path + ".vlattr", column.count, column.file, column.size);
+    count = column.count + more->len;
+    if (letter == 'p' || (letter == 'u' && !stay_unique(column, more))) letter = 0;
+}
+
+void q_attr_growth::done() const {
+    if (!is_noted) return;
+    const std::string beside = path + ".vlattr";
+    const tal_file file = letter ? tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR) : tal_file();
+    const int64_t size = q_file_stamp::of(file).size;
+    std::string note;
+    // A note is as long as the one before, and says itself whether it is true.
+    const bool written = file && !note_of(letter, count, size_t(size), hash_of_data(file, size_t(size)), &note) &&
+                         !tal_file_write_at(tal_file_open(beside.c_str(), TAL_FILE_WRITE), note.data(), note.size(), 0);
+    if (!written) unlink(beside.c_str());
 }
 
 ref q_attr_believed(ref column, char letter) {

@@ -2,6 +2,7 @@
 // g it has, and of which data that is true.
 #pragma once
 
+#include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 
 // The note for a column that is about to be written; nothing when there is nothing to say.
@@ -9,3 +10,16 @@ failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, s
 // The column with the attribute that stands beside it, unless the data has changed since.
 ref q_attr_believed(ref column, char letter); // of a new column that is known to be so
 ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size);
+
+// The attribute of a column to which items are added: it stays where it holds for them, too.
+class q_attr_growth {
+public:
+    q_attr_growth(const q_data_file& column, tal_t* more); // before they are there
+    void done() const;                                     // once they are
+
+private:
+    std::string path;
+    int64_t count = 0;
+    bool is_noted = false;
+    char letter = 0;
+};

@@ -1,8 +1,7 @@
 // Adding rows to a stored table, in its files where that is possible.
-#include <unistd.h>
-
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/growth.h"
@@ -210,10 +209,11 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
         std::vector<q_column_list> lists;
         if (failure problem = enumerate(directory, table, more, table.files[0].count, &columns, &lists)) return problem;
         if (table.packed) return pack(writer, directory, table, names, columns, lists);
-        failure problem = grow(directory, table, columns, lists);
-        for (int64_t i = 0; !problem && i < names->len; ++i)
-            unlink((q_column_path(directory, names, i) + ".vlattr").c_str());
-        return problem;
+        std::vector<q_attr_growth> attributes;
+        for (size_t i = 0; i < columns.size(); ++i) attributes.emplace_back(table.files[i], columns[i]);
+        if (failure problem = grow(directory, table, columns, lists)) return problem;
+        for (const q_attr_growth& attribute : attributes) attribute.done();
+        return {};
     }
     // What cannot grow is written anew, and then all columns are.
     const ref old = q_splay_read(directory), plain = old.failed() ? old.share() : q_table_map_cols(old, q_enum_plain),
