@@ -7,10 +7,9 @@
 //
 // Writers first have new names on the disk, then write this, then the rows. Lists only grow, so it is right at any
 // moment, also when it is older than the rows, or newer. Columns from before, and an enumeration that was stored by itself,
-// say nothing: theirs is the nearest list.
+// say nothing: theirs is the nearest list. Who wants to read a damaged table with whatever list is there clears it.
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <string>
 

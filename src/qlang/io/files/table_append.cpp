@@ -1,4 +1,6 @@
 // Adding rows to a stored table, in its files where that is possible.
+#include <map>
+
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/attribute_note.h"
@@ -75,13 +77,20 @@ ref rows_for(const stored_columns& table, tal_t* given) {
     return out;
 }
 
-// Whether a column that says nothing of its list can stand on this one: it has a name for each position.
+// Whether a column that says nothing of its list can stand on this one: it has a name for each position. Once is enough,
+// as lists only grow.
 failure read_through(const q_data_file& f, int64_t rows, const std::string& path, const q_symbol_file& list) {
+    static std::map<std::pair<int64_t, int64_t>, int64_t> names; // that there were, by the column's device and inode
+    const q_file_stamp file = q_file_stamp::of(f.file);
+    int64_t& known = names.try_emplace({file.device, file.inode}, INT64_MAX).first->second;
+    if (list.count() >= known) return {};
     const ref column = f.read(rows);
     if (column.failed()) return column.share();
     int64_t last = -1;
     for (int64_t position : items<int64_t>(column)) last = std::max(last, position);
-    return last < list.count() ? failure() : failure(q_symbols_missing("", f, path));
+    if (last >= list.count()) return q_symbols_missing("", f, path);
+    known = list.count();
+    return {};
 }
 
 // The rows with their symbols as positions, and what their columns have to say of their lists.
@@ -93,10 +102,12 @@ failure enumerate(const std::string& directory, const stored_columns& table, tal
     for (size_t i = 0; i < says.size(); ++i) {
         const q_data_file& f = table.files[i];
         if (!lists[i]) continue;
-        says[i] = f.list || q_lists_above(directory, f.domain) < 2; // nobody knows which one was meant
-        if (f.list && !lists[i]->fits(f.list)) return q_symbols_missing(directory, f, table.lists[i]);
-        if (f.list || !says[i]) continue;
-        if (failure problem = read_through(f, count, table.lists[i], *lists[i])) return problem;
+        says[i] = f.list || q_lists_above(directory, f.domain) < 2; // else nobody knows which one was meant
+        if (!f.list) {
+            if (failure problem = read_through(f, count, table.lists[i], *lists[i])) return problem;
+        } else if (!lists[i]->fits(f.list)) {
+            return q_symbols_missing(directory, f, table.lists[i]);
+        }
     }
     for (size_t i = 0; i < table.files.size(); ++i) {
         tal_t* column = tal_table_get_col_idx(rows, int64_t(i));

@@ -34,6 +34,8 @@ TEST(restricted_files, refuse_everything) {
                              "value d",
                              "f upsert 1",
                              "d upsert t",
+                             "![d;();0b;enlist[`a]!enlist 0]",
+                             "![f;();0b;0#`]",
                              ".[f;();,;1]",
                              ".[f;();:;1]",
                              ".Q.en[f;t]",
