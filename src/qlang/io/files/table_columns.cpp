@@ -76,6 +76,15 @@ struct column_image {
 
 std::string last_part(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
+// A column that stays in a new table is on the disk before that: rows may have come a moment ago.
+failure sync(const std::string& path) {
+    for (const char* more : {"", "#"}) {
+        const tal_file file = tal_file_open((path + more).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+        if (file && tal_file_sync(file)) return q_io_error(path);
+    }
+    return {};
+}
+
 } // namespace
 
 ref q_column_unlinked(tal_t* column) {
@@ -132,8 +141,11 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
         const int64_t id = tal_table_col_name(table, i);
         names = tal_vec_push<int64_t>(std::move(names), id);
         const auto& [list, how, stays, item_type] = plans[size_t(i)];
-        if (stays) continue;
         const std::string name(tal_sym_text(id));
+        if (stays) {
+            if (failure problem = sync(directory + name)) return problem;
+            continue;
+        }
         const tal_t* column = tal_table_get_col_idx(table, i);
         column_image image;
         std::string note;
