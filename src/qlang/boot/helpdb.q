@@ -194,6 +194,7 @@
   ("select";"select a from ([]a:1 2) where a>1";"+(,`a)!,,2";"rows and columns of a table, as a table");
   ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary; a pivot: \\?table");
   ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
+  ("update";"update v:0 from`:t/ where id=7";"";"corrects a stored table, while others write to it");
   ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns; a foreign key to a row behind them then means another row");
   ("update";"update v:0 from`:t/ where id=7";"";"corrects a stored table, while others write to it");
   ("from";"";"";"names the table of a query: \\?select");
