@@ -13,6 +13,7 @@
 #include "interpreter/engine.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
+#include "process.h" // some lines start programs
 #include "refused_memory.h"
 #include "temporary_folder.h"
 #include "vec/vec.h"

@@ -286,7 +286,12 @@ ref q_append(ref&& x, tal_t* item) {
             const ref one = tal_list_of(share(item));
             if (std::optional<ref> out = grown(x, one)) return std::move(*out);
         }
-        return texts_packed_in_growth(q_list_collapse(tal_list_append(std::move(x), item)), 1);
+        ref longer = tal_list_append(std::move(x), item);
+        if (longer.failed()) return longer;
+        ref out = q_list_collapse(longer.share());
+        if (out.failed()) return x = q_drop_last(std::move(longer)), std::move(out);
+        longer = ref();
+        return texts_packed_in_growth(std::move(out), 1);
     }
     ref same;
     if (x->type == TAL_ENUM || q_enum_is(item)) {
