@@ -196,7 +196,6 @@
   ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
   ("update";"update v:0 from`:t/ where id=7";"";"corrects a stored table, while others write to it");
   ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns; a foreign key to a row behind them then means another row");
-  ("update";"update v:0 from`:t/ where id=7";"";"corrects a stored table, while others write to it");
   ("from";"";"";"names the table of a query: \\?select");
   ("by";"exec sum v by s from ([]s:`a`b`a;v:1 2 3)";"`a`b!4 2";"groups the rows of a query");
   ("if";"if[2>1;a:5];a";"5";"runs the rest when the first is true");
