@@ -137,7 +137,7 @@
   ("setenv";"`A setenv \"1\"";"::";"changes a variable of the environment");
   ("tables";"tables `.";",`t";"the tables of a namespace, sorted");
   ("view";"view `a";"";"the text of a view");
-  ("views";"views `.";"`symbol$()";"the views of a namespace");
+  ("views";"views `.";"`symbol$()";"all views; a change of what their functions read is not seen");
 
   / Iterators as words
   ("each";"count each (\"ab\";\"c\")";"2 1";"applies x to every item");

@@ -3,6 +3,7 @@
 // over the rows takes the way there and back, and refuses what would not come back as it was. All of it is one
 // transaction.
 #include "qlang/io/duckdb/store.h"
+#include "ops/rows/texts.h"
 
 #include <algorithm>
 
@@ -315,6 +316,13 @@ private:
                 return refuse(column, "declared " + c->to.text + ", the table holds " + kind.text);
             const qd_note* note = qd_note_of(there->notes, column);
             if (note && note->logical.empty()) note = nullptr;
+            if (note && note->logical == "utf8" && c->values->type == TAL_CHARV) { // a letter for a text of one
+                const ref letters = c->values.share();
+                const char* letter = tal_data<char>(letters);
+                c->values = make_texts(letters->len, [=](int64_t i) { return std::string_view(letter + i, 1); });
+                if (c->values.failed()) return c->values.share();
+                if (failure why = take_values(*c, nullptr)) return why;
+            }
             c->is_theirs = !note && c->to.text.empty() && !c->is_rebuilt();
             if (kind.map.is_record()) {
                 if (failure why = take_values(*c, &kind.map)) return refuse(column, std::string(q_err_text(why.get())));
