@@ -183,7 +183,7 @@
   ("-s N";`$"\\s";1b;0b;"threads that help with large vectors");
   ("-S N";`$"\\S";1b;0b;"the seed of random numbers");
   ("-t N";`$"\\t";1b;0b;"calls .z.ts every N milliseconds");
-  ("-T N";`$"\\T";0b;0b;"seconds that a request may take");
+  ("-T N";`$"\\T";1b;0b;"seconds that a request may take");
   ("-u file";`$"\\u";1b;0b;"users and passwords; clients are restricted");
   ("-U file";`;1b;0b;"users and passwords");
   ("-w N";`;0b;0b;"a limit on memory, in MB");

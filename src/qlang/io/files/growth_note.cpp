@@ -100,6 +100,7 @@ bool q_growth_note::open(const std::string& path, bool to_write) {
     sum = q_checksum(sum, at + count_at * 8, (sum_at - count_at) * 8);
     if (q_checksum(sum, at + head_words * 8, (records_at - head_words) * 8) != word(sum_at)) return false;
     copied = word(inode_at) != about.st_ino;
+    changed_at = about.st_ctim.tv_sec;
     const char* name = reinterpret_cast<const char*>(at + (head_words + count) * 8);
     for (size_t i = 0; i < count; ++i) {
         members.push_back({name, word(head_words + i)});
@@ -204,8 +205,11 @@ std::optional<q_growth_record> q_growth_note::proven(const std::string& folder) 
     for (const member& m : members) {
         struct stat about;
         files.push_back(tal_file_open((folder + m.name).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR));
-        const bool there =
-            files.back() && fstat(files.back().get(), &about) == 0 && (copied || about.st_ino == m.inode);
+        // The writer and its note change a file within a second or two. Who changed it long after, as by copying a backup
+        // over it, knew nothing of the note; and by then the system had brought what was there to the disk.
+        constexpr int64_t long_after = 60;
+        const bool there = files.back() && fstat(files.back().get(), &about) == 0 &&
+                           (copied || (about.st_ino == m.inode && about.st_ctim.tv_sec <= changed_at + long_after));
         sizes.push_back(there ? about.st_size : -1);
     }
     std::optional<q_growth_record> best;

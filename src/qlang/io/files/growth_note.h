@@ -83,6 +83,7 @@ private:
     q_mapped_file mapped;
     size_t records_at = 0;
     bool copied = false;
+    int64_t changed_at = 0; // seconds from 1970
 };
 
 uint32_t q_checksum(uint32_t before, const void* bytes, size_t n);
