@@ -30,8 +30,8 @@ int main(int argc, char** argv) {
     add_column(u, "id", column<int64_t>(TAL_I64, 500'000, [](uint64_t i) { return 2 * i; }));
     add_column(u, "rank", column<int64_t>(TAL_I64, 500'000, [](uint64_t i) { return scatter(i) % 1000; }));
     peer.run("create table u as select 2*i id,(scatter(i)%1000)::bigint as rank from range(500000) r(i)");
-    q_env_set(tal_sym_intern("t"), t);
-    q_env_set(tal_sym_intern("u"), u);
+    (void)q_env_set(tal_sym_intern("t"), t);
+    (void)q_env_set(tal_sym_intern("u"), u);
 
     const ref fifty = tal_f64(50);
     const auto sums = [&](plan& p, int x, const char* by) {

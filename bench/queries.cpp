@@ -14,7 +14,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/session/startup.h"
 
-static void define(const char* name, ref value) { q_env_set(tal_sym_intern(name), value); }
+static void define(const char* name, ref value) { (void)q_env_set(tal_sym_intern(name), value); }
 
 // What one would write by hand for these columns and nothing else.
 static std::map<std::string, std::function<void()>> plain_loops(const tal_t* t) {
