@@ -172,6 +172,9 @@ ref pack_texts(ref list) {
 ref texts_packed_in_growth(ref list, int64_t added) {
     if (list->type != TAL_LIST || list->len < long_texts) return list;
     if (std::bit_width(uint64_t(list->len)) == std::bit_width(uint64_t(list->len - added))) return list;
-    ref packed = pack_texts(list.share());
-    return packed.failed() ? std::move(list) : std::move(packed);
+    try {
+        if (ref packed = pack_texts(list.share()); !packed.failed()) return packed;
+    } catch (const std::bad_alloc&) { // it stays a list
+    }
+    return list;
 }

@@ -26,7 +26,10 @@ void give_index(tal_t* v, ref index) {
 
 // After items were appended behind the first n.
 void settle_attributes(tal_t* v, int64_t n, ref index) {
-    if (index && index_grows(index, v)) give_index(v, std::move(index));
+    try {
+        if (index && index_grows(index, v)) give_index(v, std::move(index));
+    } catch (const std::bad_alloc&) { // the items are there; the next search makes an index anew
+    }
     if ((v->attrs & TAL_ATTR_SORTED) && !items_ascend(v, std::max<int64_t>(n - 1, 0), v->len))
         v->attrs &= ~TAL_ATTR_SORTED;
 }

@@ -13,6 +13,7 @@
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/frame.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
@@ -188,10 +189,9 @@ std::optional<ref> grown(ref& x, tal_t* y) {
     ref more = x->type == TAL_LIST && is_collection(y) ? q_list_uncollapse(y) : share(y);
     if (more.failed()) return more;
     if (!takes_items(x, more)) return std::nullopt;
-    ref out = with_room_for(std::move(x), q_count(more), more);
-    if (out.failed()) return out;
-    append_vector(out, more);
-    return texts_packed_in_growth(std::move(out), q_count(more));
+    if (failure problem = replace(x, with_room_for(std::move(x), q_count(more), more))) return problem;
+    append_vector(x, more);
+    return texts_packed_in_growth(std::move(x), q_count(more));
 }
 
 // A keyed table as it comes out of joining it to an empty one: what stood last under a key counts.
@@ -288,7 +288,7 @@ ref q_append(ref&& x, tal_t* item) {
         }
         ref longer = tal_list_append(std::move(x), item);
         if (longer.failed()) return longer;
-        ref out = q_list_collapse(longer.share());
+        ref out = q_catch_full([&] { return q_list_collapse(longer.share()); });
         if (out.failed()) return x = q_drop_last(std::move(longer)), std::move(out);
         longer = ref();
         return texts_packed_in_growth(std::move(out), 1);
