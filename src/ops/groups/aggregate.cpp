@@ -322,50 +322,6 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     }
 }
 
-// Keys for codes of 64 bits. Where all columns together are wider, the widest ones are grouped by themselves first, and
-// their groups' numbers, which have the same order, take their place.
-class narrowed_keys {
-public:
-    tal_err_t open(tal_t* const* columns, int n, const row_set& rows, bool may_narrow) {
-        if (n > key_limit) return TAL_ERR_LIMIT;
-        std::copy(columns, columns + n, now);
-        tal_err_t status = codes.open(now, n, rows);
-        const bool numbers_do = std::all_of(
-            now, now + n, [](const tal_t* x) { return tal_is_vector(x) && x->type != TAL_GUID && x->type != TAL_STR; });
-        while (status == TAL_ERR_TYPE && n > 1 && numbers_do && may_narrow) {
-            int widest = -1;
-            for (int k = 0; k < n; ++k) {
-                const bool wide =
-                    !values[k] && tal_is_vector(now[k]) && now[k]->type <= TAL_ENUM && tal_width(now[k]) == 8;
-                const bool real = wide && (now[k]->type == TAL_F64 || now[k]->type == TAL_DATETIME);
-                if (wide && (widest < 0 || real)) widest = k;
-            }
-            if (widest < 0) return status;
-            std::vector<ref> distinct;
-            row_groups groups;
-            status = number_groups(&now[widest], 1, now[widest]->len, &distinct, &groups);
-            if (status) return status;
-            values[widest] = std::move(distinct[0]);
-            numbers[widest] = std::move(groups.group);
-            now[widest] = numbers[widest];
-            status = codes.open(now, n, rows);
-        }
-        return status;
-    }
-
-    ref decode(int k, const found_groups& groups) const {
-        ref column = codes.decode(k, groups.code.get(), groups.count);
-        return column.failed() || !values[k] ? std::move(column)
-                                             : gather(values[k], tal_data<uint32_t>(column), groups.count);
-    }
-
-    key_codes codes;
-
-private:
-    tal_t* now[key_limit];
-    ref values[key_limit], numbers[key_limit];
-};
-
 } // namespace
 
 int8_t aggregate_type(agg op, int8_t column) {
@@ -434,17 +390,16 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (wanted[k].step >= 0 && source.parts_of_sum(plan, wanted[k]).empty()) require(plan, wanted[k], nulls);
     }
     plan.counted = std::any_of(wanted, wanted + count, counts_rows);
-    narrowed_keys narrowed;
-    key_codes& keys = narrowed.codes;
+    key_codes keys;
     found_groups groups;
-    tal_err_t status = narrowed.open(key_columns, key_count, rows, !scan);
+    tal_err_t status = keys.open(key_columns, key_count, rows);
     if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups, scan);
-    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that do not fit into a number
+    if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that are no numbers
     if (status) return failure(status);
 
     ref out = tal_list_new(key_count + count);
     for (int k = 0; k < key_count && !out.failed(); ++k) {
-        ref column = narrowed.decode(k, groups);
+        ref column = groups.key(keys, k);
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }

@@ -6,6 +6,7 @@
 
 #include <cstring>
 
+#include "ops/keys/key_codes.h"
 #include "ops/totals/block_totals.h"
 
 namespace {
@@ -106,6 +107,20 @@ struct extreme {
     }
 };
 
+template <class T>
+struct same_value {
+    using state = bits_met;
+    static constexpr state none() { return {}; }
+    static void add(state& s, typename T::item x) {
+        const uint64_t word = T::is_null(x) ? 0 : key_word<T>(x);
+        s.merge({word, word});
+    }
+    static void total(state& s, const typename T::item* x, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) add(s, x[i]);
+    }
+    static void merge(state& s, const state& other) { s.merge(other); }
+};
+
 template <bool First>
 struct outer_place {
     using state = uint32_t;
@@ -163,6 +178,11 @@ fold_plan::step choose_step(fold what, int input, const tal_t* column) {
     case fold::rows: return make_step<count_rows<int64_t>, char>(what, input); // an item that nobody reads
     case fold::first: return make_step<outer_place<true>, uint32_t>(what, input);
     case fold::last: return make_step<outer_place<false>, uint32_t>(what, input);
+    case fold::same:
+        return with_key_items(column, [&]<class T>(type_tag<T>) -> fold_plan::step {
+            if constexpr (T::cls == type_class::guid) return {};
+            else return make_step<same_value<T>, typename T::item>(what, input);
+        });
     default: break;
     }
     return with_type(column->type, [&]<class T>(type_tag<T>) -> fold_plan::step {

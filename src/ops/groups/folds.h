@@ -5,6 +5,7 @@
 
 #include "ops/groups/aggregate.h"
 #include "ops/groups/packed_sums.h"
+#include "ops/keys/key_column.h"
 #include "ops/rows/read_ahead.h"
 #include "ops/totals/real_total.h"
 
@@ -19,12 +20,19 @@ enum class fold : uint8_t {
     greatest,
     first, // the smallest and the largest place of a row
     last,
+    same, // whether all have one value, and which
 };
 
 // Rows that follow each other would wait for one state, so they can take turns among several.
 constexpr int64_t turns = 4;
 
 __extension__ using wide_total = __int128;
+
+// Words are one where the bits that any of them has are those that all have.
+struct bits_met {
+    uint64_t any = 0, all = ~uint64_t{0};
+    void merge(bits_met other) { any |= other.any, all &= other.all; }
+};
 
 // What a set of aggregates needs: each column once, each fold of it once.
 struct fold_plan {
@@ -47,7 +55,7 @@ struct fold_plan {
 
         bool of_places() const { return what == fold::first || what == fold::last; }
     };
-    static constexpr int most = 3 * aggregate_limit + 1;
+    static constexpr int most_inputs = aggregate_limit + key_limit, most = 3 * aggregate_limit + key_limit + 1;
 
     fold_plan() { need(fold::rows, nullptr); }                              // always the first step
     int need(fold what, tal_t* column, int computed = expression::refused); // the step's number
@@ -55,8 +63,8 @@ struct fold_plan {
 
     step steps[most];
     int step_count = 0;
-    tal_t* inputs[aggregate_limit]; // borrowed
-    int computed[aggregate_limit];  // by a step of an expression, where there is one
+    tal_t* inputs[most_inputs]; // borrowed
+    int computed[most_inputs];  // by a step of an expression, where there is one
     int input_count = 0;
     bool places = false; // a step asks for them
     bool counted = true; // somebody asks for the number of rows

@@ -73,7 +73,7 @@ private:
         int64_t at; // where it begins in the extent
         row_block rows;
         const uint64_t* marks = nullptr; // the other rows are left out
-        const void* items[aggregate_limit];
+        const void* items[fold_plan::most_inputs];
         const uint32_t* places = nullptr;
         next_rows next;
         int64_t row_scratch[block_rows];
@@ -197,7 +197,7 @@ private:
     row_scan* scan;            // where conditions are still to be tested on the rows
     bool wants_places = false; // the folds look at row numbers
     bool in_pieces;            // some column that is folded lies in pieces (ops/rows/pieces.h)
-    int step[aggregate_limit]; // of `program`, which makes input i; -1 for a column that is read as it is
+    int step[fold_plan::most_inputs]; // of `program`, which makes input i; -1 for a column that is read as it is
     std::vector<int> wanted;   // all the steps in there, which `program` has to work out for a block
     std::vector<expression_run> runs;
     read_ahead ahead;

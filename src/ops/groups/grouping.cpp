@@ -111,7 +111,7 @@ tal_err_t sort_by_keys(found_groups& groups, const key_codes& keys, int key_coun
         for (int64_t g = 0; g < n; ++g) words[g] = groups.code[g] ^ (uint64_t{1} << 63);
     } else {
         for (int k = 0; k < key_count; ++k) {
-            columns.push_back(keys.decode(k, groups.code.get(), n));
+            columns.push_back(groups.key(keys, k));
             if (columns[k].failed()) return tal_err_from_obj(columns[k]);
         }
     }
@@ -121,13 +121,48 @@ tal_err_t sort_by_keys(found_groups& groups, const key_codes& keys, int key_coun
     ref order = sort_indices(by, none, first, int(columns.size()), n);
     if (order.failed()) return tal_err_from_obj(order);
     const int64_t* from = tal_data<int64_t>(order);
+    for (ref& column : groups.values) {
+        column = gather(column, from, n);
+        if (column.failed()) return tal_err_from_obj(column);
+    }
     return arrange_groups(groups, [&](int64_t k) { return from[k]; });
+}
+
+// What each key is in each group. TAL_ERR_DOMAIN where a group has rows of different keys.
+tal_err_t read_keys(const key_codes& keys, const fold_plan& plan, found_groups* groups) {
+    std::atomic<bool> differ = false;
+    tal_err_t status = TAL_OK;
+    keys.each_column([&](const tal_t* column) {
+        ref& out = groups->values.emplace_back(tal_vec_like(column, groups->count));
+        if (out.failed()) return void(status = TAL_ERR_OOM);
+        const auto* met = groups->states.of<bits_met>(plan.find(fold::same, column));
+        const bool ran = parallel_range(groups->count, [&](uint32_t, int64_t start, int64_t end) {
+            with_key_items(column, [&]<class T>(type_tag<T>) {
+                if constexpr (T::cls != type_class::guid) {
+                    auto* to = tal_data<typename T::item>(out);
+                    uint64_t apart = 0;
+                    for (int64_t g = start; g < end; ++g) {
+                        __builtin_prefetch(&met[groups->state[std::min(g + 32, end - 1)]]);
+                        const bits_met word = met[groups->state[g]];
+                        apart |= word.any ^ word.all;
+                        to[g] = T::has_null && !word.any ? T::null() : key_item<T>(word.any);
+                    }
+                    if (apart) differ = true;
+                }
+            });
+        });
+        if (!ran) status = TAL_ERR_CANCEL;
+        if (column->type != TAL_SYM && tal_may_have_nulls(column)) tal_vec_mark_nulls(out);
+    });
+    return status || !differ ? status : TAL_ERR_DOMAIN;
 }
 
 } // namespace
 
-tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
+tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& wanted, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan) {
+    fold_plan plan = wanted;
+    if (keys.hashed()) keys.each_column([&](tal_t* column) { plan.need(fold::same, column); });
     grouping way(keys, order, plan, rows, computed, scan);
     outcome o = way.run(out);
     if (o == outcome::outside && !scan) {
@@ -137,6 +172,15 @@ tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const f
     }
     if (o == outcome::oom) return TAL_ERR_OOM;
     if (o != outcome::ok) return o == outcome::cancel ? TAL_ERR_CANCEL : TAL_ERR_TYPE;
+    if (keys.hashed()) {
+        const tal_err_t status = read_keys(keys, plan, out);
+        if (status == TAL_ERR_DOMAIN) {
+            keys.hash_anew();
+            *out = {};
+            return find_groups(keys, key_count, order, wanted, rows, computed, out, scan);
+        }
+        if (status) return status;
+    }
     if (order == group_order::any || out->in_order) return TAL_OK;
     if (order == group_order::rows) return sort_by_rows(*out, way.first_places(out->states));
     const uint64_t* code = out->code.get();

@@ -1,6 +1,8 @@
 // Finds the groups of rows that agree in their keys, and folds the rows into a state for each group.
 #pragma once
 
+#include <vector>
+
 #include "ops/groups/folds.h"
 #include "ops/index/row_scan.h"
 #include "ops/keys/key_codes.h"
@@ -13,6 +15,11 @@ struct found_groups {
     bool in_order = false; // in the one that was asked for
     bool in_runs = false;  // the rows of each group follow each other, in the order of the groups
 
+    std::vector<ref> values; // by key, where codes are hashes: what it is in each group
+
+    ref key(const key_codes& keys, int k) const {
+        return values.empty() ? keys.decode(k, code.get(), count) : values[size_t(k)].share();
+    }
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };
 

@@ -13,7 +13,7 @@ struct grouping::dealt {
     int64_t parts = 0;
     buffer<int64_t> start;
     buffer<Code> code;
-    buffer<char> items[aggregate_limit];
+    buffer<char> items[fold_plan::most_inputs];
     buffer<uint32_t> places;
 
     const uint32_t* places_at(int64_t i) const { return places ? &places[i] : nullptr; }
@@ -135,7 +135,7 @@ outcome grouping::by_code_in_parts(found_groups* out) {
     o = each_part(parts, [&](int64_t p) {
         out->states.clear(p << shift, std::min(int64_t(range), (p + 1) << shift));
         for (int64_t at = rows_by_part.start[p], end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
-            const void* items[aggregate_limit];
+            const void* items[fold_plan::most_inputs];
             rows_by_part.at(at, plan, items);
             out->states.update(&rows_by_part.code[at], items, rows_by_part.places_at(at),
                                std::min(block_rows, end - at));
@@ -190,7 +190,7 @@ outcome grouping::by_table_in_parts(found_groups* out) {
         int64_t start = rows_by_part.start[p];
         if (!table.reserve(rows_by_part.start[p + 1] - start)) return false;
         for (int64_t at = start, end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
-            const void* items[aggregate_limit];
+            const void* items[fold_plan::most_inputs];
             uint32_t group[block_rows];
             int64_t m = std::min(block_rows, end - at), before = table.count();
             if (!table.numbers(&rows_by_part.code[at], m, group)) return false;

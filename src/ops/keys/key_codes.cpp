@@ -3,6 +3,7 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <span>
 #include <sys/random.h>
 
 #include "mem/extremes.h"
@@ -22,29 +23,6 @@ constexpr int64_t sampled_blocks = 64;
 
 constexpr uint64_t top_bit = uint64_t{1} << 63;
 
-// Positions of an enumeration and symbol ids are whole numbers here.
-template <class F>
-auto with_key_items(const tal_t* v, F&& f) {
-    if (v->type == TAL_ENUM) return f(type_tag<type_row<TAL_I64>>{});
-    return with_items(v, std::forward<F>(f));
-}
-
-// A number that grows with the value; not asked for nulls.
-template <class T>
-inline uint64_t word_of(typename T::item x) {
-    if constexpr (T::is_float) {
-        uint64_t bits = std::bit_cast<uint64_t>(double(x) + 0.0); // 0 and -0 are one key
-        return bits & top_bit ? ~bits : bits | top_bit;
-    } else {
-        return uint64_t(int64_t(x)) + top_bit; // one addition together with the base
-    }
-}
-template <class T>
-inline typename T::item item_of(uint64_t word) {
-    if constexpr (T::is_float) return typename T::item(std::bit_cast<double>(word & top_bit ? word ^ top_bit : ~word));
-    else return typename T::item(word ^ top_bit);
-}
-
 bool is_codable(const tal_t* column) {
     return tal_is_vector(column) && column->type != TAL_STR && column->type != TAL_GUID;
 }
@@ -60,7 +38,7 @@ FOR_EACH_PROCESSOR word_range range_of(const typename T::item* x, int64_t n) {
     if constexpr (T::is_float) {
         for (int64_t i = 0; i < n; ++i) {
             if (Nulls && T::is_null(x[i])) continue;
-            uint64_t w = word_of<T>(x[i]);
+            uint64_t w = key_word<T>(x[i]);
             r.low = std::min(r.low, w), r.high = std::max(r.high, w);
         }
     } else {
@@ -70,9 +48,14 @@ FOR_EACH_PROCESSOR word_range range_of(const typename T::item* x, int64_t n) {
             low = std::min(low, Nulls && T::is_null(x[i]) ? std::numeric_limits<item>::max() : x[i]);
             high = std::max(high, x[i]); // the null is the smallest
         }
-        if (low <= high) r = {word_of<T>(low), word_of<T>(high)};
+        if (low <= high) r = {key_word<T>(low), key_word<T>(high)};
     }
     return r;
+}
+
+template <class T>
+void add_to_hash(const typename T::item* x, int64_t n, uint64_t* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = code_hash(out[i]) + (T::is_null(x[i]) ? 0 : key_word<T>(x[i]));
 }
 
 // Answers the bits that were set outside of what the range allows.
@@ -80,7 +63,7 @@ template <class T, bool Nulls, bool Only, class Code>
 FOR_EACH_PROCESSOR uint64_t add_digit(const typename T::item* x, int64_t n, uint64_t base, uint64_t stride, Code* out) {
     uint64_t seen = 0;
     for (int64_t i = 0; i < n; ++i) {
-        uint64_t digit = word_of<T>(x[i]) - base;
+        uint64_t digit = key_word<T>(x[i]) - base;
         if constexpr (Nulls) { // whose digit is 0: a value that would get it lies below the range
             const bool null = T::is_null(x[i]);
             seen |= digit == 0 ? ~uint64_t{0} : 0;
@@ -103,7 +86,29 @@ tal_err_t key_codes::open(tal_t* const* columns, int n, const row_set& rows) {
         if (!is_codable(columns[k])) return TAL_ERR_TYPE;
         digits[k] = {.column = columns[k], .nulls = may_have_nulls(columns[k])};
     }
-    return fit(false);
+    const tal_err_t status = fit(false);
+    if (status != TAL_ERR_TYPE) return status;
+    hash_anew();
+    return TAL_OK;
+}
+
+void key_codes::hash_anew() {
+    hash_bits = hashed() ? ~uint64_t{0} : first_hash_bits;
+    salt = code_hash(salt + 1) | 1;
+    all = 0;
+    in_order = false;
+}
+
+void key_codes::hash(const row_block& block, uint64_t* out) const {
+    alignas(64) uint64_t scratch[block_rows];
+    std::fill_n(out, block.n, salt);
+    for (const digit& d : std::span(digits, size_t(count))) {
+        with_key_items(d.column, [&]<class T>(type_tag<T>) {
+            if constexpr (T::cls != type_class::guid)
+                add_to_hash<T>(static_cast<const typename T::item*>(block_items(d.column, block, scratch)), block.n, out);
+        });
+    }
+    for (int64_t i = 0; i < block.n; ++i) out[i] = code_hash(out[i]) & hash_bits;
 }
 
 tal_err_t key_codes::open(const key_codes& keys, tal_t* column) {
@@ -191,6 +196,9 @@ tal_err_t key_codes::fit(digit& d, bool guess) const {
 
 template <class Code>
 bool key_codes::codes(const row_block& block, Code* out) const {
+    if constexpr (sizeof(Code) == sizeof(uint64_t)) {
+        if (hashed()) return hash(block, out), true;
+    }
     alignas(64) uint64_t scratch[block_rows];
     uint64_t beyond = 0;
     if (count != 1) memset(out, 0, block.n * sizeof *out);
@@ -234,7 +242,7 @@ ref key_codes::decode(int k, const uint64_t* codes, int64_t n) const {
                     }
                     bool is_null = d.nulls && value == 0;
                     any |= is_null;
-                    items[i] = is_null ? T::null() : item_of<T>(value + d.base);
+                    items[i] = is_null ? T::null() : key_item<T>(value + d.base);
                 }
             }
             if (any) null.store(true, std::memory_order_relaxed);

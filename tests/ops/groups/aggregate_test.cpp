@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "ops/keys/key_codes.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -118,6 +119,41 @@ INSTANTIATE_TEST_SUITE_P(ways, aggregates,
 
 ref longs(std::initializer_list<int64_t> items) {
     return tal_vec_from_raw(TAL_I64, items.begin(), int64_t(items.size()));
+}
+
+// Keys that together need more than 64 bits, among few rows and many, also where the first hashes of different keys meet.
+TEST(aggregate, groups_by_keys_of_any_width) {
+    tal_pool_init(3);
+    for (const int64_t rows : {3'000, 200'000}) {
+        std::mt19937_64 random(7);
+        ref a = tal_vec_of_len(TAL_I64, rows), b = tal_vec_of_len(TAL_F64, rows);
+        std::map<std::pair<int64_t, double>, int64_t> want; // with the lowest number for a null
+        for (int64_t i = 0; i < rows; ++i) {
+            const int64_t x = int64_t(random() % 7 * 0x9e3779b97f4a7c15);
+            const double y = double(random() % uint64_t(rows / 10)) - 3;
+            tal_data<int64_t>(a)[i] = x % 3 ? x : INT64_MIN;
+            tal_data<double>(b)[i] = y == -3 ? NAN : y == 0 && i % 2 ? -0.0 : y == 9 ? INFINITY : y;
+            ++want[{x % 3 ? x : INT64_MIN, y == -3 ? -INFINITY : y == 9 ? INFINITY : y}];
+        }
+        tal_vec_mark_nulls(a);
+        tal_vec_mark_nulls(b);
+        tal_t* keys[] = {a, b};
+        const aggregate wanted[] = {{agg::count, nullptr}};
+        for (const uint64_t bits : {~uint64_t{0}, uint64_t{0xff}}) {
+            first_hash_bits = bits;
+            const ref got = aggregate_by(keys, 2, wanted, 1, row_set::all(rows)).value();
+            first_hash_bits = ~uint64_t{0};
+            ASSERT_EQ(tal_items(got)[0]->len, int64_t(want.size()));
+            int64_t g = 0;
+            for (const auto& [key, count] : want) {
+                const double y = tal_data<double>(tal_items(got)[1])[g];
+                ASSERT_EQ(tal_data<int64_t>(tal_items(got)[0])[g], key.first);
+                ASSERT_EQ(std::isnan(y) ? -INFINITY : y, key.second);
+                ASSERT_EQ(tal_data<int64_t>(tal_items(got)[2])[g++], count);
+            }
+        }
+    }
+    tal_pool_destroy();
 }
 
 TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
