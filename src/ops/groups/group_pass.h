@@ -194,11 +194,11 @@ private:
     fold_plan plan; // with what the chosen way needs to know beside
     const row_set& rows;
     const expression* program;
-    row_scan* scan;            // where conditions are still to be tested on the rows
-    bool wants_places = false; // the folds look at row numbers
-    bool in_pieces;            // some column that is folded lies in pieces (ops/rows/pieces.h)
+    row_scan* scan;                   // where conditions are still to be tested on the rows
+    bool wants_places = false;        // the folds look at row numbers
+    bool in_pieces;                   // some column that is folded lies in pieces (ops/rows/pieces.h)
     int step[fold_plan::most_inputs]; // of `program`, which makes input i; -1 for a column that is read as it is
-    std::vector<int> wanted;   // all the steps in there, which `program` has to work out for a block
+    std::vector<int> wanted;          // all the steps in there, which `program` has to work out for a block
     std::vector<expression_run> runs;
     read_ahead ahead;
 };

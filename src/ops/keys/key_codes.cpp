@@ -105,7 +105,8 @@ void key_codes::hash(const row_block& block, uint64_t* out) const {
     for (const digit& d : std::span(digits, size_t(count))) {
         with_key_items(d.column, [&]<class T>(type_tag<T>) {
             if constexpr (T::cls != type_class::guid)
-                add_to_hash<T>(static_cast<const typename T::item*>(block_items(d.column, block, scratch)), block.n, out);
+                add_to_hash<T>(static_cast<const typename T::item*>(block_items(d.column, block, scratch)), block.n,
+                               out);
         });
     }
     for (int64_t i = 0; i < block.n; ++i) out[i] = code_hash(out[i]) & hash_bits;
