@@ -58,12 +58,12 @@
 .h.xt:{[format;lines].j.k each lines}
 .h.i.parquet:{.parquet.i.bytes x}
 
-/ Rows for a file that has such columns already: in their order, and in their types where that changes no value. An
-/ empty file has none yet
+/ Rows for a file that has such columns already: in their order, and in their types where that changes no value (a date
+/ is no number). An empty file has none yet
 .h.i.fitted:{[names;types;rows]
   if[not count names;:0!$[99h<>type rows;rows;98h=type key rows;rows;enlist rows]];
   fit:{[type1;x]
-    if[(type1="*")|0h=type x;:x];
+    if[(type1="*")|(0h=type x)|(type1 in"pmdznuvt")<>type[x]within 12 19h;:x];
     y:@[type1$;x;x];
     $[all(x=y)|null[x]&null y;y;x]};
   flip names!fit'[types;value flip(flip names!count[names]#enlist())upsert rows]}

@@ -72,8 +72,12 @@ failure text_of_rows(const text_file& file, tal_t* rows, const row_format& forma
         file_columns columns;
         if (failure problem = format.look(head, is_all, &columns)) return problem;
         if (columns.names.empty() && !is_all) continue;
-        const ref table = fitted(columns, rows);
+        ref table = fitted(columns, rows);
         if (table.failed()) return table.share();
+        if (failure problem = write_alike(&table, columns.letters, format.cells, format.even_fractions)) {
+            if (is_all || columns.is_decided) return problem;
+            continue; // perhaps more of the file shows how
+        }
         text->clear();
         if (failure problem = format.put(table, text)) return problem;
         if (columns.names.empty() || !tal_table_nrows(table)) return {};

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "mem/error.h"
+#include "qlang/io/formats/notation.h"
 #include "runtime/file.h"
 
 failure q_csv_append(const std::string& path, tal_t* rows);
@@ -40,9 +41,11 @@ struct file_columns {
 struct row_format {
     // What the beginning of a file says of its columns; none, where more is to come, without a whole record.
     std::function<failure(std::string_view head, bool is_all, file_columns* columns)> look;
+    std::function<cell_texts(int64_t column)> cells; // what was looked at, as far as it is text
     std::function<failure(tal_t* table, std::string* text)> put;
     // The types of the columns with these rows behind what was looked at.
     std::function<failure(std::string_view text, std::string* letters)> letters_with;
+    bool even_fractions = false; // readers expect decimals of seconds in all cells of a column, or in none
 };
 // The rows as text for the file; empty when there are none.
 failure text_of_rows(const text_file& file, tal_t* rows, const row_format& format, std::string* text);

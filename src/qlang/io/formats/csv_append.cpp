@@ -5,6 +5,26 @@
 
 static constexpr size_t enough_text = 1 << 20; // of new rows, to know their types
 
+namespace {
+
+cell_texts cells_of(const csv_look& shape, std::string_view text, int64_t column) {
+    cell_texts out;
+    std::vector<csv_field> fields;
+    std::deque<std::string> changed;
+    for (bool is_row = !shape.has_header; !text.empty(); is_row = true) {
+        const csv_record record = csv_next_record(shape.dialect, text, true);
+        csv_fault fault = nullptr;
+        if (record.length && is_row && csv_split(shape.dialect, text.substr(0, record.length), fields, changed, &fault) &&
+            column < int64_t(fields.size()))
+            out.emplace_back(csv_cell(shape.dialect, fields[size_t(column)]));
+        changed.clear();
+        text.remove_prefix(record.next);
+    }
+    return out;
+}
+
+} // namespace
+
 failure q_csv_append(const std::string& path, tal_t* rows) {
     text_file file;
     if (failure problem = file.open(path)) return problem;
@@ -24,6 +44,7 @@ failure q_csv_append(const std::string& path, tal_t* rows) {
         *columns = {shape.names, shape.letters, shape.is_decided};
         return {};
     };
+    const auto cells = [&](int64_t column) { return cells_of(shape, seen, column); };
     const auto put = [&](tal_t* table, std::string* out) -> failure {
         csv_rows lines(shape.dialect.delimiter, line_end);
         if (failure problem = lines.open(table)) return problem;
@@ -47,6 +68,6 @@ failure q_csv_append(const std::string& path, tal_t* rows) {
         *out = both.letters;
         return {};
     };
-    if (failure problem = text_of_rows(file, rows, {look, put, letters_with}, &text)) return problem;
+    if (failure problem = text_of_rows(file, rows, {look, cells, put, letters_with}, &text)) return problem;
     return file.add_lines(std::move(text), line_end);
 }

@@ -9,28 +9,46 @@ namespace {
 
 constexpr const char* blanks = " \t\r\n";
 
-// Looks at records one behind the other, as far as they are whole. False for text that is something else: no objects, or an
-// object on several lines, which is a document.
-bool sample_records(std::string_view text, bool is_array, bool is_all, json_sample& sample) {
+// Records one behind the other, as far as they are whole: quick(text) answers the length of one that it took, else it comes
+// parsed to take(record). False for text that is something else: no objects, or an object on several lines, which is a
+// document.
+template <class Quick, class Take>
+bool each_record(std::string_view text, bool is_array, bool is_all, Quick&& quick, Take&& take) {
     constexpr size_t window = 1 << 12; // the parser copies what it is given
-    const int64_t most = sample.records + json_options().sample_size;
-    while (sample.records < most) {
+    for (int64_t left = json_options().sample_size; left > 0; --left) {
         const size_t start = text.find_first_not_of(is_array ? " \t\r\n," : blanks);
         if (start == text.npos) return true;
         text.remove_prefix(start);
         if (text[0] != '{') return is_array && text[0] == ']';
-        size_t length = sample.add_flat(text);
+        size_t length = quick(text);
         for (size_t n = window; !length; n *= 8) {
             const json_document record(text.substr(0, n), yyjson::YYJSON_READ_STOP_WHEN_DONE);
             if (!record && n >= text.size()) return !is_all;
             if (!record) continue;
             length = record.length();
             if (!is_array && text.substr(0, length).find('\n') != text.npos) return false;
-            sample.add(record.root());
+            take(record.root());
         }
         text.remove_prefix(length);
     }
     return true;
+}
+
+bool sample_records(std::string_view text, bool is_array, bool is_all, json_sample& sample) {
+    return each_record(
+        text, is_array, is_all, [&](std::string_view at) { return sample.add_flat(at); },
+        [&](yyjson_val* record) { sample.add(record); });
+}
+
+cell_texts texts_of(std::string_view text, bool is_array, std::string_view key) {
+    cell_texts out;
+    each_record(
+        text, is_array, false, [](std::string_view) { return size_t(0); },
+        [&](yyjson_val* record) {
+            yyjson_val* cell = yyjson::yyjson_obj_getn(record, key.data(), key.size());
+            if (yyjson::yyjson_is_str(cell)) out.emplace_back(json_text(cell));
+        });
+    return out;
 }
 
 std::string letters_of(const json_sample& sample) {
@@ -48,9 +66,10 @@ failure q_json_append(const std::string& path, tal_t* rows) {
     std::optional<json_sample> sample;
     bool is_array = false;
     std::string text, before, behind = "\n", tail;
+    std::string_view own; // records that were looked at
     const auto look = [&](std::string_view head, bool is_all, file_columns* columns) -> failure {
         sample.emplace(formats);
-        std::string_view own = tal_text_after_mark(head);
+        own = tal_text_after_mark(head);
         own.remove_prefix(std::min(own.find_first_not_of(blanks), own.size()));
         is_array = own.starts_with('[');
         if (is_array) {
@@ -67,13 +86,16 @@ failure q_json_append(const std::string& path, tal_t* rows) {
         columns->is_decided = sample->records >= json_options().sample_size;
         return {};
     };
+    const auto cells = [&](int64_t column) {
+        return texts_of(own, is_array, tal_sym_text(sample->keys[size_t(column)]));
+    };
     const auto put = [&](tal_t* table, std::string* out) { return q_json_put_rows(table, before, behind, out); };
     const auto letters_with = [&](std::string_view more, std::string* out) -> failure {
         sample_records(more, is_array, false, *sample);
         *out = letters_of(*sample);
         return {};
     };
-    if (failure problem = text_of_rows(file, rows, {look, put, letters_with}, &text)) return problem;
+    if (failure problem = text_of_rows(file, rows, {look, cells, put, letters_with, true}, &text)) return problem;
     if (!is_array || text.empty()) return file.add_lines(std::move(text), behind);
     // Before the bracket, and before the blanks in front of it.
     constexpr int64_t longest_end = 1 << 16;
