@@ -11,9 +11,11 @@
 .parquet.i.relation:{[file;opts]"read_parquet(",(", "sv enlist[.parquet.i.file file],.duckdb.i.opts[opts;" = "]),")"}
 .parquet.i.exec:{.duckdb.exec[.duckdb.main[];x]}
 
-/ Writes a table. Options are DuckDB's: compression, row_group_size, partition_by ...
+/ Writes a table, or (table;types) as .duckdb.set takes them. Options are DuckDB's: compression, row_group_size,
+/ partition_by ...
 / @eg .parquet.write[`:t.parquet;([]s:`a`b;x:1 2);(enlist`compression)!enlist`zstd]
 .parquet.write:{[file;table;opts]
+  if[.parquet.i.typed table;:.parquet.i.by_way[file;table;opts]];
   far:.parquet.i.far table;
   if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
   h:$[count far;far 0;.duckdb.main[]];
@@ -25,6 +27,14 @@
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
   $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
   file}
+.parquet.i.typed:{$[(0h=type x)&2=count x;all .Q.qt each x;0b]}
+/ Types are given to a table in DuckDB, and it writes the file
+.parquet.i.by_way:{[file;pair;opts]
+  place:`$string[.duckdb.main[]],":",string[first 1?0Ng],"/";
+  place set pair;
+  r:.[{.parquet.write[x;get y;z];(1b;x)};(file;place;opts);{(0b;x)}];
+  hdel place;
+  $[r 0;r 1;'r 1]}
 / A table that is in DuckDB already stays there: its connection and name, else ()
 .parquet.i.far:{
   if[not 98h=type x;:()];

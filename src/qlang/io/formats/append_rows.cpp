@@ -47,8 +47,9 @@ failure text_file::write(int64_t at, std::string_view text) const {
 failure text_file::add_lines(std::string text, std::string_view line_end) const {
     if (text.empty()) return {};
     std::string last;
-    if (failure problem = read(size - 1, 1, &last)) return problem;
-    if (!last.empty() && !is_line_end(last[0])) text.insert(0, line_end);
+    if (failure problem = read(size - 3, 3, &last)) return problem;
+    const bool has_rows = size > 3 || !tal_text_after_mark(last).empty();
+    if (has_rows && !is_line_end(last.back())) text.insert(0, line_end);
     return write(size, text);
 }
 

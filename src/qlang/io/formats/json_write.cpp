@@ -111,6 +111,17 @@ void put_item(text_buffer& out, typename T::item x) {
     else out.wrote(write_number<T, exact>(out.room(longest_item_text), x));
 }
 
+// Whether any moment of a column lies between two seconds.
+template <class T>
+bool has_fractions(const tal_t* column) {
+    const auto* items = tal_data<typename T::item>(column);
+    return std::any_of(items, items + column->len, [](typename T::item x) {
+        if (T::is_null(x) || x == T::infinity() || x == -T::infinity()) return false;
+        if constexpr (T::is_float) return datetime_split(x).ns % ns_per_second != 0;
+        else return x % ns_per_second != 0;
+    });
+}
+
 // `exact`: for files, else for the text of `.j.j`. False when something has no form in JSON, or the work was interrupted; `problem` says which.
 template <bool exact>
 class writer {
@@ -192,7 +203,10 @@ private:
             };
         }
         if (column->type > 0 && column->type < TAL_ENUM) {
-            return with_items(column, []<class T>(type_tag<T>) -> item_writer {
+            return with_items(column, [&]<class T>(type_tag<T>) -> item_writer {
+                if constexpr (exact && (T::code == TAL_TIMESTAMP || T::code == TAL_DATETIME)) {
+                    if (has_fractions<T>(column)) return put_with_fraction<T>;
+                }
                 return [](writer& to, tal_t* v, int64_t i) {
                     put_item<T, exact>(to.out, tal_data<typename T::item>(v)[i]);
                     return true;
@@ -203,6 +217,17 @@ private:
             const ref item = q_item(column, i);
             return item.failed() ? to.fail(Q_ERR_NYI) : to.put(item);
         };
+    }
+
+    // Readers take a column for moments only when all of its texts have decimals of seconds, or none.
+    template <class T>
+    static bool put_with_fraction(writer& to, tal_t* v, int64_t i) {
+        constexpr std::string_view whole = "\"2024-01-15 10:30:00\"";
+        char* const begin = to.out.room(longest_item_text);
+        char* end = write_number<T, exact>(begin, tal_data<typename T::item>(v)[i]);
+        if (end - begin == int64_t(whole.size())) end = std::copy_n(".0\"", 3, end - 1);
+        to.out.wrote(end);
+        return true;
     }
 
     bool put_vector(tal_t* x) {

@@ -151,10 +151,10 @@ bool read_timespan(std::string_view s, int64_t* ns) {
     return true;
 }
 
-// The largest and the two smallest are an infinity and the null.
+// A number that the type holds. The smallest is its null; infinities are the largest, and written as those.
 template <class T>
-bool is_ordinary(int64_t x) {
-    return x > -int64_t(T::infinity()) && x < int64_t(T::infinity());
+bool is_in_range(int64_t x) {
+    return x >= -int64_t(T::infinity()) && x <= int64_t(T::infinity());
 }
 
 template <class T>
@@ -172,7 +172,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         *out = is_same_word(s, "true") || s == "1";
         return *out || is_same_word(s, "false") || s == "0";
     } else if constexpr (T::cls == type_class::integer) {
-        if (!q_tok_i64(s, &x) || !is_ordinary<T>(x)) return false;
+        if (!q_tok_i64(s, &x) || !is_in_range<T>(x)) return false;
         *out = item(x);
         return true;
     } else if constexpr (T::cls == type_class::real) {
@@ -253,7 +253,7 @@ std::optional<q_csv_class> class_of_number(std::string_view s) {
     if (s[0] == '0' && digits > 1) return Q_CSV_TEXT;
     int64_t x;
     if (!q_tok_i64(all, &x)) return Q_CSV_FLOAT;
-    return is_ordinary<type_row<TAL_I64>>(x) ? Q_CSV_LONG : Q_CSV_TEXT;
+    return is_in_range<type_row<TAL_I64>>(x) ? Q_CSV_LONG : Q_CSV_TEXT;
 }
 
 } // namespace
