@@ -13,6 +13,7 @@
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
@@ -145,8 +146,7 @@ namespace {
 
 // Where each row of `wanted` first stands in `keys`: longs, null where it does not.
 ref find_keys(tal_t* keys, tal_t* wanted) {
-    std::vector<tal_t*> have = q_table_columns(keys), want = q_table_columns(wanted);
-    return find_rows_fn(have.data(), want.data(), int(have.size()), tal_table_nrows(wanted));
+    return q_find_rows(q_table_columns(keys), q_table_columns(wanted), tal_table_nrows(wanted));
 }
 
 // Where rows go that come by key: behind those that are there, or over some of them.

@@ -2,6 +2,7 @@
 
 #include "ops/index/find.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
@@ -13,8 +14,9 @@ namespace {
 ref row_positions(tal_t* keys, tal_t* y) {
     q_probe probe(keys, y);
     if (probe.problem) return std::move(probe.problem);
-    std::vector<tal_t*> have(probe.keys.begin(), probe.keys.end()), want(probe.columns.begin(), probe.columns.end());
-    return probe.answer(find_rows_fn(have.data(), want.data(), int(have.size()), probe.rows));
+    const std::vector<tal_t*> have(probe.keys.begin(), probe.keys.end()),
+        want(probe.columns.begin(), probe.columns.end());
+    return probe.answer(q_find_rows(have, want, probe.rows));
 }
 
 // Positions of values in a domain, as a long or longs; 'cast for a value that it lacks.

@@ -220,15 +220,35 @@ ref find_in_list(tal_t* x, tal_t* y) {
     return find_item(x, y);
 }
 
+bool holds_texts(tal_t* column) {
+    return column->len && (column->type == TAL_STR || (column->type == TAL_LIST && item_kinds(column).texts()));
+}
+
+// A column with texts in place of its letters.
+ref letters_as_texts(tal_t* column) {
+    if (column->type == TAL_CHARV) {
+        const std::string_view all{tal_data<char>(column), size_t(column->len)};
+        return make_texts(column->len, [&](int64_t i) { return all.substr(size_t(i), 1); });
+    }
+    if (column->type != TAL_LIST || !std::any_of(tal_items(column), tal_items(column) + column->len, is_letter))
+        return share(column);
+    ref out = tal_list_new(column->len);
+    for (int64_t i = 0; i < column->len && !out.failed(); ++i) {
+        tal_t* item = tal_items(column)[i];
+        out = tal_list_push(std::move(out), is_letter(item) ? other_form(item) : share(item));
+    }
+    return out;
+}
+
 ref find_rows(tal_t* table, tal_t* y) {
     q_probe probe(table, y);
     if (probe.problem) return std::move(probe.problem);
     for (size_t k = 0; k < probe.keys.size(); ++k) {
         if (!q_search_admits(probe.keys[k], probe.columns[k])) return q_err(Q_ERR_TYPE);
     }
-    std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()), columns(probe.columns.begin(), probe.columns.end());
-    return probe.answer(
-        miss_is_count(find_rows_fn(keys.data(), columns.data(), int(keys.size()), probe.rows), tal_table_nrows(table)));
+    const std::vector<tal_t*> keys(probe.keys.begin(), probe.keys.end()),
+        columns(probe.columns.begin(), probe.columns.end());
+    return probe.answer(miss_is_count(q_find_rows(keys, columns, probe.rows), tal_table_nrows(table)));
 }
 
 // positions < n, through nested answers.
@@ -353,6 +373,35 @@ ref q_find_items(tal_t* x, tal_t* wanted) {
     if (again.failed()) return again.share();
     for (size_t k = 0; k < row.size(); ++k) tal_data<int64_t>(found)[row[k]] = tal_data<int64_t>(again)[k];
     return found;
+}
+
+ref q_find_letters(ref found, std::span<tal_t* const> keys, std::span<tal_t* const> columns) {
+    if (found.failed() || std::none_of(keys.begin(), keys.end(), holds_texts)) return found;
+    const auto missing = [](int64_t row) { return row < 0; };
+    if (std::ranges::none_of(items<int64_t>(found), missing)) return found;
+    std::vector<ref> changed;
+    std::vector<tal_t*> have(keys.begin(), keys.end()), want(columns.begin(), columns.end());
+    for (size_t k = 0; k < keys.size(); ++k) {
+        if (!holds_texts(keys[k])) continue;
+        for (tal_t** column : {&have[k], &want[k]}) {
+            changed.push_back(letters_as_texts(*column));
+            if (changed.back().failed()) return changed.back().share();
+            *column = changed.back();
+        }
+    }
+    if (std::ranges::equal(have, keys) && std::ranges::equal(want, columns)) return found;
+    const ref again = find_rows_fn(have.data(), want.data(), int(have.size()), found->len);
+    if (again.failed()) return again.share();
+    const int64_t* other = tal_data<int64_t>(again);
+    int64_t* row = tal_data<int64_t>(found);
+    return fill_items(std::move(found), [=](int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) row[i] = missing(row[i]) && !missing(other[i]) ? other[i] : row[i];
+        return std::any_of(row + start, row + end, missing);
+    });
+}
+
+ref q_find_rows(const std::vector<tal_t*>& keys, const std::vector<tal_t*>& columns, int64_t rows) {
+    return q_find_letters(find_rows_fn(keys.data(), columns.data(), int(keys.size()), rows), keys, columns);
 }
 
 ref q_search_find(tal_t* x, tal_t* y) {

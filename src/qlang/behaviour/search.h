@@ -1,6 +1,9 @@
 // Search: `x?y`, `in`, `within`, and the binary searches `bin` and `binr`.
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "qlang/values/type_letters.h"
 
 // The positions of y in a list, of rows in a table; the keys of a dictionary whose values are y. A
@@ -10,6 +13,11 @@ ref q_search_find(tal_t* x, tal_t* y);
 // Where each item of a list stands among the items of another, as it is. In a list of texts and other things a letter is
 // also found as the text of that letter.
 ref q_find_items(tal_t* x, tal_t* wanted);
+
+// The same for rows, column by column: longs, null where there is none.
+ref q_find_rows(const std::vector<tal_t*>& keys, const std::vector<tal_t*>& columns, int64_t rows);
+// Its second half: rows that were not found are looked for again, a letter as the text of that letter.
+ref q_find_letters(ref found, std::span<tal_t* const> keys, std::span<tal_t* const> columns);
 
 // Whether a list is looked for as one item of another, and not item by item.
 bool q_search_is_one(tal_t* x, tal_t* y);

@@ -10,6 +10,7 @@
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/table_joins.h"
 #include "qlang/ops/til_and_fills.h"
@@ -207,7 +208,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     const names keys = names_of(tal_dict_keys(y));
     table_keys columns;
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
-    row_pairs rows{ref(), join_first(columns.pairs)};
+    row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (inner) {
         if (failure problem = join_met(&rows)) return problem;

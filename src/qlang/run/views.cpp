@@ -214,6 +214,8 @@ std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
     if (expression.failed()) return q_err(Q_ERR_WSFULL);
     reads_of read_by(name);
     read_by.expression(expression);
+    if (std::ranges::find(read_by.names, name) != read_by.names.end())
+        return q_err(Q_ERR_LOOP); // now, while what it would read is still there
     ref read = symbol_vector(read_by.names), source_text = tal_charv(source);
     if (read.failed() || source_text.failed()) return q_err(Q_ERR_WSFULL);
     ref view = q_view_new(expression, read, source_text);
