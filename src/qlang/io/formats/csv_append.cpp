@@ -14,7 +14,8 @@ cell_texts cells_of(const csv_look& shape, std::string_view text, int64_t column
     for (bool is_row = !shape.has_header; !text.empty(); is_row = true) {
         const csv_record record = csv_next_record(shape.dialect, text, true);
         csv_fault fault = nullptr;
-        if (record.length && is_row && csv_split(shape.dialect, text.substr(0, record.length), fields, changed, &fault) &&
+        if (record.length && is_row &&
+            csv_split(shape.dialect, text.substr(0, record.length), fields, changed, &fault) &&
             column < int64_t(fields.size()))
             out.emplace_back(csv_cell(shape.dialect, fields[size_t(column)]));
         changed.clear();

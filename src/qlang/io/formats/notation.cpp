@@ -50,7 +50,8 @@ public:
             s.remove_prefix(1);
         }
         const size_t width = part[begins_with_year ? 0 : 2].size();
-        if (count++ && (between_parts != separator || width != year_width || begins_with_year != year_first)) return false;
+        if (count++ && (between_parts != separator || width != year_width || begins_with_year != year_first))
+            return false;
         separator = between_parts;
         year_width = width;
         year_first = begins_with_year;
@@ -79,7 +80,9 @@ public:
 
     void put(std::string& to, day_time at) const {
         const civil_date date = civil_from_days(at.day);
-        const auto put_year = [&] { put_padded(to, int(year_width == 2 ? date.year % 100 : date.year), int(year_width)); };
+        const auto put_year = [&] {
+            put_padded(to, int(year_width == 2 ? date.year % 100 : date.year), int(year_width));
+        };
         const auto put_part = [&](int x) { put_padded(to, x, is_padded ? 2 : 1); };
         const auto put_separator = [&] { separator ? to.push_back(separator) : void(); };
         if (year_first) put_year(), put_separator();
@@ -148,7 +151,8 @@ private:
 };
 
 template <class T>
-failure times_alike(const tal_t* column, const cell_texts& cells, std::string_view name, bool even_fractions, ref* out) {
+failure times_alike(const tal_t* column, const cell_texts& cells, std::string_view name, bool even_fractions,
+                    ref* out) {
     time_notation notation;
     bool any = false;
     for (const std::string& cell : cells) {
@@ -164,7 +168,8 @@ failure times_alike(const tal_t* column, const cell_texts& cells, std::string_vi
         text.clear();
         if (!T::is_null(items[i])) {
             if (notation.is_unclear()) return unclear(name, "does not show whether days or months come first");
-            if (items[i] == T::infinity() || items[i] == -T::infinity()) return unclear(name, "knows no infinite dates");
+            if (items[i] == T::infinity() || items[i] == -T::infinity())
+                return unclear(name, "knows no infinite dates");
             day_time at{};
             if constexpr (T::code == TAL_DATE) at.day = items[i];
             else if constexpr (T::code == TAL_DATETIME) at = datetime_split(items[i]);
