@@ -51,8 +51,15 @@
 
 / The prompt asks this after every name that was typed.
 .help.i.str:{$[10h=type x;.help.i.trim x;-10h=type x;enlist x;-11h=type x;string x;x~(::);"";'`type]};
+/ A comment's paragraphs: a long line goes on in the next one, unless that is indented.
+.help.i.flow:{[text]
+  goes:(70<count each lines)&not(next first each lines:"\n"vs text)in" \t@";
+  " "sv/:(0,1+where not -1_goes)_lines};
+.help.i.sentence:{[text](first(t ss". "),count t)#t:first .help.i.flow text};
 .help.oneline:{[name]
   name:`$.help.i.str name;
-  if[name in key .help.i.argsd;:first"\n"vs .help.i.argsd[name;0;`description]];
-  $[count d:.help.i.headers name;first"\n"vs d 0;""]};
+  if[name in key .help.i.argsd;
+    text:.help.i.argsd[name;0;`description];
+    :$[null .help.funcs[name;`line];first"\n"vs text;.help.i.sentence text]];
+  $[count d:.help.i.headers name;.help.i.sentence d 0;""]};
 .help.i.headers:{[space]exec val from .help.filetags where null tag,file in exec file from .help.files where ns=space};

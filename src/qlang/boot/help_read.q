@@ -14,21 +14,25 @@
   parts:.help.i.argsd name;
   tagged:{[p]lines:"\n"vs p`description;
     enlist["  @",string[p`tag],$[null p`param;"";" ",string p`param],"  ",lines 0],"    ",/:1_lines};
-  (enlist string name),("  ",/:"\n"vs parts[0;`description]),$[1<count parts;enlist[""],raze tagged each 1_parts;()]};
-.help.get:{[name]$[count e:.help.i.entry`$s:.help.i.str name;"\n"sv e;"no documentation for ",s]};
+  flow:$[null .help.funcs[name;`line];"\n"vs;.help.i.flow]; / the program's own words have a line for each example
+  (enlist string name),("  ",/:flow parts[0;`description]),$[1<count parts;enlist[""],raze tagged each 1_parts;()]};
+.help.get:{[name].help.i.bring s:.help.i.str name;$[count e:.help.i.entry`$s;"\n"sv e;"no documentation for ",s]};
+/ The first use of a library's name loads it, with its comments.
+.help.i.bring:{[topic]if[topic like".?*";@[get;`$topic;::]];};
 
 .help.namespaces:{[]select ns,file,summary:first each"\n"vs/:val from(select from .help.filetags where null tag)lj .help.files};
 
-/ Names that match every word of a pattern, then whatever else mentions them.
+/ Names that match every word of a pattern, then whatever else has words that begin so. Private names are found by their
+/ own.
 .help.find:{[pattern]
+  @[{.vl.load[]};::;::];
   s:lower .help.i.str pattern;
   words:(w where 0<count each w:" "vs@[s;where s in"\t\r\n";:;" "]),\:"*";
-  words:$[count words;"*",/:words;enlist enlist"*"];
-  a:.help.args[];
+  a:$[s like"*.i.*";::;{select from x where not fullname like"*.i.*"}].help.args[];
   names:lower string a`fullname;
-  named:(all names like/:words)&not names like"*.i.*";
-  fields:(names;lower string a`tag;lower string a`param;lower a`description);
-  mentioned:all{[fields;word]any fields like\:word}[fields]each words;
+  named:all(enlist count[names]#1b),names like/:"*",/:words;
+  fields:" ",/:/:(names;lower string a`tag;lower string a`param;lower a`description);
+  mentioned:all(enlist count[names]#1b),{[fields;word]any fields like\:"*[^a-z0-9]",word}[fields]each words;
   (n where differ(n:a where named)`fullname),a where mentioned&not named};
 
 / ---- Pages: a namespace, or a subject with its names
@@ -49,7 +53,7 @@
   calls:{"\\?",string[x],$[100h=type f:@[get;x;::];"[",(";"sv string value[f]1),"]";""]}each names;
   lines,.help.i.pairs[calls;.help.oneline each names]};
 .help.i.pagelines:{[width;page]
-  lines:$[page in exec page from .help.i.pages;.help.i.pages[page;`blurb];()],raze"\n"vs/:.help.i.headers page;
+  lines:$[page in exec page from .help.i.pages;.help.i.pages[page;`blurb];()],raze .help.i.flow each .help.i.headers page;
   lines,"  ",/:$[page=`types;.help.i.typelines[];page=`cmdline;.help.i.flaglines[];.help.i.memberlines[width].help.i.members page]};
 
 / Cut at blanks into lines that are no longer than the width
@@ -96,14 +100,31 @@
 
 / Lines that are known here, a page from the web, or what a search found.
 .help.i.answer:{[width;topic]
-  if[topic like".?*";@[get;`$topic;::]]; / the first use of a library's name loads it, with its comments
+  .help.i.bring topic;
   if[not count topic;:(.help.i.indexlines[];"";())];
   local:.help.i.local[width;topic];
   web:$[null .help.i.page`$topic;.help.webfetch topic;""];
   if[count[local]|count web;:(local;web;())];
-  found:.help.find topic;
+  found:$[1=count topic;.help.i.letter;.help.find]topic;
   $[1=count n:distinct found`fullname;($[width=0W;.help.i.entry;.help.i.short width]n 0;"";());(();"";found)]};
 .help.text:{[pattern]a:.help.i.answer[0W].help.i.str pattern;$[count[a 0]|count a 1;"\n"sv a[0],$[count a 1;enlist a 1;()];a 2]};
+
+/ One letter or digit: the names that end in it, such as \p, -p and .z.p.
+.help.i.letter:{[letter]select from .help.args[]where fullname in n where letter~/:{x where x in .Q.an}each{last"."vs x}each string n:.help.i.names[]};
+
+/ A line as wide as the console; the rest goes on below what is said.
+.help.i.seen:{sums not("x"$x)within 0x80bf}; / characters, not bytes
+.help.i.wrap:{[width;from;line]
+  if[width>last 0,n:.help.i.seen line;:enlist line];
+  at:last where(line=" ")&(n<=width)&from<til count line;
+  if[null at;at:(n<width)?0b];
+  enlist[at#line],.z.s[width;from](from#" "),((rest=" ")?0b)_rest:at _line};
+.help.i.fold:{[width;line]
+  if[(width|:30)>last 0,.help.i.seen line;:enlist line];
+  begin:(line=" ")?0b;
+  about:first line ss" / ";
+  if[(about>begin)&about>width div 2;:.z.s[width;about#line],.z.s[width](begin#" "),"  ",1_about _line];
+  .help.i.wrap[width;$[about>begin;3+about;2+begin];line]};
 
 .help.i.meaning:{$[x in .help.i.builtin`name;.help.i.builtin[`meaning].help.i.builtin[`name]?x;
   x in exec page from .help.i.pages;.help.i.pages[x;`summary];.help.oneline x]};
@@ -127,12 +148,12 @@
 .help.i.protect:{[f;x]@[f;x;{-1"help: ",x;}]};
 .help.show:.help.i.protect{[pattern]
   a:.help.i.answer[width:last .help.i.size[];topic:.help.i.str pattern];
-  lines:.help.i.clip[$[count topic;width;0W]]a[0],$[count a 2;.help.i.foundlines a 2;()];
+  lines:raze .help.i.fold[width]each a[0],$[count a 2;.help.i.foundlines a 2;()];
   if[count a 1;lines,:.help.i.preview[topic;a 1]];
   -1$[count lines;"\n"sv lines;"no help for ",topic];};
 .help.full:.help.i.protect{[pattern]
   a:.help.i.answer[0W;topic:.help.i.str pattern];
-  lines:a[0],$[count a 2;.help.i.foundlines a 2;()],$[count a 1;enlist a 1;()];
+  lines:(raze .help.i.fold[last .help.i.size[]]each a[0],$[count a 2;.help.i.foundlines a 2;()]),$[count a 1;enlist a 1;()];
   -1$[count lines;"\n"sv lines;"no help for ",topic];};
 
 .help.i.client:("With -conn, the texts run in another process:";
@@ -140,7 +161,7 @@
   "  q -conn host:5001:user:password ... / over there; :host:5001 is the same as host:5001";
   "  q file.q -conn 5001                 / a script, statement by statement; shows nothing";
   "  echo \"count t\" | q -conn 5001       / without a script or -eval: the lines that come in";
-  "  q -conn 5001 -eval t -save t.csv    / .csv, .json and .parquet; any other name: as set does";
+  "  q -conn 5001 -eval t -save t.csv    / all rows, where a pipe gets 25; .json, .parquet";
   "  q -conn 5001 -ls                    / the variables there, tables first";
   "Ends with 0, with 1 when a text fails, with 2 when the connection or an option does.";
   "Questions and answers are kept in ~/.qhist.d, or in the folder that VORLEN_QHIST names;";

@@ -29,6 +29,7 @@
   / Truth
   ("not";"not 1 0 5";"010b";"true for zero, false for all else");
   ("null";"null 1 0N 3";"010b";"where the value is null");
+  ("null";"5>0N";"1b";"null is below everything, also in comparisons");
   ("and";"5 and 3";"3";"the smaller one; for booleans, both");
   ("or";"5 or 3";"5";"the larger one; for booleans, either");
   ("all";"all 1 1 0";"0b";"whether every item is true");
@@ -192,10 +193,13 @@
 
   / Queries and control
   ("select";"select a from ([]a:1 2) where a>1";"+(,`a)!,,2";"rows and columns of a table, as a table");
+  ("select";"a:2;exec a from ([]a:1 2 3) where a=a";"1 2 3";"columns hide variables of the same name; i is the row's number");
   ("exec";"exec a from ([]a:1 2) where a>1";",2";"the same as a list or dictionary; a pivot: \\?table");
   ("update";"exec a from update a:2*a from ([]a:1 2)";"2 4";"new or changed columns");
   ("update";"update v:0 from`:t/ where id=7";"";"corrects a stored table, while others write to it");
   ("delete";"cols delete a from ([]a:1 2;b:3 4)";",`b";"without these rows or columns; a foreign key to a row behind them then means another row");
+  ("delete";"{[i]exec id from delete from([]id:0 1 2)where id=i}7";"`long$()";"all rows: i is the row's number, and columns hide variables");
+  ("where";"exec v from([]v:1 0N 9)where v<5";"1 0N";"null is below everything; columns hide variables, and i is the row's number");
   ("from";"";"";"names the table of a query: \\?select");
   ("by";"exec sum v by s from ([]s:`a`b`a;v:1 2 3)";"`a`b!4 2";"groups the rows of a query");
   ("if";"if[2>1;a:5];a";"5";"runs the rest when the first is true");
@@ -251,10 +255,53 @@
   ("/:";"1 2,/:3 4";"(1 2 3;1 2 4)";"each right: x with every item of y");
   ("\\:";"1 2,\\:3 4";"(1 3 4;2 3 4)";"each left: every item of x with y");
 
+  / Tasks, by the words that others have for them
+  ("left join";"exec v from([]k:1 3)lj([k:1 2]v:3 4)";"3 0N";"columns of a table with keys: \\?joins");
+  ("outer join";"count([]k:1 2;a:5 6)uj([]k:2 3;b:7 8)";"4";"the rows of both; of tables with keys, one for each key");
+  ("merge";"([]k:1 2)lj([k:1 2]v:3 4)";"";"by key; rows one below the other: t,u");
+  ("count distinct";"count distinct 3 1 3";"2";"how many different items");
+  ("case when";"?[5 1>3;`big;`small]";"`big`small";"item by item; of one truth: $[x>3;`big;`small]");
+  ("order by";"`v xdesc t";"";"and `v xasc t; by several: `s`v xasc t");
+  ("having";"select from(select sum v by s from t)where v>2";"";"a query of a query");
+  ("drop table";"delete t from`.";"";"the variable goes; a stored table's folder: .fs.rmtree`:t/");
+  ("limit";"2 sublist 7 8 9";"7 8";"the first rows; -2 the last");
+  ("rename";"cols((1#`a)!1#`b)xcol([]a:1 2;c:3 4)";"`b`c";"columns, by old and new name");
+  ("schema";"exec c!t from meta([]a:1 2;b:`x`y)";"`a`b!\"js\"";"columns and the letters of their types: \\?types");
+  ("stddev";"sdev 2 4 4 6";"1.632993";"of a sample; dev is that of a population");
+  ("quantile";"x:3 1 2 9;(asc x)floor .5*count x";"3";"the item so far up in the order");
+  ("percentile";"x:til 200;(asc x)floor .9*count x";"180";"the item so far up in the order");
+  ("fillna";"0^1 0N 3";"1 0 3";"another value for null; fills takes the one before");
+  ("isnull";"null 1 0N";"01b";"where the value is null");
+  ("append";"x:1 2;x,:3;x";"1 2 3";"rows: `t upsert rows, also to a stored table");
+  ("concat";"\"ab\",\"cd\"";"\"abcd\"";"joins lists and texts; many: raze");
+  ("substring";"\"abcdef\"2+til 3";"\"cde\"";"letters by their places, from 0");
+  ("strip";"trim \" a b \"";"\"a b\"";"without blanks at both ends");
+  ("print";"-1\"text\";";"";"writes a line; show writes a value, 0N!x also passes it on");
+  ("string to number";"\"J\"$\"42\"";"42";"capital letters read text; small ones change the type: \"i\"$2.6");
+  ("for loop";"{x*x}each 1 2 3";"1 4 9";"a function for each item; do and while are there, too");
+  ("lambda";"{x*x}3";"9";"a function; {[a;b]a+b} names its parameters");
+  ("exception";"@[{1+x};`a;{\"caught \",x}]";"\"caught type\"";"tries, and catches; '\"why\" signals: \\?debugger");
+  ("quit";"exit 0";"";"ends the process; so does \\\\");
+  ("import";"\\l file.q";"";"runs a script; names with dots keep it apart: .shop.add:{x+y}");
+  ("argv";".z.x";"";"the words behind the script; .Q.opt .z.x has them by option");
+  ("file exists";".fs.exists`:none";"0b";"whether there is a file or folder of this name");
+  ("sleep";"system\"sleep 0.1\"";"";"waits; better a timer: \\?schedule");
+  ("schedule";".z.ts:{show x};system\"t 1000\"";"";"calls .z.ts every second; jobs by the clock: cron");
+  ("http server";".z.ph:{.h.hy[`txt;\"hello \",x 0]}";"";"answers browsers at the port of -p; .z.pp and .z.pm take the rest");
+  ("publish";"neg[h](`upd;`t;rows)";"";"sends a call; .z.po and .z.pc know who is there");
+  ("profile";"\\ts:100 f 5";"";"milliseconds and bytes of 100 calls; .Q.ts measures in a script");
+  ("unit test";"\\?.qunit";"";"functions that begin with test, in a namespace; .qunit.runTests` runs them");
+  ("timezone";"ltime .z.p";"";"local time, by \\o or the system; gtime goes back");
+  ("epoch";"1970.01.01D0+1000000000*1700000000";"2023.11.14D22:13:20.000000000";"a time from its seconds");
+  ("epoch";"(\"j\"$2023.11.14D22:13:20-1970.01.01D0)div 1000000000";"1700000000";"the seconds of a time");
+  ("uuid";"count string first -1?0Ng";"36";"a new one; -n?0Ng draws n of them");
+  ("hash";"md5\"abc\"";"0x900150983cd24fb0d6963f7d28e17f72";"and .Q.sha1; more: \\?.crypto and \\?.hash");
+  ("tls";"VORLEN_SSL_CERT_FILE=cert.pem VORLEN_SSL_KEY_FILE=key.pem vorlen -p 5001 -E 1";"";"a port for encrypted connections, too");
+
   / Errors
   ("'type";"";"";"a value is of a type that does not fit");
   ("'length";"";"";"lists that belong together differ in length");
-  ("'rank";"";"";"too many or too few arguments");
+  ("'rank";"";"";"too many or too few arguments; a table of one row: ([]a:enlist 1)");
   ("'domain";"";"";"a value outside what is allowed");
   ("'parse";"";"";"the text is not q; in a script, perhaps a line that goes on is not indented");
   ("'assign";"";"";"this name cannot be assigned");
@@ -304,6 +351,7 @@
   ("\\cd";"\\cd folder";"";"the working folder");
   ("\\classic";"\\classic 1";"";"tables in the classic display");
   ("\\d";"\\d .ns";"";"the namespace of what is typed");
+  ("\\E";"\\E";"";"whether connections are plain, plain and encrypted, or encrypted only: -E");
   ("\\e";"\\e 0|1|2";"";"errors of requests: answered, suspended, or traced here");
   ("\\f";"\\f .ns";"";"the functions of a namespace");
   ("\\g";"\\g 0|1";"";"frees memory after every statement");
@@ -417,7 +465,7 @@
   (".Q.hg";"";"";"fetches a web address");
   (".Q.hp";"";"";"posts to a web address: address, type, text");
   (".j.j";".j.j `a`b!1 2";"\"{\\\"a\\\":1,\\\"b\\\":2}\"";"a value as JSON text; symbols of a stored table through value first");
-  (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for");
+  (".j.k";".j.k \"[1,2,null]\"";"1 2 0n";"the value that JSON text stands for; .j.read is for tables");
   (".j.jd";".j.jd(1 0w;enlist[`null0w]!enlist 1b)";"\"[1,null]\"";"a value as JSON, with options: null0w, prec");
   (".h.tx";"key .h.tx";"`raw`json`jsonl`ndjson`csv`txt`tsv`xml`xls`parquet";"how tables become text, by format; set asks it for files with such an ending");
   (".h.xt";".h.xt[`json;enlist \"[1,2]\"]";",1 2f";"the values of JSON texts");
@@ -463,7 +511,11 @@
 
   / .z
   (".z.a";".z.a";"";"the IPv4 address of this host, or of who asks");
-  (".z.ac";"";"";"{(0;\"\")} decides whether an HTTP request is let in");
+  (".z.ac";".z.ac:{$[x[0]~\"up\";(2;.h.hy[`txt;\"ok\"]);(4;\"\")]}";"";"decides who is let in by HTTP: (answer;text)");
+  (".z.ac";"0";"";"asks for a name and password");
+  (".z.ac";"1";"";"lets in, past the passwords of -U");
+  (".z.ac";"2";"";"the text is the whole response");
+  (".z.ac";"4";"";"leaves it to the passwords of -U");
   (".z.b";".z.b";"";"which views depend on which variables");
   (".z.bm";"";"";"called with a message that is no valid one");
   (".z.c";".z.c";"";"the number of processors");
@@ -489,7 +541,7 @@
   (".z.pg";"";"";"{[query]} answers a request");
   (".z.ph";".z.ph:{.h.hy[`txt]first x}";"";"answers HTTP GET: the path and query, then the header");
   (".z.pi";"";"";"{[text]} is given each console line");
-  (".z.pm";"";"";"{[request]} answers the other HTTP methods: method, path and query, headers");
+  (".z.pm";"";"";"{[request]} answers PUT, PATCH, DELETE: method, path and query, headers");
   (".z.po";"";"";"{[handle]} is called when a connection has opened");
   (".z.pp";"";"";"{[request]} answers HTTP POST: the body, then the headers");
   (".z.pq";"";"";"{[query]} answers remote consoles");
@@ -514,6 +566,9 @@
   (".z.z";".z.z";"";"now, UTC, as a datetime");
   (".z.zd";"";"";"how files are compressed: (block size;method;level)"));
 
+/ The options of the command line, by their first word.
+.help.i.builtin,:{flip`name`call`result`meaning!flip{(first" "vs x;x;"";y)}'[x`option;x`what]}select from .help.cmdline where supported;
+
 / A text of one character is read as that character.
 update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`.help.i.builtin;
 .help.i.pad:{$[x>count y;x$y;y," "]};
@@ -521,7 +576,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
 
 / ---- Pages: a summary, lines that open the page, and the names that it lists; without names, its own namespace
 
-.help.i.aliases:`iterators`tutorial!`adverbs`started;
+.help.i.aliases:`iterators`tutorial`debug`pandas!`adverbs`started`debugger`python;
 .help.i.pages:1!flip`page`summary`webtopic`blurb`members!flip(
   (`started;"first steps";`started;(
     "q)2*3+4                         / right to left, without precedence";
@@ -541,6 +596,75 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q))\\                            / one backslash leaves it";
     "q)\\l script.q                    / runs a file";
     "q)\\\\                             / ends the process");`til`sum`select`count`type);
+  (`sql;"from SQL: what one writes there and here";`sql;(
+    "Columns and conditions stand in q's order; a comma means AND.";
+    "SELECT s,SUM(v) AS n FROM t GROUP BY s   select n:sum v by s from t";
+    "SELECT COUNT(*) FROM t                   count t";
+    "SELECT s,COUNT(*) FROM t GROUP BY s      select count i by s from t";
+    "SELECT DISTINCT s FROM t                 select distinct s from t";
+    "WHERE s='a' AND v BETWEEN 1 AND 5        where s=`a,v within 1 5";
+    "WHERE s IN ('a','b') AND v IS NOT NULL   where s in`a`b,not null v";
+    "ORDER BY v DESC LIMIT 10                 10 sublist`v xdesc t";
+    "CASE WHEN v>2 THEN 1 ELSE 0 END          ?[v>2;1;0]";
+    "COALESCE(v,0)                            0^v";
+    "t LEFT JOIN u USING (s)                  t lj`s xkey u";
+    "t UNION ALL u                            t,u";
+    "INSERT INTO t VALUES ('a',4)             `t insert(`a;4)";
+    "UPDATE t SET v=0 WHERE s='a'             update v:0 from`t where s=`a";
+    "DELETE FROM t WHERE v<0                  delete from`t where v<0";
+    "CREATE TABLE t (s VARCHAR,v BIGINT)      t:([]s:0#`;v:0#0)";
+    "What surprises:";
+    "  update v:0 from t                      answers a new table; `t changes t";
+    "  where v<5                              finds nulls, too: below everything";
+    "  where id=i                             is about row numbers: columns hide";
+    "                                         variables, and i is the row's number";
+    "  where(a=1)|b=2                         wants the parentheses: q reads from";
+    "                                         the right, without precedence";
+    "  where name like\"abc\"                   for texts; = compares their letters";
+    "SQL itself runs, too: \\?duckdb");0#`);
+  (`python;"from Python: what one writes there and here";`python;(
+    "x = 5;  x == 5                           x:5;  x=5, and x~5 for one answer";
+    "[1, 2, 3];  {'a': 1, 'b': 2}             1 2 3;  `a`b!1 2";
+    "len(x);  range(5);  x[-1];  x[1:3]       count x;  til 5;  last x;  x 1 2";
+    "[f(y) for y in x]                        f each x, and often just f x";
+    "[y for y in x if y > 2]                  x where x>2";
+    "def f(a, b): return a + b                f:{[a;b]a+b}";
+    "a if x > 2 else b                        $[x>2;a;b]";
+    "for y in x: f(y);  while x < 9:          f each x;  while[x<9;x+:1]";
+    "10 / 2;  10 // 3;  10 % 3               10%2;  10 div 3;  10 mod 3";
+    "s.split(',');  ','.join(x)               \",\"vs s;  \",\"sv x";
+    "str(5);  int('5');  f'{a} b'             string 5;  \"J\"$\"5\";  string[a],\" b\"";
+    "print(x);  import m                      show x;  \\l m.q";
+    "try: ... except: ...                     @[f;x;{\"failed: \",x}]";
+    "open('f').read().splitlines()            read0`:f";
+    "t['price'];  t.iloc[0]                   t`price;  t 0";
+    "t[t.v > 2]                               select from t where v>2";
+    "t.groupby('s').v.sum()                   select sum v by s from t";
+    "t.fillna(0).v;  t.v.isna()               0^t`v;  null t`v";
+    "What surprises:";
+    "  10/2                                   / begins a comment or means over";
+    "  2*3+4                                  is 14: from the right, no precedence";
+    "  \"abc\"=\"abc\"                            is 111b, by letter; ~ compares all";
+    "  \"a\"                                    is a letter; a text: enlist\"a\"";
+    "  f(2;3)                                 is one argument, a list; two: f[2;3]";
+    "  x 0 -1                                 is two places; x[0]-1 subtracts");0#`);
+  (`debugger;"where an error stops, and how to look around";`debugger;(
+    "An error in a function that was called at the prompt stops there:";
+    "q)f:{[a]b:2*a;b+`s}";
+    "q)f 1";
+    "'type";
+    "  [1]  f:{[a]b:2*a;b+`s}";
+    "q))a,b                                   / names have their values";
+    "1 2";
+    "q))`                                     / a backtick: out, to who called it";
+    "q)).                                     / a point: back in";
+    "q))&                                     / shows the error again";
+    "q)).Q.bt[]                               / all calls that led here";
+    "q)):5                                    / goes on with 5 as the answer";
+    "q))\\                                     / gives up";
+    "0N!x shows x and passes it on. Who catches an error sees the calls with";
+    "  .Q.trp[f;x;{[e;b]-1 e,\"\\n\",.Q.sbt b}]";
+    "\\e 2 has a server show why requests fail, \\e 1 stops there.");0#`);
   (`math;"numbers, totals and running totals";`math;enlist"q)(asc x)floor .9*count x         / a percentile of x";`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
   (`strings;"text and patterns";`strings;();`string`lower`upper`trim`ltrim`rtrim`like`rlike`ss`ssr`vs`sv`md5);
   (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
@@ -587,7 +711,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)s)SELECT $x + 1 AS y                              / on the main database, with q's variable x";
     "q).duckdb.err[]                                     / why the last one failed";
     "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
-  (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
+  (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\E";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
   (`.z;"this process and its callbacks";`.z;();0#`);
@@ -609,13 +733,12 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
 .help.i.indexlines:{[]
   page:{("\\?",string x;.help.i.pages[x;`summary])};
   spaces:distinct exec ns from .help.namespaces[]where not ns in`.`.z`.Q`.h`.j;
-  about:{[ns]own:string[ns],": ";d:.help.oneline ns;
-    first .help.i.clip[last[.help.i.size[]]-13;enlist$[d like own,"*";count[own]_d;d]]};
+  about:{[ns]own:string[ns],": ";d:.help.oneline ns;$[d like own,"*";count[own]_d;d]};
   rows:(page`started;("\\?til";"any word, verb or command")),(page each`.z`.Q`.h`.j),
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"extensions: ");(`math`strings`temporal`table`joins;`handles`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"extensions: ");(`math`strings`temporal`table`joins`sql`python`debugger;`handles`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 
