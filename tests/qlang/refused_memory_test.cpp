@@ -23,8 +23,7 @@ namespace {
 
 std::vector<std::string> transcripts() {
     std::vector<std::string> names = transcripts_in("q");
-    std::erase(names, "native");    // the C functions in it do not look whether they got memory
-    std::erase(names, "databases"); // a journal that is opened again and again there waits for itself
+    std::erase(names, "native"); // the C functions in it do not look whether they got memory
     return names;
 }
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include "qlang/io/wire/value_bytes.h"
+#include "qlang/values/frame.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "runtime/interrupt.h"
@@ -120,10 +121,17 @@ bool q_journal::add(tal_t* given, failure* problem) {
             if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
             return tal_interrupted();
         }
-        if (count < 0) *problem = q_growth_recover(growing.place());
-        if (!*problem) *problem = catch_up();
     }
-    if (!*problem) *problem = write(bytes, more);
+    // Whatever happens, others have their turn again.
+    *problem = q_catch_full([&]() -> failure {
+        if (!quick && count < 0) {
+            if (failure fault = q_growth_recover(growing.place())) return fault;
+        }
+        if (!quick) {
+            if (failure fault = catch_up()) return fault;
+        }
+        return write(bytes, more);
+    });
     word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
     if (!quick) tal_file_unlock(file);
     return true;
@@ -141,9 +149,11 @@ failure q_journal::write(tal_t* bytes, int64_t more) {
         const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
         const off_t now = lseek(file.get(), 0, SEEK_CUR);
         if (written == bytes->len && now == end + written) {
+            failure problem = q_catch_full([&] { return growing.added(grown); });
+            if (problem && ftruncate(file.get(), end) == 0) return problem;
             end = now;
             count += more;
-            return growing.added(grown);
+            return problem;
         }
         if (written > 0 && ftruncate(file.get(), now - written) != 0) return q_err(Q_ERR_CORRUPT);
         if (written < bytes->len) return q_err(Q_ERR_IO);

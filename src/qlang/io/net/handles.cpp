@@ -56,8 +56,9 @@ failure add_value(q_open_file& to, tal_t* x) {
         to.journal = q_journal::of(tal_file_open_again(to.file, flags), to.place);
     }
     failure problem;
-    if (to.journal && to.journal->add(x, &problem)) return problem;
-    to.journal.reset();
+    const bool added = to.journal && to.journal->add(x, &problem);
+    if (!added || problem) to.journal.reset(); // the next one looks anew
+    if (added) return problem;
     problem = q_catch_full([&] { return q_wirefile_append_path(to.place, x); });
     if (problem) return problem;
     const tal_file now(open(to.place.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));

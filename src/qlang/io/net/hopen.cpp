@@ -10,6 +10,7 @@
 #include "qlang/io/net/handles.h"
 #include "qlang/io/net/listen.h"
 #include "qlang/io/net/providers.h"
+#include "qlang/values/frame.h"
 #include "qlang/values/type_letters.h"
 #include "runtime/ascii.h"
 #include "runtime/os.h"
@@ -63,12 +64,15 @@ ref open_file(const q_target& target) {
     const bool fifo = target.kind == q_target::fifo;
     if (!fifo && !q_io_mkdir_parents(target.path)) return q_io_error(target.path);
     const int flags = fifo ? TAL_FILE_READ : TAL_FILE_WRITE | TAL_FILE_CREATE | TAL_FILE_APPEND;
-    const int handle = tal_sock_renumber(tal_file_open(target.path.c_str(), flags).detach());
-    if (handle < 0) return q_io_error(target.path);
+    tal_file file(tal_sock_renumber(tal_file_open(target.path.c_str(), flags).detach()));
+    if (!file) return q_io_error(target.path);
+    const int number = file.get();
+    ref handle = tal_i32(number);
+    if (handle.failed()) return handle;
     std::error_code problem;
     const std::string place = std::filesystem::absolute(target.path, problem);
-    q_open_files[handle] = {tal_file(handle), target.path, problem ? target.path : place, fifo, q_ipc_now()};
-    return tal_i32(handle);
+    q_open_files[number] = {std::move(file), target.path, problem ? target.path : place, fifo, q_ipc_now()};
+    return handle;
 }
 
 std::string last_problem;
@@ -79,11 +83,12 @@ ref open_connection(const q_target& target, int timeout_ms) {
     if (is_ourselves(target)) return tal_i32(0);
     if (!tal_runtime_get_poll()) return q_err(Q_ERR_IO);
     const std::string where = target.host + ":" + std::to_string(target.port);
+    std::string address = where + (target.user.empty() ? "" : ":" + target.user) + (target.password.empty() ? "" : ":***");
     const int socket = tal_sock_connect(target.host.c_str(), uint16_t(target.port), timeout_ms);
     if (socket < 0) return tal_error("io", "%s: %s", tal_sock_why_not_connected(errno).c_str(), where.c_str());
     q_connection_ref c;
     if (failure problem = q_hopen_log_in(socket, target, timeout_ms, &c)) return problem;
-    c->address = where + (target.user.empty() ? "" : ":" + target.user) + (target.password.empty() ? "" : ":***");
+    c->address = std::move(address);
     return tal_i32(c->handle);
 }
 
@@ -114,7 +119,7 @@ failure answer_to_login(int socket, const q_target& who, int timeout_ms, uint8_t
 
 failure q_hopen_log_in(int socket, const q_target& who, int timeout_ms, q_connection_ref* out) {
     uint8_t agreed = 0;
-    if (failure problem = answer_to_login(socket, who, timeout_ms, &agreed)) {
+    if (failure problem = q_catch_full([&] { return answer_to_login(socket, who, timeout_ms, &agreed); })) {
         tal_sock_close(socket);
         return problem;
     }
