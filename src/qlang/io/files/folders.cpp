@@ -116,7 +116,6 @@ ref q_hdel(tal_t* x) {
     }
     q_journal::farewell old(path);
     if (remove(path.c_str()) != 0) return q_io_error(path);
-    unlink(q_growth_note::path_of(path).c_str());
     old.tell();
     return share(x);
 }

@@ -14,13 +14,18 @@ namespace {
 
 constexpr int64_t quiet_ns = 60'000'000'000;
 
+// None where too many are open, or there is no memory: what was added counts all the same.
 std::vector<tal_file> copies_of(std::span<const q_growing::file> files) {
-    std::vector<tal_file> out;
-    for (const q_growing::file& f : files) {
-        out.push_back(tal_file_open_again(*f.open, TAL_FILE_READ));
-        if (!out.back()) return {}; // too many are open
+    try {
+        std::vector<tal_file> out;
+        for (const q_growing::file& f : files) {
+            out.push_back(tal_file_open_again(*f.open, TAL_FILE_READ));
+            if (!out.back()) return {};
+        }
+        return out;
+    } catch (const std::bad_alloc&) {
+        return {};
     }
-    return out;
 }
 
 // The system takes what it failed to write for written. Only new bytes reach the disk.
@@ -41,6 +46,7 @@ bool write_again(const tal_file& file, int64_t from, int64_t to) {
 struct q_growing::kept {
     using note_t = q_growth_note;
     std::string path; // of the note, from the root
+    bool alone;       // the only file, which may get another name
     std::vector<note_t::member> members;
     std::optional<note_t> note;  // none in a folder where we may make no files, nor for files that have moved
     q_growth_record now, synced; // the writer's own
@@ -54,9 +60,9 @@ struct q_growing::kept {
 
     std::atomic_ref<uint64_t> state() { return note ? note->state() : std::atomic_ref(own_state); }
 
-    bool is_of(std::span<const file> files) const {
-        return std::ranges::equal(files, members, [](const file& f, const note_t::member& m) {
-            return f.name == m.name && f.inode == m.inode;
+    bool is_of(std::span<const file> files, const std::vector<note_t::member>& known) const {
+        return std::ranges::equal(files, known, [&](const file& f, const note_t::member& m) {
+            return f.who.is(m) && (alone || f.who.name == m.name);
         });
     }
     bool stands_at(std::span<const file> files) {
@@ -92,25 +98,29 @@ struct q_growing::kept {
         if (!has_changed) {
             const std::lock_guard guard(lock);
             changed = copies_of(files);
-            has_changed = true;
+            has_changed = note || !changed.empty();
         }
         return !(state() & note_t::ENDED);
     }
 
-    bool sync(const q_growth_record& from, const q_growth_record& to, std::vector<tal_file> files) {
-        const std::string folder = path.substr(0, path.rfind('/') + 1);
-        if (files.empty()) { // another process has added to them, or too many were open
-            for (const note_t::member& m : members) {
-                files.push_back(tal_file_open((folder + m.name).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR));
-                if (!files.back()) return errno == ENOENT; // and deleted them
-            }
-        }
+    // What was added between two records.
+    bool sync(const q_growth_record& from, q_growth_record* to, const std::vector<tal_file>& files) {
         bool good = true;
         if (state() & note_t::FAILED) {
-            for (size_t i = 0; i < from.files.size(); ++i)
-                good &= write_again(files[i], from.files[i].size, to.files[i].size);
+            for (size_t i = 0; i < files.size(); ++i)
+                good &= write_again(files[i], from.files[i].size, to->files[i].size);
         }
-        return good && !tal_files_sync(files);
+        good = good && !tal_files_sync(files);
+        for (size_t i = 0; good && i < files.size(); ++i) good = to->files[i].see_last(files[i]);
+        return good;
+    }
+
+    // They have been moved or deleted, and are on the disk when everything is. Who adds to them begins with another note.
+    bool end_without_files(const tal_file& place) {
+        if (place ? syncfs(place.get()) != 0 : errno != ENOENT) return false;
+        state() |= note_t::ENDED;
+        if (place && note->is_at(place)) note->end(path);
+        return true;
     }
 
     // False when there is nothing left to do.
@@ -127,7 +137,7 @@ struct q_growing::kept {
         };
         const int64_t time = tal_monotonic_ns();
         if (!note) {
-            if (!files.empty()) quiet_since = time, failed(!sync({}, {}, std::move(files)));
+            if (!files.empty()) quiet_since = time, failed(tal_files_sync(files) != TAL_OK);
             if (time - quiet_since < quiet_ns) return true;
             state() |= note_t::ENDED;
             if (!has_changed) return false;
@@ -145,7 +155,10 @@ struct q_growing::kept {
         }
         if (from.turn != to.turn || state() & note_t::FAILED) {
             quiet_since = time;
-            bool good = sync(from, to, std::move(files));
+            // Another process has added to them, or too many were open.
+            if (files.empty()) files = note->open_files(path.substr(0, path.rfind('/') + 1), TAL_FILE_READ);
+            if (files.empty()) return !end_without_files(place);
+            bool good = sync(from, &to, files);
             if (good) {
                 note->write(note_t::SYNCED, to);
                 good = !stands || !tal_file_sync(place);
@@ -169,7 +182,8 @@ namespace {
 struct keeper {
     std::mutex lock;
     std::condition_variable news;
-    std::map<std::string, std::shared_ptr<q_growing::kept>> by_note; // as it was called last
+    using key = q_growth_note::member; // a table by the name of its note, else the file
+    std::map<key, std::shared_ptr<q_growing::kept>> known;
     std::vector<std::shared_ptr<q_growing::kept>> all;
     tal_thread* thread = nullptr;
     bool ending = false;
@@ -186,24 +200,28 @@ struct keeper {
         const auto now = all;
         guard.unlock();
         std::vector<std::shared_ptr<q_growing::kept>> gone;
-        for (const auto& one : now)
-            if (!one->keep(last)) gone.push_back(one);
+        for (const auto& one : now) {
+            try {
+                if (!one->keep(last)) gone.push_back(one);
+            } catch (const std::bad_alloc&) { // its next turn comes
+            }
+        }
         guard.lock();
         const auto is_gone = [&](const auto& one) { return std::ranges::find(gone, one) != gone.end(); };
         std::erase_if(all, is_gone);
-        std::erase_if(by_note, [&](const auto& entry) { return is_gone(entry.second); });
+        std::erase_if(known, [&](const auto& entry) { return is_gone(entry.second); });
     }
-    void add(const std::string& note, std::shared_ptr<q_growing::kept> one) {
+    void add(const key& of, std::shared_ptr<q_growing::kept> one) {
         const std::lock_guard guard(lock);
         all.push_back(one);
-        by_note[note] = std::move(one);
+        known[of] = std::move(one);
         if (!thread) thread = tal_thread_start([](void* self) { static_cast<keeper*>(self)->run(); }, this);
         news.notify_all();
     }
-    std::shared_ptr<q_growing::kept> find(const std::string& note) {
+    std::shared_ptr<q_growing::kept> find(const key& of) {
         const std::lock_guard guard(lock);
-        const auto found = by_note.find(note);
-        return found == by_note.end() ? nullptr : found->second;
+        const auto found = known.find(of);
+        return found == known.end() ? nullptr : found->second;
     }
 };
 
@@ -213,9 +231,10 @@ keeper& the_keeper() {
 }
 
 // Whether a note may lie beside the files: where they are, and where everybody sees the same of it.
-bool may_have_note(const std::string& folder, std::span<const q_growing::file> files) {
+bool may_have_note(const q_growing::kept& one, std::span<const q_growing::file> files) {
+    const std::string folder = one.path.substr(0, one.path.rfind('/') + 1);
     return std::ranges::all_of(files, [&](const q_growing::file& f) {
-        return tal_file_stands_at(*f.open, (folder + f.name).c_str()) && tal_file_is_local(*f.open);
+        return (one.alone || tal_file_stands_at(*f.open, (folder + f.who.name).c_str())) && tal_file_is_local(*f.open);
     });
 }
 
@@ -223,11 +242,13 @@ bool may_have_note(const std::string& folder, std::span<const q_growing::file> f
 failure make_note(std::span<const q_growing::file> files, q_growing::kept* out) {
     const std::vector<tal_file> copies = copies_of(files);
     struct stat like;
+    if (out->alone) q_growth_note::tell(*files.back().open, out->path);
     if (copies.empty() || tal_files_sync(copies) || fstat(copies[0].get(), &like) != 0) return q_io_error(out->path);
     q_growth_record now{.turn = 1, .files = {}};
     for (const q_growing::file& f : files) {
         now.files.push_back(f.is);
         now.files.back().synced = f.is.size;
+        if (!now.files.back().see_last(*f.open)) return q_io_error(out->path);
     }
     if (out->note.emplace().make(out->path, out->members, now, like)) return {};
     out->note.reset();
@@ -238,29 +259,32 @@ failure make_note(std::span<const q_growing::file> files, q_growing::kept* out) 
 } // namespace
 
 failure q_growing::begin(std::span<const file> files, const std::function<failure()>& look) {
-    if (!at_work || !at_work->stands_at(files)) at_work = the_keeper().find(note);
-    if (!at_work || !at_work->is_of(files) || !at_work->stands_at(files)) {
+    const bool alone = note.empty();
+    const keeper::key key = alone ? files.back().who : q_growth_note::member{note, 0, 0};
+    if (!at_work || !at_work->stands_at(files)) at_work = the_keeper().find(key);
+    if (!at_work || !at_work->is_of(files, at_work->members) || !at_work->stands_at(files)) {
         if (failure fault = look ? look() : failure()) return fault;
         const auto fresh = std::make_shared<kept>();
-        for (const file& f : files) fresh->members.push_back({f.name, f.inode});
-        fresh->path = tal_path_absolute(note);
-        if (may_have_note(fresh->path.substr(0, fresh->path.rfind('/') + 1), files)) {
+        fresh->alone = alone;
+        fresh->path = alone ? q_growth_note::path_of(*files.back().open) : tal_path_absolute(note);
+        for (const file& f : files) fresh->members.push_back(alone ? q_growth_note::member::named(*f.open) : f.who);
+        if (may_have_note(*fresh, files)) {
             // Another process may have made one.
-            const q_growth_note& there = fresh->note.emplace();
-            if (!fresh->note->open(fresh->path, true) || there.is_copy() || there.members != fresh->members ||
-                !fresh->stands_at(files)) {
-                failure problem = q_growth_settle(fresh->path);
+            q_growth_note& there = fresh->note.emplace();
+            const bool found = there.open(fresh->path, true) && !there.is_copy() && fresh->is_of(files, there.members);
+            if (!found || !fresh->stands_at(files)) {
+                failure problem = q_growth_settle(fresh->path, found && alone ? files.back().open : nullptr);
                 if (!problem) problem = make_note(files, fresh.get());
                 if (problem) return problem;
                 fresh->stands_at(files);
             }
         }
-        the_keeper().add(note, fresh);
+        the_keeper().add(key, fresh);
         at_work = fresh;
     }
     if (!(at_work->state() & (q_growth_note::FAILED | q_growth_note::UNTOLD))) return {};
     at_work->state() &= ~q_growth_note::UNTOLD;
-    return tal_error("io", "what was added before did not reach the disk: %s", note.c_str());
+    return tal_error("io", "what was added before did not reach the disk: %s", at_work->path.c_str());
 }
 
 failure q_growing::added(std::span<const file> files) {
@@ -286,7 +310,7 @@ void q_growing_finish() {
         guard.lock();
     }
     all.keep_all(guard, true);
-    all.by_note.clear();
+    all.known.clear();
     all.all.clear();
     all.ending = false;
 }
@@ -294,6 +318,6 @@ void q_growing_finish() {
 void q_growing_forget() {
     keeper& all = the_keeper();
     const std::lock_guard guard(all.lock);
-    all.by_note.clear();
+    all.known.clear();
     all.all.clear();
 }

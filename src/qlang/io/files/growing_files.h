@@ -13,15 +13,14 @@
 class q_growing {
 public:
     struct file {
-        std::string name; // in the folder of the note
         const tal_file* open = nullptr;
-        uint64_t inode = 0;
+        q_growth_note::member who;
         q_growing_file is;     // before anything is added
         byte_span more;        // what is added
         uint8_t attribute = 0; // afterwards
     };
-    explicit q_growing(std::string note) : note(std::move(note)) {}
-    const std::string& place() const { return note; }
+    explicit q_growing(std::string note = "")
+        : note(std::move(note)) {} // of a table; a file that grows by itself has its own
 
     // Before anything is written. The first time, and after others have changed the files, `look` may find fault with
     // them, then these and the note are synced. An error too when something that was added before never reached the disk.

@@ -143,9 +143,8 @@ failure q_file_growth::keep() {
         if (fstat(g.file.get(), &about) != 0) return io_error();
         g.length = about.st_size;
         q_growing::file& part = parts.emplace_back();
-        part.name = g.path.substr(g.path.rfind('/') + 1);
         part.open = &g.file;
-        part.inode = about.st_ino;
+        part.who = q_growth_note::member::of(g.file, table_note.empty() ? "" : g.path.substr(g.path.rfind('/') + 1));
         part.more = g.more();
         part.is.size = g.size;
         if (g.head_at < 0) continue;
@@ -189,7 +188,7 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
     if (unfinished ? f.count < rows : f.count != rows || f.adding) {
         const std::string table = f.path.substr(0, f.path.rfind('/') + 1);
         q_growth_note note;
-        const bool copied = note.open(growing.place()) && note.is_copy();
+        const bool copied = note.open(table_note) && note.is_copy();
         return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows) +
                                      (copied ? "; `:" + table + " set get`:" + table + " keeps what all have" : ""));
     }
@@ -262,7 +261,7 @@ namespace {
 bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     if (f.kind == q_data_file::object && !f.zipped && f.attribute <= 1 && f.type == TAL_SYM &&
         (value->type == TAL_SYM || value->type == -TAL_SYM)) {
-        q_file_growth growth(q_growth_note::path_of(f.path));
+        q_file_growth growth;
         *problem = growth.add_symbols(f, value);
         if (!*problem) *problem = growth.keep();
         return true;
@@ -270,7 +269,7 @@ bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     const bool fits = f.kind == q_data_file::nested_vector || value->type == f.type || value->type == -f.type;
     if (!f.grows() || !fits) return false;
     if (f.type == TAL_ENUM && tal_sym_text(tal_enum_domain(value)) != f.domain) return false;
-    q_file_growth growth(q_growth_note::path_of(f.path));
+    q_file_growth growth;
     *problem = growth.add(f, value, f.count);
     if (!*problem) *problem = growth.keep();
     return true;
@@ -336,7 +335,7 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
         q_data_file f;
         f.file = tal_file_open_locked(path.c_str(), writable);
         if (!f.file && errno != ENOENT) return io_error();
-        problem = q_growth_recover(q_growth_note::path_of(path));
+        if (f.file) problem = q_growth_recover(f.file);
         if (problem) return problem;
         struct stat about = {};
         if (f.file && fstat(f.file.get(), &about) != 0) return io_error();

@@ -16,7 +16,8 @@ ref q_wirefile_append(tal_t* target, tal_t* value);
 // Until `keep` nothing changes, and when that fails all the files become again what they were.
 class q_file_growth {
 public:
-    explicit q_file_growth(std::string note) : growing(std::move(note)) {} // where the note of these files stands
+    // `note`: where that of a table stands.
+    explicit q_file_growth(const std::string& note = "") : table_note(note), growing(note) {}
 
     // Behind the first `rows` items: what is there beyond them was never finished, and goes. Where no writer can have left
     // it so, the files are damaged. For a file that `grows`, and that was opened to be written; a value of another type is
@@ -43,6 +44,7 @@ private:
     failure look_through() const;
     failure write();
     std::vector<grown> files;
+    std::string table_note;
     q_growing growing;
     bool unfinished = false, written = false;
 };

@@ -3,12 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <climits>
 #include <cstdlib>
 #include <cstring>
+#include <fcntl.h>
 #include <libdeflate.h>
-#include <mutex>
-#include <sys/file.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 #include <xxhash.h>
 #include <zlib.h>
@@ -21,10 +22,11 @@ std::atomic<uint64_t> q_machine_restarts;
 namespace {
 
 // The head of a note, in words of 8 bytes. Inodes and names of the files follow, then the records.
-enum : size_t { magic_at, start_at, inode_at, state_at, count_at, names_at, sum_at, head_words };
-constexpr uint64_t magic = 0x31676e69776f7267; // growing1
+enum : size_t { magic_at, start_at, inode_at, state_at, count_at, names_at, list_at, sum_at, head_words };
+constexpr uint64_t magic = 0x32676e69776f7267; // growing2
+constexpr const char* note_attribute = "user.growing";
 constexpr size_t page = 4096, file_words = sizeof(q_growing_file) / 8;
-static_assert(sizeof(q_growing_file) == 24);
+static_assert(sizeof(q_growing_file) == 32);
 
 size_t record_words(size_t files) { return 2 + files * file_words; } // checksum, turn, files
 
@@ -39,38 +41,21 @@ uint64_t this_start() {
     return id + q_machine_restarts;
 }
 
-std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
-
 uint64_t checksum_of(uint64_t turn, const std::vector<q_growing_file>& files) {
     return XXH3_64bits_withSeed(files.data(), files.size() * sizeof(q_growing_file), turn);
 }
 
-bool has_sum(const tal_file& file, int64_t from, int64_t to, uint32_t expected) {
-    std::vector<uint8_t> bytes(size_t(std::min<int64_t>(to - from, 1 << 20)));
-    uint32_t sum = 0;
-    while (from < to) {
-        const int64_t n = std::min(to - from, int64_t(bytes.size()));
-        if (q_io_read_at(file.get(), bytes.data(), n, from) != n) return false;
-        sum = q_checksum(sum, bytes.data(), size_t(n));
-        from += n;
-    }
-    return sum == expected;
+// A table's list of columns, which stays as it is while rows are added. 0 where there is none.
+uint64_t list_written(const std::string& folder) {
+    struct stat about;
+    if (stat((folder + ".d").c_str(), &about) != 0) return 0;
+    return uint64_t(about.st_mtim.tv_sec * 1'000'000'000 + about.st_mtim.tv_nsec);
 }
 
-// The file as it counts, with a header that says so.
-bool cut(const tal_file& file, const q_growing_file& as) {
-    struct stat about;
-    if (fstat(file.get(), &about) != 0 || (about.st_size > as.size && ftruncate(file.get(), as.size) != 0))
-        return false;
-    uint8_t head[q_vector_head_bytes];
-    if (as.head_at == as.no_head) return true;
-    if (q_io_read_at(file.get(), head, sizeof head, as.head_at) < q_symbols_begin) return false;
-    head[3] = as.attribute;
-    if (head[0] == 0xff) return !tal_file_write_at(file, head + 3, 1, as.head_at + 3); // symbols, which need no count
-    head[4] = 0;
-    const int64_t width = head[2] > TAL_TIME ? 8 : tal_type_sizes[head[2]];
-    wire_store(head + 8, (as.size - as.head_at - int64_t(sizeof head)) / width, false);
-    return !tal_file_write_at(file, head, sizeof head, as.head_at);
+std::string real_path(const tal_file& file) {
+    char path[PATH_MAX];
+    const ssize_t n = readlink(("/proc/self/fd/" + std::to_string(file.get())).c_str(), path, sizeof path);
+    return {path, size_t(std::max<ssize_t>(n, 0))};
 }
 
 } // namespace
@@ -80,9 +65,20 @@ uint32_t q_checksum_behind(uint32_t before, uint32_t both, int64_t n) {
     return both ^ uint32_t(crc32_combine(before, 0, n));
 }
 
-std::string q_growth_note::path_of(const std::string& file) {
-    const size_t name = file.rfind('/') + 1;
-    return file.substr(0, name) + "." + file.substr(name) + ".growing";
+bool q_growing_file::see_last(const tal_file& file) {
+    uint8_t bytes[page];
+    const int64_t first = head_at == no_head ? q_symbols_begin : head_at + q_vector_head_bytes; // headers change
+    const int64_t n = std::clamp<int64_t>(size - first, 0, sizeof bytes);
+    last = 0;
+    if (n && q_io_read_at(file.get(), bytes, n, size - n) != n) return false;
+    last = q_checksum(0, bytes, size_t(n));
+    return true;
+}
+
+q_growth_note::member q_growth_note::member::of(const tal_file& file, std::string name) {
+    struct statx about;
+    if (statx(file.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &about) != 0) return {std::move(name), 0, 0};
+    return {std::move(name), about.stx_ino, about.stx_btime.tv_sec * 1'000'000'000 + about.stx_btime.tv_nsec};
 }
 
 bool q_growth_note::open(const std::string& path, bool to_write) {
@@ -93,7 +89,7 @@ bool q_growth_note::open(const std::string& path, bool to_write) {
     if (!(to_write ? mapped.open_to_write(file, size_t(about.st_size)) : mapped.open(file))) return false;
     const size_t words = mapped.bytes.size() / 8, count = word(count_at), names = word(names_at);
     if (word(magic_at) != magic || count > words || names > mapped.bytes.size()) return false;
-    records_at = head_words + count + (names + 7) / 8;
+    records_at = head_words + 2 * count + (names + 7) / 8;
     if (records_at + 4 * record_words(count) > words) return false;
     const uint8_t* at = mapped.bytes.data();
     uint32_t sum = q_checksum(0, at, state_at * 8);
@@ -101,9 +97,9 @@ bool q_growth_note::open(const std::string& path, bool to_write) {
     if (q_checksum(sum, at + head_words * 8, (records_at - head_words) * 8) != word(sum_at)) return false;
     copied = word(inode_at) != about.st_ino;
     changed_at = about.st_ctim.tv_sec;
-    const char* name = reinterpret_cast<const char*>(at + (head_words + count) * 8);
+    const char* name = reinterpret_cast<const char*>(at + (head_words + 2 * count) * 8);
     for (size_t i = 0; i < count; ++i) {
-        members.push_back({name, word(head_words + i)});
+        members.push_back({name, word(head_words + 2 * i), int64_t(word(head_words + 2 * i + 1))});
         name += members.back().name.size() + 1;
     }
     return true;
@@ -122,15 +118,20 @@ bool q_growth_note::make(const std::string& path, std::vector<member> of, const 
     members = std::move(of);
     std::string names;
     for (const member& m : members) names.append(m.name).append(1, '\0');
-    records_at = head_words + members.size() + (names.size() + 7) / 8;
+    const size_t names_begin = head_words + 2 * members.size();
+    records_at = names_begin + (names.size() + 7) / 8;
     std::vector<uint64_t> all((records_at + 4 * record_words(members.size()) + page / 8 - 1) / (page / 8) * (page / 8));
     all[magic_at] = magic;
     all[start_at] = this_start();
     all[inode_at] = about.st_ino;
     all[count_at] = members.size();
     all[names_at] = names.size();
-    for (size_t i = 0; i < members.size(); ++i) all[head_words + i] = members[i].inode;
-    std::memcpy(&all[head_words + members.size()], names.data(), names.size());
+    all[list_at] = is_of_table(path) ? list_written(folder_of(path)) : 0;
+    for (size_t i = 0; i < members.size(); ++i) {
+        all[head_words + 2 * i] = members[i].inode;
+        all[head_words + 2 * i + 1] = uint64_t(members[i].born);
+    }
+    std::memcpy(&all[names_begin], names.data(), names.size());
     uint32_t sum = q_checksum(0, all.data(), state_at * 8);
     sum = q_checksum(sum, &all[count_at], (sum_at - count_at) * 8);
     all[sum_at] = q_checksum(sum, &all[head_words], (records_at - head_words) * 8);
@@ -147,6 +148,8 @@ bool q_growth_note::make(const std::string& path, std::vector<member> of, const 
 void q_growth_note::end(const std::string& path) const {
     state() |= ENDED;
     unlink(path.c_str());
+    if (is_of_table(path)) return;
+    for (const tal_file& file : open_files(folder_of(path), TAL_FILE_READ)) tell(file, "");
 }
 
 bool q_growth_note::is_at(const tal_file& place) const {
@@ -155,6 +158,10 @@ bool q_growth_note::is_at(const tal_file& place) const {
 }
 
 bool q_growth_note::is_of_this_start() const { return word(start_at) == this_start(); }
+
+bool q_growth_note::has_other_list(const std::string& folder) const {
+    return word(list_at) && !copied && list_written(folder) != word(list_at);
+}
 
 size_t q_growth_note::place_of(kind which, size_t slot) const {
     return records_at + (size_t(which) * 2 + slot) * record_words(members.size());
@@ -198,45 +205,25 @@ void q_growth_note::write(kind which, const q_growth_record& record) const {
     word(turn).store(record.turn, std::memory_order_release);
 }
 
-std::optional<q_growth_record> q_growth_note::proven(const std::string& folder) const {
-    if (state() & ENDED) return std::nullopt;
+std::vector<tal_file> q_growth_note::open_files(const std::string& folder, int flags, const tal_file* only) const {
     std::vector<tal_file> files;
-    std::vector<int64_t> sizes; // -1 for files that have been replaced
+    const std::string now = only ? real_path(*only) : "";
     for (const member& m : members) {
-        struct stat about;
-        files.push_back(tal_file_open((folder + m.name).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR));
-        // The writer and its note change a file within a second or two. Who changed it long after, as by copying a backup
-        // over it, knew nothing of the note; and by then the system had brought what was there to the disk.
-        constexpr int64_t long_after = 60;
-        const bool there = files.back() && fstat(files.back().get(), &about) == 0 &&
-                           (copied || (about.st_ino == m.inode && about.st_ctim.tv_sec <= changed_at + long_after));
-        sizes.push_back(there ? about.st_size : -1);
+        // A column's second file has its name, and a bit more.
+        const std::string path = only ? now + m.name.substr(members.back().name.size()) : folder + m.name;
+        files.push_back(only && &m == &members.back() ? tal_file_open_again(*only, flags)
+                                                      : tal_file_open(path.c_str(), flags | TAL_FILE_REGULAR));
+        if (!files.back() || !(copied || member::of(files.back()).is(m))) return {};
     }
-    std::optional<q_growth_record> best;
-    for (kind which : {SYNCED, NOW}) {
-        for (size_t slot : {0, 1}) {
-            q_growth_record one;
-            if (!read_slot(which, slot, &one)) continue;
-            bool whole = true;
-            for (size_t i = 0; whole && which == NOW && i < files.size(); ++i) {
-                const q_growing_file& f = one.files[i];
-                whole = sizes[i] < 0 || (sizes[i] >= f.size && has_sum(files[i], f.synced, f.size, f.sum));
-            }
-            for (q_growing_file& f : one.files) f.size = whole ? f.size : f.synced;
-            const auto size = [](const q_growing_file& f) { return f.size; };
-            if (!best || std::ranges::lexicographical_compare(best->files, one.files, {}, size, size))
-                best = std::move(one);
-        }
-    }
-    for (size_t i = 0; best && i < files.size(); ++i) {
-        if (sizes[i] < 0) best->files[i].size = -1;
-        else if (sizes[i] < best->files[i].size) return std::nullopt; // others have changed it since
-    }
-    return best;
+    return files;
 }
 
-// Whether a note stands there that an earlier start of the machine has left.
-static tal_file left_note(const std::string& path) {
+std::string q_growth_note::path_beside(const std::string& file) {
+    const std::string folder = folder_of(file);
+    return folder + "." + file.substr(folder.size()) + ".growing";
+}
+
+tal_file q_growth_note::left_at(const std::string& path) {
     uint64_t start[2];
     tal_file there = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     if (there && q_io_read_at(there.get(), reinterpret_cast<uint8_t*>(start), sizeof start, 0) == sizeof start &&
@@ -245,74 +232,39 @@ static tal_file left_note(const std::string& path) {
     return {};
 }
 
-std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file) {
-    const std::string folder = folder_of(path), name = path.substr(folder.size());
-    if (name.starts_with('.')) return std::nullopt; // nothing is added to those
-    for (const std::string& beside : {q_growth_note::path_in(folder), q_growth_note::path_of(path)}) {
-        struct stat about;
-        const tal_file there = left_note(beside);
-        if (!there || fstat(there.get(), &about) != 0) continue;
-        // All columns of a table ask for the same note.
-        static std::mutex lock;
-        static struct {
-            std::array<int64_t, 5> id;
-            q_growth_note note;
-            std::optional<q_growth_record> proven;
-        } last;
-        const std::lock_guard guard(lock);
-        const std::array<int64_t, 5> id = {int64_t(about.st_dev), int64_t(about.st_ino), about.st_ctim.tv_sec,
-                                           about.st_ctim.tv_nsec, int64_t(q_machine_restarts)};
-        if (id != last.id) {
-            last = {};
-            if (!last.note.open(beside)) continue;
-            last.id = id;
-            last.proven = last.note.proven(folder);
-        }
-        if (!last.proven || fstat(file.get(), &about) != 0) continue;
-        for (size_t i = 0; i < last.note.members.size(); ++i) {
-            const q_growth_note::member& m = last.note.members[i];
-            const q_growing_file& as = last.proven->files[i];
-            if (m.name == name && as.size >= 0 && as.size <= about.st_size &&
-                (last.note.is_copy() || m.inode == about.st_ino))
-                return as;
-        }
-    }
-    return std::nullopt;
+std::vector<std::string> q_growth_note::told_places(const tal_file& file) {
+    char told[PATH_MAX];
+    const ssize_t n = fgetxattr(file.get(), note_attribute, told, sizeof told);
+    if (n <= 0) return {};
+    const std::string place(told, size_t(n));
+    return {folder_of(real_path(file)) + place.substr(folder_of(place).size()), place};
 }
 
-int64_t q_growth_synced(const std::string& path) {
-    q_growth_note note;
-    q_growth_record record;
-    const bool known = note.open(path) && note.members.size() == 1 && note.read(q_growth_note::SYNCED, &record);
-    return known ? record.files[0].size : 0;
+q_growth_note::member q_growth_note::member::named(const tal_file& file) {
+    const std::string path = real_path(file);
+    return of(file, path.substr(path.rfind('/') + 1));
 }
 
-failure q_growth_settle(const std::string& path) {
-    if (access(path.c_str(), F_OK) != 0) return {};
-    const tal_file place = tal_file_open_locked(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
-    if (!place) return errno == ENOENT ? failure() : failure(q_io_error(path));
+std::string q_growth_note::path_of(const tal_file& file) {
+    for (const std::string& place : told_places(file)) {
+        q_growth_note note;
+        if (note.open(place) && note.is_about(file)) return place;
+    }
+    const std::string path = real_path(file), beside = path_beside(path);
     q_growth_note note;
-    if (!note.open(path, true)) { // its writer died before it wrote anything else
-        return unlink(path.c_str()) == 0 ? failure() : failure(q_io_error(path));
-    }
-    const std::string folder = folder_of(path);
-    std::optional<q_growth_record> proven;
-    if (!note.is_of_this_start()) proven = note.proven(folder);
-    for (size_t i = 0; i < note.members.size(); ++i) {
-        const std::string name = folder + note.members[i].name;
-        const tal_file file = tal_file_open(name.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
-        if (!file) continue;
-        if ((proven && proven->files[i].size >= 0 && !cut(file, proven->files[i])) || tal_file_sync(file))
-            return q_io_error(name);
-    }
-    note.end(path);
-    return tal_file_sync_dir((folder + ".").c_str()) ? failure(q_io_error(path)) : failure();
+    if (!left_at(beside) || !note.open(beside) || note.is_about(file)) return beside;
+    return path_beside(path + "." + std::to_string(member::of(file).inode)); // the other is for a file that was moved
 }
 
-failure q_growth_recover(const std::string& path) {
-    q_growth_note note;
-    if (!left_note(path)) return {};
-    // A copy that does not fit together stays one for its readers.
-    const bool in_pieces = note.open(path) && note.is_copy() && !note.proven(folder_of(path));
-    return in_pieces ? failure() : q_growth_settle(path);
+bool q_growth_note::is_told_by(const tal_file& file) { return fgetxattr(file.get(), note_attribute, nullptr, 0) > 0; }
+
+void q_growth_note::tell(const tal_file& file, const std::string& note) {
+    if (!note.empty())
+        fsetxattr(file.get(), note_attribute, note.data(), note.size(), 0); // where there are none, its name has to do
+    else if (is_told_by(file)) fremovexattr(file.get(), note_attribute);
+}
+
+bool q_growth_note::is_about(const tal_file& file) const {
+    const member now = member::named(file), &then = members.back();
+    return copied ? now.name == then.name : now.is(then);
 }

@@ -3,7 +3,7 @@
 // files says how much of them was synced, how much there is now, and the checksum of what lies between.
 //
 //   t/.growing      for the columns of a table, together
-//   .v.growing      for the file v
+//   .v.growing      for the file v, beside it and not beside a link to it; an attribute tells the file's other names of it
 //
 //   | which start of the machine, the files | synced | synced | now | now |
 //
@@ -11,6 +11,10 @@
 // much counts as the note can prove: everything, when the checksums are right, else what was synced. The next writer cuts
 // off the rest. The last four are records of the same form; the two of a kind are written in turn, so that one of them is
 // whole whenever their writer dies, or the disk has half a page.
+//
+// A killed writer leaves its note. What somebody puts in the place of its files after that, such as a backup, is not what
+// the note speaks of, and stays as it is: another file, or one that does not have what was synced, or a table whose list
+// of columns was written again.
 //
 // The note is mapped, so that writing to it needs no call. A copy of it has another inode than it says: then the files
 // were copied too, one after the other.
@@ -26,10 +30,12 @@
 struct q_growing_file {
     int64_t synced = 0, size = 0; // bytes: so many are on the disk, so many there are
     uint32_t sum = 0;             // of those between
+    uint32_t last = 0;            // of the last that were synced, where a record is about those
     uint16_t head_at = no_head;   // the 16 bytes that tell type and count
     uint8_t attribute = 0;        // as the header will have it, which the disk may not know yet
-    uint8_t unused = 0;
+    uint8_t unused[5] = {};
     static constexpr uint16_t no_head = 0xffff;
+    bool see_last(const tal_file& file); // false when the file is shorter
 };
 
 struct q_growth_record {
@@ -42,7 +48,11 @@ public:
     struct member {
         std::string name; // in the note's folder
         uint64_t inode = 0;
-        bool operator==(const member&) const = default;
+        int64_t born = 0; // a new file may get the inode of one that is gone
+        auto operator<=>(const member&) const = default;
+        bool is(const member& other) const { return inode == other.inode && born == other.born; }
+        static member of(const tal_file& file, std::string name = "");
+        static member named(const tal_file& file); // as it is called now
     };
     enum kind : uint8_t { SYNCED, NOW };
     enum : uint64_t {
@@ -51,8 +61,18 @@ public:
         UNTOLD = 4
     }; // nobody keeps it; a sync has failed; no writer knows of that
 
-    static std::string path_of(const std::string& file);
+    // Where it is, or would be made: of a table, and of a file that grows by itself.
     static std::string path_in(const std::string& folder) { return folder + ".growing"; }
+    static bool is_of_table(const std::string& path) { return path == path_in(folder_of(path)); }
+    static std::string path_of(const tal_file& file);
+    static std::string path_beside(const std::string& file);
+    static std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
+    // The file's attribute, which says where. The note may lie beside the file all the same, when their folder was moved or
+    // is mounted elsewhere.
+    static void tell(const tal_file& file, const std::string& note); // nothing: there is none
+    static bool is_told_by(const tal_file& file);
+    static std::vector<std::string> told_places(const tal_file& file);
+    static tal_file left_at(const std::string& path); // the note there if an earlier start of the machine has left it
     static bool is_name(std::string_view name) { return name.starts_with('.') && name.ends_with(".growing"); }
 
     bool open(const std::string& path, bool to_write = false); // false where there is none that is whole
@@ -60,6 +80,7 @@ public:
     bool make(const std::string& path, std::vector<member> of, const q_growth_record& now, const struct stat& like);
     // It goes, and who writes next makes a new one. Whoever calls this has locked the file that stands there.
     void end(const std::string& path) const;
+    bool is_about(const tal_file& file) const; // which grows by itself, under whatever name
 
     bool is_of_this_start() const;
     bool is_copy() const { return copied; }
@@ -69,8 +90,11 @@ public:
     uint64_t turn(kind which) const;
     bool read(kind which, q_growth_record* out) const; // the newest that is whole
     void write(kind which, const q_growth_record& record) const;
-    // What counts of the files, after the machine has started anew. Nothing where they are others by now.
-    std::optional<q_growth_record> proven(const std::string& folder) const;
+    // What counts of the files, after the machine has started anew. Nothing where one of them is another by now. `only` is
+    // a file that grows by itself, which may have another name. When it has a second file, that comes first.
+    std::optional<q_growth_record> proven(const std::string& folder, const tal_file* only = nullptr) const;
+    // Nothing where one of them is another.
+    std::vector<tal_file> open_files(const std::string& folder, int flags, const tal_file* only = nullptr) const;
 
     std::vector<member> members;
 
@@ -78,6 +102,7 @@ private:
     std::atomic_ref<uint64_t> word(size_t i) const {
         return std::atomic_ref(reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(mapped.bytes.data()))[i]);
     }
+    bool has_other_list(const std::string& folder) const; // somebody has written a table's list of columns again
     size_t place_of(kind which, size_t slot) const;
     bool read_slot(kind which, size_t slot, q_growth_record* out) const;
     q_mapped_file mapped;
@@ -92,11 +117,12 @@ uint32_t q_checksum_behind(uint32_t before, uint32_t both,
 
 // After the machine has started anew, how much of a file counts; nothing when all of it does.
 std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file);
-// How much of the only file under a note is on the disk for sure; 0 where nobody knows.
-int64_t q_growth_synced(const std::string& note);
+int64_t q_growth_synced(const tal_file& file); // how much of it is on the disk for sure; 0 where nobody knows
 // Files under a note stand by themselves again: what does not count is cut off, the rest is on the disk, the note goes.
-failure q_growth_settle(const std::string& note);
-failure
-q_growth_recover(const std::string& note); // the same where the note is of another start; by writers, before all else
+failure q_growth_settle(const std::string& note, const tal_file* only = nullptr);
+failure q_growth_settle(const tal_file& file);
+// The same where the note is of another start; by writers, before all else.
+failure q_growth_recover(const std::string& note, const tal_file* only = nullptr);
+failure q_growth_recover(const tal_file& file);
 
 extern std::atomic<uint64_t> q_machine_restarts; // that tests pretend

@@ -76,26 +76,28 @@ std::optional<q_journal> q_journal::of(tal_file file, const std::string& path) {
     q_journal out(std::move(f.file), path);
     if (!out.head.open_to_write(out.file, header_page) || fcntl(out.file.get(), F_SETFL, O_APPEND) != 0)
         return std::nullopt;
-    if (struct stat about; fstat(out.file.get(), &about) == 0) out.inode = about.st_ino;
+    out.who = q_growth_note::member::of(out.file);
     if (tal_file_is_local(out.file)) out.mark = new_mark(out.file);
     return out;
 }
 
 q_journal::farewell::farewell(const std::string& path) {
-    uint32_t first;
-    tal_file old = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
-    if (old && q_io_read_at(old.get(), reinterpret_cast<uint8_t*>(&first), sizeof first, 0) == sizeof first &&
-        first == start)
-        file = std::move(old);
+    file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
+    if (!file) file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+    if (file) note = q_growth_note::path_of(file);
 }
 
 void q_journal::farewell::tell() {
     struct stat about;
+    uint32_t first = 0;
     q_mapped_file head;
-    // What nobody can map has no writers to tell, and its lock may be our own.
-    if (file && head.open_to_write(file, header_page) && !tal_file_lock_ex(file) && fstat(file.get(), &about) == 0 &&
-        !about.st_nlink)
-        replace_header(file, head, farewell_start);
+    if (file && fstat(file.get(), &about) == 0 && !about.st_nlink) {
+        unlink(note.c_str());
+        q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(&first), sizeof first, 0);
+        // What nobody can map has no writers to tell, and its lock may be our own.
+        if (first == start && head.open_to_write(file, header_page) && !tal_file_lock_ex(file))
+            replace_header(file, head, farewell_start);
+    }
     file = {};
 }
 
@@ -125,7 +127,7 @@ bool q_journal::add(tal_t* given, failure* problem) {
     // Whatever happens, others have their turn again.
     *problem = q_catch_full([&]() -> failure {
         if (!quick && count < 0) {
-            if (failure fault = q_growth_recover(growing.place())) return fault;
+            if (failure fault = q_growth_recover(file)) return fault;
         }
         if (!quick) {
             if (failure fault = catch_up()) return fault;
@@ -140,11 +142,8 @@ bool q_journal::add(tal_t* given, failure* problem) {
 failure q_journal::write(tal_t* bytes, int64_t more) {
     for (;;) {
         if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
-        const q_growing::file grown[] = {{.name = name,
-                                          .open = &file,
-                                          .inode = inode,
-                                          .is = {.size = end},
-                                          .more = {tal_data<uint8_t>(bytes), size_t(bytes->len)}}};
+        const q_growing::file grown[] = {
+            {.open = &file, .who = who, .is = {.size = end}, .more = {tal_data<uint8_t>(bytes), size_t(bytes->len)}}};
         if (failure problem = growing.begin(grown)) return problem;
         const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
         const off_t now = lseek(file.get(), 0, SEEK_CUR);
@@ -180,12 +179,10 @@ failure q_journal::catch_up() {
         return q_err(Q_ERR_CORRUPT);
     }
     if (about.st_size > whole) { // half a message of a dead writer, or damage among those that are on the disk
-        const int64_t synced = q_growth_synced(growing.place());
+        const int64_t synced = q_growth_synced(file);
         if (whole < synced && synced <= about.st_size) {
             count = -1;
-            const std::string& note = growing.place();
-            return q_corrupt(note.substr(0, note.rfind('/') + 1) + name,
-                             "a message is damaged, " + std::to_string(whole) + " bytes from the start");
+            return q_corrupt(path, "a message is damaged, " + std::to_string(whole) + " bytes from the start");
         }
         if (ftruncate(file.get(), whole) != 0) return q_err(Q_ERR_IO);
     }

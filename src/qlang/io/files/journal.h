@@ -24,7 +24,8 @@ public:
     bool add(tal_t* message, failure* problem);
     bool stands_at(const std::string& path) const { return tal_file_stands_at(file, path.c_str()); }
 
-    // Before a file is replaced or deleted; `tell` tells those who add messages to it once that is done.
+    // Before a file is replaced or deleted; `tell` tells those who add messages to it once that is done. Its note goes too,
+    // unless the file has other names.
     class farewell {
     public:
         explicit farewell(const std::string& path);
@@ -32,18 +33,17 @@ public:
 
     private:
         tal_file file;
+        std::string note;
     };
 
 private:
-    q_journal(tal_file file, const std::string& path)
-        : growing(q_growth_note::path_of(tal_path_absolute(path))), name(path.substr(path.rfind('/') + 1)),
-          file(std::move(file)) {}
+    q_journal(tal_file file, const std::string& path) : path(path), file(std::move(file)) {}
     failure write(tal_t* bytes, int64_t messages);
     failure catch_up();
     q_growing growing;
-    std::string name;
-    uint64_t inode = 0;
+    std::string path; // as it was opened
     tal_file file;
+    q_growth_note::member who;
     q_mapped_file head;
     int64_t end = 0;    // of the last message that we know of
     int64_t count = -1; // of the messages up to there; nobody has looked yet

@@ -243,7 +243,6 @@ failure q_io_batch::commit() {
     for (size_t i = 0; i < files.size(); ++i) {
         q_journal::farewell old(paths[i]);
         if (files[i].take_place(i + 1 == files.size())) return q_io_error(paths[i]); // they lie in one directory
-        unlink(q_growth_note::path_of(paths[i]).c_str());                            // it was the old file's
         old.tell();
     }
     return {};

@@ -205,7 +205,7 @@ failure q_symbol_files::open(const std::vector<std::string>& paths) {
         }
     }
     for (auto& [which, list] : files) {
-        failure problem = q_growth_settle(q_growth_note::path_of(list.path));
+        failure problem = q_growth_settle(list.file);
         if (!problem) problem = list.read();
         if (problem) return problem;
     }

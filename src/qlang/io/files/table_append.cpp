@@ -31,8 +31,11 @@ struct stored_columns {
         for (int64_t i = 0; i < names->len && !empty.failed(); ++i) {
             q_data_file& f = files.emplace_back();
             const std::string path = q_column_path(directory, names, i);
-            if (failure problem = f.open(path, TAL_FILE_READ | TAL_FILE_WRITE))
-                return q_corrupt_in(path, std::move(problem));
+            f.file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
+            failure problem;
+            if (f.file && q_growth_note::is_told_by(f.file)) problem = q_growth_settle(f.file); // it has grown by itself
+            if (!problem) problem = f.open(path, TAL_FILE_READ | TAL_FILE_WRITE);
+            if (problem) return q_corrupt_in(path, std::move(problem));
             grow = grow && f.grows();
             packed = packed && f.zipped && f.head_at >= 0 && f.attribute <= 1;
             lists.emplace_back();

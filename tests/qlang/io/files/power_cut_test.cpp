@@ -42,15 +42,17 @@ constexpr const char* model = R"(
 rows:{i:x+til y;([]id:i;s:`$"s",/:string i div 7;n:{(x mod 7)#string x}each i;m:{x+til x mod 4}each i;f:.5*i)}
 entry:{(`upd;x;(x mod 40)#x)}
 name:{`$"name",string x}
-look:{(count t:get`:db/t/;count get`:v;-11!(-2;`:j);count get`:own)}
+text:{(1+x mod 7)#string x}
+look:{(count t:get`:db/t/;count get`:v;-11!(-2;`:j);count get`:own;count get`:w)}
 whole:{[n]t:get`:db/t/;(t~rows[0;n 0];`s=attr t`id;(get`:v)~.5*til n 1;(get`:j)~entry each til n 2;
-  (get`:own)~name each til n 3)}
+  (get`:own)~name each til n 3;(get`:w)~text each til n 4)}
 more:{[n;k]`:db/t/ upsert rows[n 0;k];`:v upsert .5*n[1]+til k;{`:j upsert enlist entry x}each n[2]+til k;
-  .[`:own;();,;name each n[3]+til k];n+k}
+  .[`:own;();,;name each n[3]+til k];`:w upsert text each n[4]+til k;n+k}
 `:db/t/ set update`s#id from rows[0;600];
 `:v set .5*til 600;
 `:j set entry each til 60;
 `:own set name each til 60;
+`:w set text each til 60;
 n:look[];
 )";
 
@@ -108,21 +110,107 @@ TEST_F(power_cut, leaves_whole_rows_and_takes_more) {
             // First a killed process, and a machine that was shut down in order: nothing is missing then. The list of a
             // table's symbols is synced whenever it grows.
             for (const auto& [path, last] : versions.back())
-                write(path, cut == 0 || path.ends_with("/sym") ? last : left_of(path, versions));
+                if (!path.ends_with("/.d")) // nobody writes that
+                    write(path, cut == 0 || path.ends_with("/sym") ? last : left_of(path, versions));
             q_growth_restart();
             const std::string found = answer("n:look[]");
             ASSERT_EQ(answer("all(n>=" + least + ")&n<=" + most), "1b") << found << " of " << least << " to " << most;
-            ASSERT_EQ(answer("whole n"), "11111b") << found;
+            ASSERT_EQ(answer("whole n"), "111111b") << found;
             if (cut == 0) {
                 ASSERT_EQ(found, most);
             }
         }
         answer("n:more[n;3]");
         ASSERT_EQ(answer("n~look[]"), "1b");
-        ASSERT_EQ(answer("whole n"), "11111b");
+        ASSERT_EQ(answer("whole n"), "111111b");
     }
     q_growth_finish();
     for (const auto& [path, content] : all_files()) EXPECT_FALSE(path.ends_with(".growing")) << path;
+}
+
+// What takes the place of files under a note.
+constexpr const char* restored = R"(
+`:longer/j set entry each til 900;`:longer/v set .5*til 2000;`:longer/own set name each til 300;
+`:longer/db/t/`:db/sym set rows[0;5000];
+`:other/j set entry each reverse til 900;`:other/v set reverse .5*til 2000;`:other/own set name each reverse til 300;
+`:other/db/t/`:db/sym set reverse rows[0;5000];
+there:{(get`:j;get`:v;get`:own;get`:db/t/)}
+more:{`:j upsert enlist entry x;`:v upsert .5*x;.[`:own;();,;name x];`:db/t/ upsert rows[x;1]}
+begin:{`:j set entry each til 60;`:v set .5*til 60;`:own set name each til 60;`:db/t/ set rows[0;60];more each 60+til 5}
+)";
+
+// A killed writer leaves notes, and before the machine starts anew somebody puts other files in the place of those.
+TEST_F(power_cut, takes_nothing_from_files_that_were_put_there) {
+    namespace fs = std::filesystem;
+    std::ofstream("restored.q") << restored;
+    ASSERT_EQ(answer("system\"l restored.q\""), "::");
+    constexpr auto over = fs::copy_options::recursive | fs::copy_options::overwrite_existing;
+    for (const std::string way : {"copied over", "moved over", "deleted and copied"}) {
+        for (const std::string from : {"longer", "other"}) {
+            SCOPED_TRACE(from + " files " + way);
+            answer("begin[]");
+            q_growing_sync();
+            answer("more each 65+til 5");
+            if (way == "copied over") fs::copy(from, ".", over);
+            if (way == "moved over") {
+                fs::copy(from, "new", over);
+                for (const char* name : {"j", "v", "own"}) fs::rename(std::string("new/") + name, name);
+                for (const auto& file : fs::directory_iterator("new/db/t"))
+                    fs::rename(file, "db/t" / file.path().filename());
+            }
+            if (way == "deleted and copied") {
+                for (const char* name : {"j", "v", "own", "db/t"}) fs::remove_all(name);
+                fs::copy(from, ".", over);
+            }
+            answer("given:there[]");
+            q_growth_restart();
+            EXPECT_EQ(answer("given~'there[]"), "1111b");
+            answer("more 7");
+            EXPECT_EQ(answer("(-1_'there[])~'given"), "1111b");
+        }
+    }
+}
+
+// Whatever a file is called: its note is the same, and found by those who come by another name.
+TEST_F(power_cut, is_the_same_for_all_names_of_a_file) {
+    namespace fs = std::filesystem;
+    fs::create_directory("away");
+    fs::create_symlink("j", "link");
+    fs::create_hard_link("j", "away/hard");
+    const auto lose_end = [](const std::string& path) { // as long as it was, with zeros in what was not synced
+        files all = all_files();
+        std::string now = all[path];
+        std::fill(now.end() - 20, now.end(), '\0');
+        write(path, now);
+        q_growth_restart();
+    };
+    int n = 60;
+    const auto add = [&](const std::string& name) {
+        answer("`:" + name + " upsert enlist entry " + std::to_string(n++));
+    };
+    for (const char* writer : {"link", "j", "away/hard"}) {
+        add(writer);
+        q_growing_sync();
+        add(writer);
+        lose_end("./j");
+        --n;
+        for (const char* reader : {"j", "link", "away/hard"})
+            EXPECT_EQ(answer("(entry each til " + std::to_string(n) + ")~get`:" + reader), "1b") << writer << reader;
+        add(writer); // cuts off the rest
+        EXPECT_EQ(answer("-11!(-2;`:j)"), std::to_string(n)) << writer;
+    }
+    // Moved away while it is open, and another takes its place.
+    answer("h:hopen`:j;h enlist entry " + std::to_string(n++));
+    fs::rename("j", "away/old");
+    answer("`:j set();`:j upsert enlist entry 0");
+    answer("h enlist entry " + std::to_string(n++));
+    q_growing_sync();
+    answer("h enlist entry " + std::to_string(n));
+    answer("hclose h");
+    lose_end("./away/old");
+    add("j");
+    EXPECT_EQ(answer("(entry each til " + std::to_string(n - 1) + ")~get`:away/old"), "1b");
+    EXPECT_EQ(answer("count get`:j"), "2");
 }
 
 } // namespace
