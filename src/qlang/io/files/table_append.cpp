@@ -33,7 +33,8 @@ struct stored_columns {
             const std::string path = q_column_path(directory, names, i);
             f.file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
             failure problem;
-            if (f.file && q_growth_note::is_told_by(f.file)) problem = q_growth_settle(f.file); // it has grown by itself
+            if (f.file && q_growth_note::is_told_by(f.file))
+                problem = q_growth_settle(f.file); // it has grown by itself
             if (!problem) problem = f.open(path, TAL_FILE_READ | TAL_FILE_WRITE);
             if (problem) return q_corrupt_in(path, std::move(problem));
             grow = grow && f.grows();

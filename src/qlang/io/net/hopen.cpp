@@ -83,7 +83,8 @@ ref open_connection(const q_target& target, int timeout_ms) {
     if (is_ourselves(target)) return tal_i32(0);
     if (!tal_runtime_get_poll()) return q_err(Q_ERR_IO);
     const std::string where = target.host + ":" + std::to_string(target.port);
-    std::string address = where + (target.user.empty() ? "" : ":" + target.user) + (target.password.empty() ? "" : ":***");
+    std::string address =
+        where + (target.user.empty() ? "" : ":" + target.user) + (target.password.empty() ? "" : ":***");
     const int socket = tal_sock_connect(target.host.c_str(), uint16_t(target.port), timeout_ms);
     if (socket < 0) return tal_error("io", "%s: %s", tal_sock_why_not_connected(errno).c_str(), where.c_str());
     q_connection_ref c;
