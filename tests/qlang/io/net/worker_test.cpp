@@ -111,7 +111,8 @@ busy:w!4#enlist()
 jobs:()
 id:0
 work:"job:{neg[.z.w](`done;x 0;@[{$[0=x mod 7;'\"seven\";x*x]};x 1;{`$x}])}"
-start:{hopen(x;());names[exec first handle from .vl.conns[]where spec=x]:x;x work}
+begin:{hopen(x;());x work;names[exec first handle from .vl.conns[]where spec=x]:x;1b}
+start:{while[not@[begin;x;0b];0]} / it may be killed before it answers
 ask:{id+:1;jobs,:enlist(id;.z.w;x);-30!(::);hand[]}
 hand:{
   while[(0<count jobs)&0<count free:where 0=count each busy;
