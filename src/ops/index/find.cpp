@@ -61,7 +61,7 @@ tal_err_t scan(const key_rows& keys, const key_rows& probe, int64_t probe_row, i
     if (n <= 8 * tal_task_items) part(0, 0, n);
     else if (!parallel_range(n, part)) return TAL_ERR_CANCEL;
     *row = found < n ? found.load() : -1;
-    return TAL_OK;
+    return keys.finished();
 }
 
 // The first of n items that equals `wanted`, or -1: whole blocks are compared before any is looked at.
@@ -129,7 +129,7 @@ tal_err_t scan_list(const tal_t* list, std::span<tal_t* const> values, int64_t* 
     if (n <= 8 * tal_task_items) part(0, 0, n);
     else if (!parallel_range(n, part)) return TAL_ERR_CANCEL;
     for (size_t k = 0; k < values.size(); ++k) out[k] = found[k] < n ? found[k].load() : -1;
-    return TAL_OK;
+    return tal_interrupted() ? TAL_ERR_CANCEL : TAL_OK; // the items may have been compared in part
 }
 
 // For each probe the first equal row of the keys, or -1.
@@ -151,7 +151,7 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
         if (tal_err_t status = table.build(keys, m)) return status;
         bool done = parallel_range(
             m, [&](uint32_t, int64_t start, int64_t end) { table.find(probes, start, end - start, out + start); });
-        return done ? TAL_OK : TAL_ERR_CANCEL;
+        return done ? keys.finished() : TAL_ERR_CANCEL;
     }
     // Fewer probes than rows: the table holds the probes, the rows run past it, and each slot
     // remembers the earliest row that hit it.
@@ -174,9 +174,9 @@ tal_err_t find_all(const key_rows& keys, const key_rows& probes, int64_t* out) {
     // Equal probes share the slot of the first of them.
     done = done && parallel_range(m, [&](uint32_t, int64_t start, int64_t end) {
                table.find(probes, start, end - start, out + start);
-               for (int64_t i = start; i < end; ++i) out[i] = hit[out[i]] < n ? hit[out[i]] : -1;
+               for (int64_t i = start; i < end; ++i) out[i] = out[i] >= 0 && hit[out[i]] < n ? hit[out[i]] : -1;
            });
-    return done ? TAL_OK : TAL_ERR_CANCEL;
+    return done ? keys.finished() : TAL_ERR_CANCEL;
 }
 
 ref misses_as_null(ref rows) {

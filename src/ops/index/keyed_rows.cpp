@@ -43,7 +43,7 @@ bool is_row(const key_rows& keys, int64_t i, const key_rows& other, int64_t j, u
     return mine == word;
 }
 
-// Enters the rows from `start` on; of equal ones the first stays. False without memory.
+// Enters the rows from `start` on; of equal ones the first stays. False without memory, or when it was interrupted.
 bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
     key_rows keys;
     if (keys.open(columns, n) || keys.len() > slot_table::most_places) return false;
@@ -62,7 +62,7 @@ bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
     }
     table->word[0] = uint64_t(n);
     table->word[1] = uint64_t(keys.len());
-    return true;
+    return !keys.finished();
 }
 
 void attach(tal_t* const* keys, int columns, const ref& table) {
@@ -121,7 +121,7 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
             slot_table(table).find(hash_of(have, word), [&](uint32_t row) { return is_row(have, row, want, i, word); });
         rows[i] = int64_t(uint32_t(slot)) - 1;
     }
-    return true;
+    return !have.finished();
 }
 
 ref keyed_rows_take(tal_t* const* keys, int columns) {

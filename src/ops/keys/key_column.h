@@ -10,6 +10,7 @@
 
 #include "ops/rows/column.h"
 #include "ops/rows/equal.h"
+#include "runtime/interrupt.h"
 
 inline constexpr int key_limit = 16; // columns that a query groups, sorts or joins by; whole rows may have more
 
@@ -94,6 +95,9 @@ public:
         }
         return true;
     }
+
+    // For after a loop over rows: interrupted, it may have compared lists only in part.
+    tal_err_t finished() const { return is_exact || !tal_interrupted() ? TAL_OK : TAL_ERR_CANCEL; }
 
 private:
     void make_room(int n);

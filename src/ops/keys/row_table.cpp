@@ -99,10 +99,10 @@ tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
             if (tal_interrupted()) return TAL_ERR_CANCEL;
             if (!insert<false>(at, std::min(between_looks, n - at))) break;
         }
-        return TAL_OK;
+        return keys->finished();
     }
     bool done = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) { insert<true>(start, end - start); });
-    return done ? TAL_OK : TAL_ERR_CANCEL;
+    return done ? keys->finished() : TAL_ERR_CANCEL;
 }
 
 // About how many rows differ, told by some from all over the column: those seen, and as many more as the ones that were

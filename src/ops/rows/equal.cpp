@@ -96,22 +96,23 @@ bool is_null(const tal_t* x) {
 
 bool is_enum(const tal_t* x) { return x->type == TAL_ENUM || x->type == -TAL_ENUM; }
 
+bool same_enums(const tal_t* a, const tal_t* b) {
+    if (a->type == b->type && tal_enum_domain(a) == tal_enum_domain(b)) {
+        if (tal_is_atom(a)) return a->i64 == b->i64;
+        return a->len == b->len && !memcmp(tal_raw_data(a), tal_raw_data(b), a->len * 8);
+    }
+    nesting level;
+    if (level.too_deep()) return false;
+    ref x = is_enum(a) ? tal_enum_image(const_cast<tal_t*>(a)) : share(const_cast<tal_t*>(a));
+    ref y = is_enum(b) ? tal_enum_image(const_cast<tal_t*>(b)) : share(const_cast<tal_t*>(b));
+    return x && y && !x.failed() && !y.failed() && atom_eq(x, y);
+}
+
 } // namespace
 
 bool atom_eq(const tal_t* a, const tal_t* b) {
     if (a == b) return true;
-    nesting level;
-    if (level.too_deep()) return false;
-
-    if (a && b && (is_enum(a) || is_enum(b))) {
-        if (a->type == b->type && tal_enum_domain(a) == tal_enum_domain(b)) {
-            if (tal_is_atom(a)) return a->i64 == b->i64;
-            return a->len == b->len && !memcmp(tal_raw_data(a), tal_raw_data(b), a->len * 8);
-        }
-        ref x = is_enum(a) ? tal_enum_image(const_cast<tal_t*>(a)) : share(const_cast<tal_t*>(a));
-        ref y = is_enum(b) ? tal_enum_image(const_cast<tal_t*>(b)) : share(const_cast<tal_t*>(b));
-        return x && y && !x.failed() && !y.failed() && atom_eq(x, y);
-    }
+    if (a && b && (is_enum(a) || is_enum(b))) return same_enums(a, b);
     if (is_null(a) || is_null(b)) return is_null(a) && is_null(b);
     if (tal_is_atom(a) != tal_is_atom(b)) return same_text(a, b);
     if (tal_is_atom(a)) {
@@ -120,11 +121,13 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
     }
     if (a->type != b->type) return same_texts(a, b);
     if (tal_is_vector(a)) return same_vectors(a, b);
+    nesting level;
+    if (level.too_deep()) return false;
     switch (a->type) {
     case TAL_LIST:
         if (a->len != b->len) return false;
         for (int64_t i = 0; i < a->len; ++i) {
-            if (!atom_eq(tal_items(a)[i], tal_items(b)[i])) return false;
+            if (!atom_eq(tal_items(a)[i], tal_items(b)[i]) || level.too_deep()) return false;
         }
         return true;
     case TAL_DICT: return atom_eq(tal_dict_keys(a), tal_dict_keys(b)) && atom_eq(tal_dict_vals(a), tal_dict_vals(b));
@@ -143,8 +146,6 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
 
 uint64_t atom_hash(const tal_t* x) {
     if (!x || tal_is_null(x)) return null_hash;
-    nesting level;
-    if (level.too_deep()) return 0;
     if (is_enum(x)) {
         ref image = tal_enum_image(const_cast<tal_t*>(x));
         return image && !image.failed() && !is_enum(image) ? atom_hash(image) : null_hash;
@@ -156,9 +157,14 @@ uint64_t atom_hash(const tal_t* x) {
         return h;
     }
     if (tal_is_vector(x)) return vector_hash(x);
+    nesting level;
+    if (level.too_deep()) return 0;
     uint64_t h = uint64_t(x->type);
     if (x->type == TAL_LIST) {
-        for (tal_t* item : std::span(tal_items(x), size_t(x->len))) h = hash_mix(h, atom_hash(item));
+        for (tal_t* item : std::span(tal_items(x), size_t(x->len))) {
+            if (level.too_deep()) return 0;
+            h = hash_mix(h, atom_hash(item));
+        }
     } else if (x->type == TAL_DICT) {
         h = hash_mix(atom_hash(tal_dict_keys(x)), atom_hash(tal_dict_vals(x)));
     }

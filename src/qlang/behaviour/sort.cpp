@@ -130,7 +130,7 @@ int q_sort_compare(tal_t* a, tal_t* b) {
     if (tal_is_vector(a)) return compare_vectors(a, b);
     switch (a->type) {
     case TAL_LIST:
-        for (int64_t i = 0; i < std::min(a->len, b->len); ++i) {
+        for (int64_t i = 0; i < std::min(a->len, b->len) && !level.too_deep(); ++i) {
             if (int c = q_sort_compare(tal_items(a)[i], tal_items(b)[i])) return c;
         }
         return sign(a->len, b->len);

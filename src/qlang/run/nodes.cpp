@@ -10,6 +10,7 @@
 #include "qlang/run/call.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
+#include "runtime/interrupt.h"
 #include "vec/sym.h"
 
 namespace {
@@ -31,6 +32,7 @@ public:
     const q_node* lower(tal_t* tree, bool unused = false) {
         if (store.failed()) return nullptr;
         if (depth >= max_depth) return store.fail(q_err(Q_ERR_LIMIT)), nullptr;
+        if (tal_interrupted()) return store.fail(q_err(Q_ERR_STOP)), nullptr;
         ++depth;
         q_node* n = form(tree, unused);
         --depth;

@@ -29,6 +29,8 @@ bool match_vectors(tal_t* x, tal_t* y) {
 bool match_enums(tal_t* x, tal_t* y) {
     if (x->type == y->type && q_enum_domain(x) == q_enum_domain(y)) return atom_eq(x, y);
     if (q_enum_is(x) && q_enum_is(y) && x->type != y->type) return false;
+    nesting level;
+    if (level.too_deep()) return false;
     ref a = q_enum_is(x) ? q_enum_val_image(x) : share(x), b = q_enum_is(y) ? q_enum_val_image(y) : share(y);
     return a && b && !a.failed() && !b.failed() && q_match_rec(a, b);
 }
@@ -72,8 +74,6 @@ bool match_functions(tal_t* x, tal_t* y) {
 } // namespace
 
 bool q_match_rec(tal_t* x, tal_t* y) {
-    nesting level;
-    if (level.too_deep()) return false;
     if (x == y) return true;
     if (!x || !y) return false;
     if (q_enum_is(x) || q_enum_is(y)) return match_enums(x, y);
@@ -83,9 +83,13 @@ bool q_match_rec(tal_t* x, tal_t* y) {
     if (tal_is_atom(x)) {
         return with_type(x->type, [&]<class T>(type_tag<T>) { return close<T>(atom_item<T>(x), atom_item<T>(y)); });
     }
+    nesting level;
+    if (level.too_deep()) return false;
     switch (x->type) {
     case TAL_LIST:
-        return x->len == y->len && std::equal(tal_items(x), tal_items(x) + x->len, tal_items(y), q_match_rec);
+        return x->len == y->len && std::equal(tal_items(x), tal_items(x) + x->len, tal_items(y), [&](tal_t* a, tal_t* b) {
+                   return q_match_rec(a, b) && !level.too_deep();
+               });
     case TAL_DICT:
         return q_match_rec(tal_dict_keys(x), tal_dict_keys(y)) && q_match_rec(tal_dict_vals(x), tal_dict_vals(y));
     case TAL_TABLE: {

@@ -4,12 +4,13 @@
 #include "ops/rows/depth.h"
 #include "qlang/values/type_letters.h"
 
-// f(), or 'stack when it met values that nest too deeply to be compared.
+// f(), or 'stack when it met values that nest too deeply to be compared, or 'stop.
 template <class F>
 ref q_unless_too_deep(F&& f) {
     nesting::was_exceeded();
     ref answer = f();
-    return nesting::was_exceeded() ? q_err(Q_ERR_STACK) : std::move(answer);
+    if (!nesting::was_exceeded()) return answer;
+    return q_err(tal_interrupted() ? Q_ERR_STOP : Q_ERR_STACK);
 }
 
 bool q_match_rec(tal_t* x, tal_t* y);           // values nested too deeply do not match; `~` itself answers 'stack

@@ -112,14 +112,12 @@ bool log_in(q_connection& c) {
 
 void respond(q_connection& c, const ref& value) {
     bool open;
-    const ref sent = [&] {
+    const ref problem = [&]() -> failure { // what is sent may have to be fetched first, or be without end
         const q_ipc_serving serving(&c, c.restricted);
-        return q_provided_to_send(value);
+        const ref sent = q_provided_to_send(value);
+        return q_ipc_say(c, sent, Q_WIRE_RESPONSE, &open);
     }();
-    if (failure problem = q_ipc_say(c, sent, Q_WIRE_RESPONSE, &open)) {
-        const ref reason = std::move(problem);
-        problem = q_ipc_say(c, reason, Q_WIRE_RESPONSE, &open);
-    }
+    if (problem) (void)q_ipc_say(c, problem, Q_WIRE_RESPONSE, &open);
 }
 
 ref evaluate(tal_t* value, q_wire_type type) {

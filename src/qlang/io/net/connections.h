@@ -88,7 +88,8 @@ bool q_ipc_send(q_connection& c, const ref& message);                           
 bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message); // neither is copied
 // Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
-// Sends what is queued, as long as the other side takes some of it within this time. False when the connection broke.
+// Sends what is queued, as long as the other side takes some of it within this time; interrupted, it leaves the rest to
+// the loop. False when the connection broke.
 bool q_ipc_send_queued(q_connection& c, int wait_ms);
 void q_ipc_watch_writes(q_connection& c); // when there is something to do as soon as the socket can be written
 void q_ipc_can_write(q_connection& c);    // that is now

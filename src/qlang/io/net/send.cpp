@@ -5,6 +5,7 @@
 
 #include "qlang/io/net/connections.h"
 #include "runtime/socket.h"
+#include "runtime/timer.h"
 
 namespace {
 
@@ -44,6 +45,13 @@ bool send_piece(q_connection& c, const ref& held, byte_span bytes, bool ends_mes
     }
     c.outbox.push_back({held.share(), bytes, ends_message});
     c.queued_bytes += int64_t(bytes.size());
+    return true;
+}
+
+// Whoever waited doesn't any more; the stream stays whole.
+bool leave_to_loop(q_connection& c) {
+    if (c.deadline == INT64_MAX) q_ipc_set_deadline(c, q_ipc_stalled_ms);
+    q_ipc_watch_writes(c);
     return true;
 }
 
@@ -100,13 +108,21 @@ failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
 
 bool q_ipc_send_queued(q_connection& c, int wait_ms) {
     if (c.outbox.empty()) return true; // a deadline of its login stays
+    int64_t latest = INT64_MAX;
     while (!c.outbox.empty()) {
         const byte_span bytes = c.outbox.front().bytes;
         const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
-        if (n >= 0) sent(c, size_t(n));
-        else if (errno != EAGAIN) return give_up(c);
-        else if (!wait_ms) return true;
-        else if (tal_sock_wait_writable(c.handle, wait_ms) < 1) return give_up(c);
+        if (n >= 0) {
+            sent(c, size_t(n));
+            latest = INT64_MAX;
+            continue;
+        }
+        if (errno != EAGAIN) return give_up(c);
+        if (!wait_ms) return true;
+        if (tal_interrupted()) return leave_to_loop(c);
+        const int64_t now = tal_time_now_ms();
+        if (latest == INT64_MAX) latest = now + wait_ms;
+        if (now >= latest || tal_sock_wait_writable(c.handle, q_ipc_moment_ms) < 0) return give_up(c);
     }
     c.deadline = INT64_MAX;
     return true;

@@ -1,5 +1,6 @@
 // Values to bytes: `-8!x`, `-18!x`. One walk over the value writes into a vector that grows; `-22!x` takes the same
-// walk and only counts.
+// walk and only counts. Lists may hold the same one again and again, so that no memory has room for their bytes: a long
+// message is counted before it is written to its end.
 #include <algorithm>
 #include <cstring>
 
@@ -16,6 +17,7 @@
 #include "qlang/values/provided_names.h"
 #include "qlang/values/word_values.h"
 #include "runtime/ascii.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -38,8 +40,12 @@ class wire_writer {
 public:
     // A counting writer stores nothing.
     explicit wire_writer(bool counting = false, bool engine = false) : counting(counting), engine(engine) {}
-    std::vector<q_wire_lent>* lent = nullptr;
 
+    bool message(tal_t* x, std::vector<q_wire_lent>* lends) {
+        whole = x, lent = lends, most = wire_longest;
+        if (uint8_t* header = room(q_wire_header_bytes)) std::memset(header, 0, q_wire_header_bytes);
+        return value(x);
+    }
     bool value(tal_t* x) {
         if (!x) return engine ? op(W_MONAD, wire_op_null) : fail(Q_ERR_TYPE);
         if (depth >= wire_deepest || tal_stack_is_short()) return fail(Q_ERR_LIMIT);
@@ -49,10 +55,7 @@ public:
         return good;
     }
 
-    void skip(int64_t n) {
-        if (uint8_t* at = room(n)) std::memset(at, 0, size_t(n));
-    }
-    int64_t written() const { return size; }
+    int64_t written() const { return size + lent_bytes; }
     ref done() {
         if (problem) return std::move(problem);
         if (failure damage = q_damage()) return damage;
@@ -67,14 +70,25 @@ private:
         return false;
     }
 
-    // Where the next n bytes go; null when they are only counted or there is no memory.
+    // All that the message will have beside what it lends; 0 when that can't be sent.
+    int64_t counted() {
+        wire_writer counter(true, engine);
+        std::vector<q_wire_lent> others;
+        if (!counter.message(std::exchange(whole, nullptr), lent ? &others : nullptr)) fail(std::move(counter.problem));
+        return problem ? 0 : counter.size;
+    }
+
+    // Where the next n bytes go; null when they are only counted, or can't be written.
     uint8_t* room(int64_t n) {
         const int64_t at = size;
         size += n;
+        if (written() > most) fail(Q_ERR_LIMIT);
         if (counting || problem) return nullptr;
         if (size > capacity) {
+            const int64_t wanted = whole && size > short_enough ? counted() : std::max(size, capacity * 2);
+            if (problem) return nullptr;
             if (bytes) bytes->len = at; // what a move must keep
-            ref grown = bytes ? tal_vec_reserve(std::move(bytes), std::max(size, capacity * 2))
+            ref grown = bytes ? tal_vec_reserve(std::move(bytes), wanted)
                               : tal_vec_new(TAL_U8, std::max<int64_t>(size, 64));
             if (grown.failed()) {
                 fail(Q_ERR_WSFULL);
@@ -149,7 +163,8 @@ private:
         // What is mapped from a file has to be touched by us, not by the system.
         if (!lent || n < long_enough || tal_mmod(x) != TAL_MMOD_HEAP || tal_is_slice(x)) return raw(tal_raw_data(x), n);
         lent->push_back({size_t(size), share(x)});
-        return true;
+        lent_bytes += n;
+        return raw(nullptr, 0);
     }
 
     uint8_t mark_of(const tal_t* x) const { return engine ? x->attrs & TAL_ATTR_HAS_NULLS : q_attr_byte(x); }
@@ -220,6 +235,7 @@ private:
 
     bool items_of(tal_t* x) {
         for (int64_t i = 0; i < x->len; ++i) {
+            if (tal_interrupted()) return fail(Q_ERR_STOP);
             if (!value(tal_items(x)[i])) return false;
         }
         return true;
@@ -299,10 +315,13 @@ private:
         }
     }
 
-    static constexpr int64_t long_enough = 1 << 17;
-    bool counting, engine;
+    static constexpr int64_t long_enough = 1 << 17, short_enough = 1 << 26;
+    const bool counting, engine;
     int depth = 0;
-    int64_t size = 0, capacity = 0;
+    int64_t size = 0, capacity = 0, most = INT64_MAX;
+    std::vector<q_wire_lent>* lent = nullptr;
+    int64_t lent_bytes = 0;
+    tal_t* whole = nullptr; // of a message that was not counted yet
     ref bytes, problem;
 };
 
@@ -321,19 +340,13 @@ std::string wire_loaded_text(std::string_view library, std::string_view name, in
 ref q_wire_serialize(tal_t* value, q_wire_type type, std::vector<q_wire_lent>* lent) {
     return q_catch_full([&]() -> ref {
         wire_writer writer;
-        writer.lent = lent;
-        writer.skip(q_wire_header_bytes);
-        writer.value(value);
+        writer.message(value, lent);
         ref message = writer.done();
         if (message.failed()) return message;
-        int64_t length = message->len;
-        if (lent)
-            for (const q_wire_lent& l : *lent) length += l.vector->len * tal_width(l.vector);
-        if (length > wire_longest) return q_err(Q_ERR_LIMIT);
         uint8_t* header = tal_data<uint8_t>(message);
         header[0] = 1;
         header[1] = type;
-        wire_store(header + 4, int32_t(length), false);
+        wire_store(header + 4, int32_t(writer.written()), false);
         return message;
     });
 }
@@ -364,9 +377,7 @@ ref q_wire_serialize_fn(tal_t* x) { return q_wire_serialize(x, Q_WIRE_ASYNC); }
 ref q_wire_serialize_len(tal_t* x) {
     return q_catch_full([&]() -> ref {
         wire_writer counter(true);
-        if (!counter.value(x)) return counter.done();
-        const int64_t length = counter.written() + int64_t(q_wire_header_bytes);
-        return length > wire_longest ? q_err(Q_ERR_LIMIT) : tal_i64(length);
+        return counter.message(x, nullptr) ? tal_i64(counter.written()) : counter.done();
     });
 }
 

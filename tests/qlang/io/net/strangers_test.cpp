@@ -1,6 +1,7 @@
 // A server among strangers: whatever one client does, the others are served, and nobody gets more than the owner gives.
 #include <fstream>
 #include <regex>
+#include <thread>
 
 #include "server.h"
 #include "temporary_folder.h"
@@ -46,6 +47,11 @@ TEST(strangers, take_their_time_and_no_more) {
         "sum 1000000000#{while[1b;1]}each til 10",
         "system\"sleep 100\"",
         "hopen(`:vl:qspawn:w;(\"-eval\";\"system\\\"sleep 100\\\"\"))",
+        // Lists that hold one twice, which holds another twice, and so on, have no end for who looks at all of them.
+        "{(x;x)}/[40;0]~{(x;x)}/[40;0]",
+        "distinct({(x;x)}/[40;0];{(x;x)}/[40;0])",
+        "iasc({(x;x)}/[40;0];{(x;x)}/[40;0])",
+        "eval{(x;x)}/[40;0]",
     };
     for (const std::string& code : never_ends) {
         EXPECT_EQ(s.ask(tried(code) + "\nh\"1+1\""), "\"stop\"\n2\n") << code;
@@ -74,6 +80,33 @@ TEST(strangers, take_their_time_and_no_more) {
          {"http: .z.ph returned an error - sending 500", "ws: .z.ws handler raised an error", "ticked"})
         EXPECT_EQ(s.line(), line);
     EXPECT_EQ(s.ask("h\"begun\""), "1\n");
+}
+
+// What no message can hold is not written as far as memory goes.
+TEST(strangers, get_no_endless_answer) {
+    server s;
+    for (const char* code : {"{x,enlist x}/[60;0]", "-22!{1000#enlist x}/[5;1 2]"})
+        EXPECT_EQ(s.ask(tried(code)), "\"limit\"\n") << code;
+    EXPECT_EQ(s.ask("1000000000>h\".Q.w[]`peak\""), "1b\n");
+}
+
+// A server that we ask may stop reading, and so may one that we only tell something.
+TEST(strangers, wait_for_nobody_who_does_not_read) {
+    const listener deaf;
+    server s("", {"-T", "1"});
+    int peer = -1;
+    std::thread opens([&] {
+        peer = deaf.accept();
+        char login;
+        while (recv(peer, &login, 1, 0) == 1 && login) {
+        }
+        send(peer, "\3", 1, MSG_NOSIGNAL);
+    });
+    s.ask("h\"o:hopen " + deaf.port + "\"");
+    opens.join();
+    EXPECT_EQ(s.ask(tried("(neg o)til 20000000") + "\n" + tried("o til 20000000") + "\nh\"1+1\""),
+              "\"stop\"\n\"stop\"\n2\n");
+    close(peer);
 }
 
 // Names of headers are anybody's to choose.
