@@ -87,9 +87,9 @@ bool q_match_rec(tal_t* x, tal_t* y) {
     if (level.too_deep()) return false;
     switch (x->type) {
     case TAL_LIST:
-        return x->len == y->len && std::equal(tal_items(x), tal_items(x) + x->len, tal_items(y), [&](tal_t* a, tal_t* b) {
-                   return q_match_rec(a, b) && !level.too_deep();
-               });
+        return x->len == y->len &&
+               std::equal(tal_items(x), tal_items(x) + x->len, tal_items(y),
+                          [&](tal_t* a, tal_t* b) { return q_match_rec(a, b) && !level.too_deep(); });
     case TAL_DICT:
         return q_match_rec(tal_dict_keys(x), tal_dict_keys(y)) && q_match_rec(tal_dict_vals(x), tal_dict_vals(y));
     case TAL_TABLE: {

@@ -88,8 +88,8 @@ private:
             const int64_t wanted = whole && size > short_enough ? counted() : std::max(size, capacity * 2);
             if (problem) return nullptr;
             if (bytes) bytes->len = at; // what a move must keep
-            ref grown = bytes ? tal_vec_reserve(std::move(bytes), wanted)
-                              : tal_vec_new(TAL_U8, std::max<int64_t>(size, 64));
+            ref grown =
+                bytes ? tal_vec_reserve(std::move(bytes), wanted) : tal_vec_new(TAL_U8, std::max<int64_t>(size, 64));
             if (grown.failed()) {
                 fail(Q_ERR_WSFULL);
                 return nullptr;
