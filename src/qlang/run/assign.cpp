@@ -80,10 +80,8 @@ public:
 
     // The same after a change at an index, which those who watch a global may ask for.
     failure write_at(tal_t* value, tal_t* const* path, int64_t n) {
-        q_storing = {path, n};
-        failure problem = write(value);
-        q_storing = {};
-        return problem;
+        const q_for_now storing(q_storing, {path, n});
+        return write(value);
     }
     failure tell(tal_t* const* path, int64_t n) { // the value was changed where it lies
         ref value = share(*place());

@@ -98,9 +98,8 @@ void tell_watcher(int64_t name) {
     }
     ref which = tal_sym(name), index = items.empty() ? tal_list_new(0) : q_collect(items.data(), path.count),
         held = share(watcher);
-    in_watcher = true;
+    const q_for_now watching(in_watcher, true);
     if (!which.failed() && !index.failed()) ref ignored = q_apply2(held, which, index);
-    in_watcher = false;
 }
 
 void on_change(int64_t name) {
@@ -108,7 +107,15 @@ void on_change(int64_t name) {
     if (views.empty() && !watched) return;
     std::string_view text = tal_sym_text(name);
     if (text.empty()) return;
-    if (!views.empty()) mark_readers(q_env_fullname(name, nullptr));
+    if (!views.empty()) {
+        try {
+            mark_readers(q_env_fullname(name, nullptr));
+        } catch (const std::bad_alloc&) { // the variable has its new value, so nothing computed may stay
+            for (int64_t view : views) {
+                if (tal_t* held = view_at(view)) held->bytes[1] |= STALE;
+            }
+        }
+    }
     if (text[0] == '.' || q_env_scope_ctx() != 0) return;
     if (watched && !in_watcher && q_env_peek(name)) tell_watcher(name);
 }

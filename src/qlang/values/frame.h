@@ -105,3 +105,17 @@ public:
 private:
     int floor;
 };
+
+// Gives a variable another value until the end of a block, whichever way that ends.
+template <class T>
+class q_for_now {
+public:
+    q_for_now(T& variable, T value) : variable(variable), before(std::exchange(variable, std::move(value))) {}
+    ~q_for_now() { variable = std::move(before); }
+    q_for_now(const q_for_now&) = delete;
+    q_for_now& operator=(const q_for_now&) = delete;
+
+private:
+    T& variable;
+    T before;
+};
