@@ -26,9 +26,15 @@ struct statement {
     int traps = 0;
 };
 
+// Calls of one lambda, each by the one before.
+struct calls {
+    ref lambda;
+    int last = 0, times = 0; // the number of the innermost
+};
+
 struct snapshot {
-    uint64_t error = 0;      // the serial number: an address may be that of a later error
-    std::vector<ref> frames; // lambdas, outermost first
+    uint64_t error = 0; // the serial number: an address may be that of a later error
+    std::vector<calls> frames; // outermost first
     ref fn;
     std::vector<ref> args;
     statement at;
@@ -38,7 +44,8 @@ struct snapshot {
 std::vector<statement> statements;
 snapshot last;
 q_dbg_reader reader = nullptr;
-bool attended = false; // by somebody who reads what the prompt says
+bool attended = false;     // by somebody who reads what the prompt says
+bool way_out_told = false; // to them
 
 int first_frame = 0; // that is shown
 
@@ -69,14 +76,27 @@ std::vector<int> live_frames() {
     return live;
 }
 
+std::vector<calls> calls_in(const std::vector<int>& frames) {
+    std::vector<calls> out;
+    for (size_t i = 0; i < frames.size(); ++i) {
+        tal_t* lambda = q_frame_at(frames[i])->lambda;
+        if (out.empty() || out.back().lambda.get() != lambda) {
+            if (out.size() == kept_frames) break;
+            out.push_back({share(lambda)});
+        }
+        out.back().last = int(i) + 1;
+        ++out.back().times;
+    }
+    return out;
+}
+
 void take_snapshot(const tal_t* error, tal_t* fn, tal_t** args, int64_t n) {
     last = {};
     last.error = q_err_serial(error);
     try {
-        for (int i : live_frames()) {
-            if (last.frames.size() == kept_frames) break;
-            last.frames.push_back(share(q_frame_at(i)->lambda));
-        }
+        std::vector<int> frames = live_frames();
+        if (prompts) std::erase_if(frames, [](int i) { return i < prompt_frames; }); // those have failed before
+        last.frames = calls_in(frames);
         if (fn) last.fn = share(fn);
         for (int64_t i = 0; fn && i < n && last.args.size() < kept_args; ++i) last.args.push_back(share(args[i]));
         last.at = current();
@@ -91,7 +111,7 @@ std::string origin_text(int64_t file, int64_t line) {
     return std::string(tal_sym_text(file)) + ":" + std::to_string(line) + ": ";
 }
 
-std::string frame_line(int number, tal_t* lambda, const statement& at, bool marked) {
+std::string frame_line(int number, tal_t* lambda, const statement& at, bool marked, int times = 1) {
     std::string out = (marked ? ">>[" : "  [") + std::to_string(number) + "]  ";
     if (!lambda) return out + origin_text(at.file, at.line) + at.text;
     tal_t *name = q_slot(lambda, Q_LAM_NAME), *source = q_slot(lambda, Q_LAM_SOURCE);
@@ -100,7 +120,8 @@ std::string frame_line(int number, tal_t* lambda, const statement& at, bool mark
     std::string_view text;
     if (name && q_text_of(name, &text) && !text.ends_with('@'))
         out.append(text.substr(text.rfind('.') + 1)).append(":");
-    return source && q_text_of(source, &text) ? out + beginning(text) : out + "{}";
+    out += source && q_text_of(source, &text) ? beginning(text) : "{}";
+    return times == 1 ? out : out + " / " + std::to_string(times) + " times";
 }
 
 std::string error_line(const tal_t* error) {
@@ -174,6 +195,7 @@ std::optional<ref> ask(const tal_t* error) {
     prompt_frames = q_frame_depth();
     cursor = own_frame();
     print_banner(error);
+    if (attended && !std::exchange(way_out_told, true)) q_console_report("\\ leads out of the function");
     std::optional<ref> answer;
     for (std::string line; reader(prompt_now(), &line);) {
         if (line.empty()) continue;
@@ -305,7 +327,8 @@ std::string q_dbg_trace(const tal_t* error) {
     std::string out = error_line(error);
     bool known = last.error && last.error == q_err_serial(error);
     for (size_t i = known ? last.frames.size() : 0; i > 0; --i) {
-        out += "\n" + frame_line(int(i), last.frames[i - 1], last.at, false);
+        const calls& c = last.frames[i - 1];
+        out += "\n" + frame_line(c.last, c.lambda, last.at, false, c.times);
     }
     const statement& at = known ? last.at : current();
     if (!at.text.empty()) out += "\n" + frame_line(0, nullptr, at, false);
@@ -338,9 +361,9 @@ namespace {
 // The snapshot's frames as the handler of a trap sees them, the trap itself below them.
 ref backtrace(const char* trap) {
     ref lines = tal_list_new(int64_t(last.frames.size()) + 2);
-    int n = int(last.frames.size());
-    for (int i = n; i > 0; --i) {
-        lines = tal_list_push(std::move(lines), tal_charv(frame_line(i + 1, last.frames[i - 1], last.at, false)));
+    for (size_t i = last.frames.size(); i > 0; --i) {
+        const calls& c = last.frames[i - 1];
+        lines = tal_list_push(std::move(lines), tal_charv(frame_line(c.last + 1, c.lambda, last.at, false, c.times)));
     }
     lines = tal_list_push(std::move(lines), tal_charv(std::string("  [1]  (") + trap + ")"));
     return tal_list_push(std::move(lines), tal_charv(frame_line(0, nullptr, last.error ? last.at : current(), false)));
@@ -372,9 +395,11 @@ ref q_dbg_trp_dot(tal_t* x) {
 }
 
 ref q_dbg_bt_fn(tal_t**, int64_t) {
-    std::vector<int> live = live_frames();
-    for (int i = int(live.size()); i > 0; --i) {
-        q_console_write(frame_line(i, q_frame_at(live[i - 1])->lambda, {}, prompts && i == cursor), true);
+    const std::vector<calls> live = calls_in(live_frames());
+    for (size_t i = live.size(); i > 0; --i) {
+        const calls& c = live[i - 1];
+        const bool is_here = prompts && cursor <= c.last && cursor > c.last - c.times;
+        q_console_write(frame_line(is_here ? cursor : c.last, c.lambda, {}, is_here, c.times), true);
     }
     q_console_write(frame_line(0, nullptr, prompts ? last.at : current(), prompts && cursor == 0), true);
     return tal_null();

@@ -199,8 +199,10 @@ TEST_F(prompt, leaves_the_terminal_to_what_runs) {
     user.session.type("while[1b;x:1]\r");
     EXPECT_TRUE(user.becomes_editing(false));
     EXPECT_EQ(user.after("\x03", "^C'stop\n  [0]  while[1b;x:1]\n|"), "^C'stop\n  [0]  while[1b;x:1]\n|");
-    EXPECT_EQ(user.after("{x+`a}1\r", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
+    const std::string first = "'type\n  [1]  {x+`a}\n\\ leads out of the function\n|";
+    EXPECT_EQ(user.after("{x+`a}1\r", first), first);
     EXPECT_TRUE(user.becomes_editing(true)); // the debugger's prompt is edited too
+    EXPECT_EQ(user.after("1+`b\r", "1+`b\n'type\n  [0]  1+`b\n|"), "1+`b\n'type\n  [0]  1+`b\n|");
     user.session.type("\\\rexit 3\r");
     EXPECT_EQ(user.session.status(), 3);
     EXPECT_FALSE(user.session.edits());
@@ -273,7 +275,8 @@ TEST_F(prompt, asks_about_failed_requests) {
     const std::string port = content(home + "/port");
     running_process client({VORLEN_PROGRAM, "-q", "-eval",
                             "h:hopen(" + port.substr(0, port.find('\n')) + ";100000);-1 string h\"{x+`a}1\""});
-    EXPECT_EQ(user.after("", "'type\n  [1]  {x+`a}\n|"), "'type\n  [1]  {x+`a}\n|");
+    const std::string first = "'type\n  [1]  {x+`a}\n\\ leads out of the function\n|";
+    EXPECT_EQ(user.after("", first), first);
     EXPECT_EQ(user.after("x\r:42\r", "x\n1\n:42\n6*|"), "x\n1\n:42\n6*|");
     EXPECT_EQ(client.line(), "42");
     EXPECT_EQ(user.after("7\r", "6*7\n42\n|"), "6*7\n42\n|");

@@ -57,6 +57,27 @@ q))q)
 )");
 }
 
+TEST(debug, a_trace_shows_what_failed_and_calls_of_one_function_once) {
+    process_outcome session = run_process({VORLEN_PROGRAM, "-q", "-e", "1"}, R"(f:{x+`a}
+f 1
+1+`b
+\
+g:{$[x=0;x+`a;.z.s x-1]}
+h:{g x}
+.Q.trp[h;9;{-1 .Q.sbt y;}]
+)");
+    EXPECT_EQ(session.output, R"('type
+  [1]  f:{x+`a}
+'type
+  [0]  1+`b
+  [12]  g:{$[x=0;x+`a;.z.s x-1]} / 10 times
+  [2]  h:{g x}
+  [1]  (.Q.trp)
+  [0]  .Q.trp[h;9;{-1 .Q.sbt y;}]
+
+)");
+}
+
 TEST(debug, no_prompt_opens_where_calls_are_nested_too_deeply_for_it) {
     process_outcome session = run_process({VORLEN_PROGRAM, "-q", "-e", "1"}, "f:{1+f x}\nf 1\n{x}2\n");
     EXPECT_EQ(session.output.substr(0, 10), "'limit\n  [");
