@@ -381,6 +381,34 @@ q_out change_at_local(const q_node& self, tal_t** locals) {
     return store_number(self, place.list, place.at, right, next) ? next : store_after(self, locals, right);
 }
 
+// `x[i;j]:y`: within a row that nobody else holds either.
+q_out store_cell(const q_node& self, tal_t** locals) {
+    variable target(self, locals);
+    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    val right = q_run(*self.kids[0], locals), answer;
+    if (right.failed()) return right;
+    val j = q_run(*self.kids[2], locals);
+    if (j.failed()) return j;
+    val i = q_run(*self.kids[1], locals);
+    if (i.failed()) return i;
+    tal_t** x = target.place();
+    tal_t* row = nullptr;
+    if (x && held_alone(*x, TAL_LIST) && i.is(val::i64) && uint64_t(i.as_i64()) < uint64_t((*x)->len))
+        row = tal_items(*x)[i.as_i64()];
+    if (row) {
+        const item_place place = place_of(row, j.look());
+        q_out next;
+        if (store_number(self, place.list, place.at, right.look(), next)) answer = val(next);
+        else if (!self.value && store_value(place.list, place.at, right)) answer = right.copy();
+    }
+    if (!answer.is(val::none) && !target.is_global()) return answer;
+    const ref first = std::move(i).box(), second = std::move(j).box();
+    tal_t* path[] = {first, second};
+    if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 2);
+    if (failure problem = target.tell(path, 2)) return val(std::move(problem));
+    return answer;
+}
+
 q_out store(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return val(q_err(Q_ERR_ASSIGN));

@@ -32,6 +32,13 @@ static bool quick_item(tal_t* v, q_out index, val& out) {
     return quick_item(values, tal_keys_find(keys, key->i64), out);
 }
 
+// The same within a row of a matrix, or another list of lists or dictionaries.
+static bool quick_cell(tal_t* rows, q_out i, q_out j, val& out) {
+    if (rows->type != TAL_LIST || i.word != val::i64 || uint64_t(i.payload) >= uint64_t(rows->len)) return false;
+    tal_t* row = tal_items(rows)[i.payload];
+    return row && quick_item(row, j, out);
+}
+
 namespace {
 
 // The function that a call's head gives, and the variable's own reference to it: what it calls may
@@ -108,8 +115,8 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
 // kept out of the way.
 [[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, tal_t* f, q_out* given, int n) {
     val item;
-    if (n == 1 && f && quick_item(f, given[0], item)) {
-        val index(given[0]);
+    if (f && (n == 1 ? quick_item(f, given[0], item) : n == 2 && quick_cell(f, given[0], given[1], item))) {
+        for (int i = 0; i < n; ++i) val index(given[i]);
         return item;
     }
     call_args args(n);
@@ -165,12 +172,25 @@ static q_out call_local1(const q_node& self, tal_t** locals) {
     return call_other(self, locals, x, &given, 1);
 }
 
+// `x[i;j]` on a local
+static q_out call_local2(const q_node& self, tal_t** locals) {
+    tal_t*& x = locals[self.kids[0]->slot];
+    if (x->type != TAL_LIST) return call_few<in_local, 2>(self, locals);
+    val j = q_run(*self.kids[2], locals);
+    if (j.failed()) return j;
+    val i = q_run(*self.kids[1], locals), item;
+    if (i.failed()) return i;
+    if (quick_cell(x, i.look(), j.look(), item)) return item;
+    q_out given[] = {std::move(i), std::move(j)};
+    return call_other(self, locals, x, given, 2);
+}
+
 template <head_fn Head>
 static q_run_fn call_by_count(int n) {
     return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : call_named;
 }
 q_run_fn call_of(const q_node& head, int n) {
-    if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : call_by_count<in_local>(n);
+    if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);
     if (head.run == global) return call_by_count<in_global>(n);
     return head.run == run::self ? call_by_count<itself>(n) : apply;
 }

@@ -355,6 +355,7 @@ private:
         const q_quick_verb* quick = q_quick(op);
         if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
             made->run = op ? run::change_at_local : run::store_local;
+        if (levels == 2 && kids[1]->kind != Q_RUN_HOLE && kids[2]->kind != Q_RUN_HOLE) made->run = run::store_cell;
         if (made->run == run::store_local && kids[1]->kind == Q_RUN_CONST && kids[1]->value->type == -TAL_SYM) {
             made->run = run::store_entry;
             made->number = kids[1]->value->i64;
