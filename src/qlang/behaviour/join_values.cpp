@@ -2,6 +2,9 @@
 // becomes rows of it. A left side that nobody else holds grows where it lies.
 #include "qlang/behaviour/join_values.h"
 
+#include <algorithm>
+#include <cstring>
+
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/item_kinds.h"
@@ -316,6 +319,25 @@ ref q_drop_last(ref x) {
     --out->len;
     if (out->type == TAL_LIST) owner(tal_items(out)[out->len]) = ref();
     return out;
+}
+
+bool q_drop_in_place(tal_t* x, int64_t n) {
+    constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
+    const int64_t dropped = n < 0 ? -n : n, left = x->len - dropped, first = n < 0 ? 0 : n;
+    if (x->type < 0 || x->type > TAL_TIME || x->attrs & ~harmless || x->rc != 1 || tal_mmod(x) != TAL_MMOD_HEAP ||
+        dropped < 0 || left <= 0 || left < dropped)
+        return false; // the memory of what is mostly gone can serve others
+    if (x->type == TAL_LIST) {
+        tal_t** items = tal_items(x);
+        if (!items[first] || items[first]->type < 0) return false; // atoms that are left may make a vector
+        tal_vec_touch(x);
+        std::for_each_n(items + (n < 0 ? left : 0), dropped, [](tal_t* item) { tal_release(item); });
+    }
+    char* const data = tal_data<char>(x);
+    const size_t width = tal_width(x);
+    if (first) std::memmove(data, data + size_t(first) * width, size_t(left) * width);
+    x->len = left;
+    return true;
 }
 
 ref q_raze(tal_t* x) {

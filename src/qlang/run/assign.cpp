@@ -6,6 +6,7 @@
 #include "ops/rows/write.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/lambda.h"
@@ -223,6 +224,15 @@ namespace run {
 q_out set_local(const q_node& self, tal_t** locals) {
     val v = q_run(*self.kids[0], locals);
     return v.failed() ? std::move(v) : val(q_set_slot(locals[self.slot], std::move(v)));
+}
+
+// `x:1_x` and `x:-1_x`: the number needs no call.
+q_out shorten(const q_node& self, tal_t** locals) {
+    const q_node& count = *self.kids[0]->kids[1];
+    const tal_t* n = count.kind == Q_RUN_LOCAL ? locals[count.slot] : count.value;
+    tal_t* x = locals[self.slot];
+    if (!is_plain_long(n) || !is_collection(x) || !q_drop_in_place(x, n->i64)) return set_local(self, locals);
+    return self.flags & Q_NODE_UNUSED ? val() : val::from(x);
 }
 
 q_out set_name(const q_node& self, tal_t** locals) {

@@ -320,6 +320,11 @@ private:
 
     // ---- assignment ----
 
+    static bool drops_own(const q_node& n, int slot) {
+        return n.row && n.row->name == std::string_view("_") && n.count == 3 && !(n.flags & ~Q_NODE_UNUSED) &&
+               n.kids[1]->kind >= Q_RUN_CONST && n.kids[2]->kind == Q_RUN_LOCAL && n.kids[2]->slot == slot;
+    }
+
     static bool is_target(const tal_t* x) {
         return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
     }
@@ -352,6 +357,7 @@ private:
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
+        if (made->run == run::set_local && drops_own(*kids[0], slot)) made->run = run::shorten;
         const q_quick_verb* quick = q_quick(op);
         if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
             made->run = op ? run::change_at_local : run::store_local;

@@ -103,6 +103,7 @@ q_out first_rows(const q_node&, tal_t**);    // of a table in an order: `10#`pri
 q_out query_of_join(const q_node&, tal_t**); // of the columns that it names: `select price from t lj u`
 
 q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
+q_out shorten(const q_node&, tal_t**);          // slot: number _ slot
 q_out set_name(const q_node&, tal_t**);         // name: kids[0]
 q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]
 q_out change_by(const q_node&, tal_t**, val y); // the same, its right side computed
