@@ -33,7 +33,7 @@ struct calls {
 };
 
 struct snapshot {
-    uint64_t error = 0; // the serial number: an address may be that of a later error
+    uint64_t error = 0;        // the serial number: an address may be that of a later error
     std::vector<calls> frames; // outermost first
     ref fn;
     std::vector<ref> args;
