@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "qlang/values/items.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -63,6 +64,7 @@ failure table_builder::append(std::span<table_piece> pieces, double share) {
     expect(rows, share);
     if (columns.empty()) columns.resize(letters.size());
     for (size_t k = 0; k < columns.size(); ++k) {
+        if ((k & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
         ref& items = columns[k].items;
         if (!is_typed(letters[k])) {
             if (failure problem = columns[k].append(k, pieces, expected)) return problem;

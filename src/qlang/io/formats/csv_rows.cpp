@@ -82,6 +82,7 @@ public:
     // Records that begin before `limit`. Answers where the one behind them begins, or the one that the text cuts off.
     const char* read(const char* at, const char* limit, const char* end, bool final) {
         special_bytes marks(d, end);
+        expect(size_t(limit - at));
         while (at < limit && !broken && !tal_interrupted()) {
             if (count == block) flush();
             if (const char* next = read_well_formed(marks, at, end)) {
@@ -98,6 +99,12 @@ public:
         return at;
     }
 
+    // Short rows of a wide table fill more cells than they have characters; beyond this it is an attack, or a mistake.
+    void expect(size_t bytes) {
+        constexpr size_t always = 500'000, for_each_byte = 100;
+        most_padding = std::max(always, for_each_byte * bytes);
+    }
+
     // Any record at all.
     void read_record(std::string_view record, int64_t at_line) {
         if (record.empty() || (d.comment && record[0] == d.comment)) return;
@@ -108,6 +115,8 @@ public:
         if (fields.size() > columns) return refuse({record, at_line}, 0, "toomanycolumns");
         const bool padded = fields.size() < columns;
         if (padded && !r.o.null_padding) return refuse({record, at_line}, 0, "toofewcolumns");
+        padding += columns - fields.size();
+        if (padding > most_padding) return void(broken = {at_line, 0, "far more cells than characters", {}});
         for (size_t k = 0; k < columns; ++k) {
             const int64_t slot = r.columns[k].slot;
             if (slot < 0) continue;
@@ -138,6 +147,7 @@ public:
         }
         const size_t kept = any_failed ? drop_failed() : count;
         for (size_t slot = 0; slot < r.kept.size(); ++slot) {
+            if ((slot & 1023) == 1023 && tal_interrupted()) return;
             const csv_reader::kept_column& c = r.kept[slot];
             column_piece& to = out.columns[slot];
             const std::string_view* cell = &cells[slot * block];
@@ -260,6 +270,7 @@ private:
     row_record records[most_rows];
     uint8_t failed[most_rows];
     size_t count = 0;
+    size_t padding = 0, most_padding = 0; // cells that rows lacked
     std::vector<csv_field> fields;
     std::deque<std::string> texts;
 };
@@ -377,9 +388,10 @@ failure csv_reader::read_rest(const q_text_source& source, size_t* at) {
 }
 
 failure csv_reader::read_staged(std::string_view text) {
-    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     std::vector<table_piece> piece = table.pieces(1);
+    if (tal_interrupted()) return q_err(Q_ERR_STOP); // with very many columns this and what was before take their time
     csv_worker worker(*this, piece[0]);
+    worker.expect(text.size());
     for (const staged_record& record : staged) worker.read_record(text.substr(record.at, record.length), record.line);
     worker.flush();
     if (worker.broken) return q_loader_refusal(*worker.broken);

@@ -5,6 +5,7 @@
 
 #include "qlang/io/formats/csv_reader.h"
 #include "runtime/ascii.h"
+#include "runtime/interrupt.h"
 
 struct csv_cells_seen {
     q_csv_class cls = Q_CSV_EMPTY;
@@ -141,6 +142,7 @@ failure csv_reader::freeze(std::string_view text) {
         const std::string_view name = has_header ? trim(first[k].text) : "";
         names.push_back(tal_sym_intern(!name.empty() ? std::string(name) : k ? "x" + std::to_string(k) : "x"));
     }
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     make_different(names);
     const std::vector<int64_t> file_names = names;
     if (o.xcol && !o.info) {

@@ -150,6 +150,7 @@ ref dict_of(yyjson_val* x, json_numbers numbers) {
     if (!cells) return q_err(Q_ERR_WSFULL);
     yyjson_val* key = unsafe_yyjson_get_first(x);
     for (int64_t i = 0; i < n; ++i) {
+        if ((i & 4095) == 4095 && tal_interrupted()) return q_err(Q_ERR_STOP);
         const int64_t name = tal_sym_intern(json_text(key));
         if (name < 0) return q_err(Q_ERR_WSFULL);
         tal_data<int64_t>(names)[i] = name;

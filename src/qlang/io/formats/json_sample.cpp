@@ -1,5 +1,7 @@
 #include "qlang/io/formats/json_sample.h"
 
+#include "runtime/interrupt.h"
+
 using namespace yyjson;
 
 void json_sample::add(yyjson_val* record) {
@@ -12,6 +14,7 @@ void json_sample::add(yyjson_val* record) {
     size_t next = 0;
     yyjson_val* key = unsafe_yyjson_get_first(record);
     for (size_t k = unsafe_yyjson_get_len(record); k-- > 0; key = unsafe_yyjson_get_next(key + 1), ++next) {
+        if ((k & 4095) == 4095 && tal_interrupted()) return;
         const std::string_view name = json_text(key);
         if (next >= keys.size() || tal_sym_text(keys[next]) != name) {
             const int64_t id = tal_sym_intern(name);

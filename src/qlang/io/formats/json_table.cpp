@@ -295,6 +295,7 @@ private:
             if (problem) return problem;
             if (broken) return q_err(Q_ERR_PARSE);
         }
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
         if (where == LINES && !sample.records && !o.may_be_empty) return q_err(Q_ERR_PARSE);
 
         schema.expand = o.expand.value_or(sample.only_objects);
@@ -367,6 +368,7 @@ private:
         std::vector<table_piece> pieces = table.pieces(int64_t(n));
         std::vector<json_worker> workers;
         workers.reserve(n);
+        if (tal_interrupted()) return q_err(Q_ERR_STOP); // very many columns take their time
         for (table_piece& piece : pieces) workers.emplace_back(schema, o, piece);
         std::vector<scratch> memories(tal_pool_made() + 1);
         std::vector<failure> problems(n);

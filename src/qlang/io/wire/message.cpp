@@ -7,6 +7,7 @@
 
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
+#include "runtime/interrupt.h"
 #include "vec/vec.h"
 
 namespace {
@@ -39,6 +40,7 @@ ref q_wire_compress(tal_t* message) {
     while (s < length) {
         if (!bit) {
             if (d > room - group_bytes) return share(message);
+            if (tal_interrupted()) return q_err(Q_ERR_STOP);
             y[flags_at] = flags;
             flags_at = d++;
             flags = 0;
