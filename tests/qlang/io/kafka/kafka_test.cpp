@@ -35,7 +35,7 @@ wait[g]{0<count told}
 told
 exec paused from .kafka.subs g
 .kafka.sub[g;`one;(`u;`store_rejects`tombstones`types!(1b;`skip;enlist[`x]!enlist"j"))]
-wait[g]{2=@[{count get x};`u;0]}
+wait[g]{4=first exec lastoffset from .kafka.subs g}
 exec error from reject_errors
 value exec first rejected,first tombstones,first lastoffset,first paused from .kafka.subs g
 exec lag from .kafka.offsets g
