@@ -47,7 +47,7 @@ told:();.kafka.errcb:{[client;code;reason]told,:enlist reason`error}
 f:open`fay;.kafka.sub[f;`prices;{[rows;bad;about].duckdb.exec[.duckdb.main[];"selec"]}]
 wait[f]{0<count told}
 30#first told
-.kafka.unsub[f;`prices];told:();.kafka.pub[f;`halves;::;enlist"{\"px\":100}"];.kafka.flush[f;60000];
+.kafka.unsub[f;`prices];f:open`gil;told:();.kafka.pub[f;`halves;::;enlist"{\"px\":100}"];.kafka.flush[f;60000];
 .kafka.sub[f;`halves;`halves]
 wait[f]{1=@[{count get x};`halves;0]}
 .kafka.pub[f;`halves;::;enlist"{\"px\":100.5}"];.kafka.flush[f;60000];
