@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "runtime/ascii.h"
-#include "runtime/character_width.h"
+#include "runtime/characters.h"
 #include "runtime/terminal_keys.h"
 #include "runtime/terminal_mode.h"
 
@@ -35,13 +35,38 @@ constexpr struct {
     {"paste_end", PASTE_END, PASTE_END},
 };
 
-bool is_word(char c) { return is_digit(c) || is_letter(c) || c == '_' || (c & 0x80); }
-bool is_name(char c) { return is_word(c) || c == '.'; }
+bool is_word(std::string_view letter) { return tal_name_end(letter, 0, true) == letter.size(); }
 
-// A tab is as wide as any other character here. When writing fails there is nobody to tell.
-void write_out(std::string text_with_tabs) {
-    std::replace(text_with_tabs.begin(), text_with_tabs.end(), '\t', ' ');
-    std::string_view text = text_with_tabs;
+// Words with points between them, as names are.
+size_t name_begin(std::string_view text, size_t end) {
+    for (size_t at = end; at > 0; end = at) {
+        at = tal_letter_before(text, at);
+        if (text[at] != '.' && !is_word(text.substr(at, end - at))) break;
+    }
+    return end;
+}
+size_t name_end(std::string_view text, size_t at) {
+    while ((at = tal_name_end(text, at, true)) < text.size() && text[at] == '.') ++at;
+    return at;
+}
+
+// What was pasted may hold characters that would command the terminal. They take no room and are not sent, and a byte
+// that belongs to no character is one that looks so. A tab is as wide as any other character.
+std::string drawable(std::string_view text) {
+    std::string out;
+    for (size_t bytes; !text.empty(); text.remove_prefix(bytes)) {
+        bytes = is_ascii(text[0]) ? 1 : tal_utf8_first(text).bytes;
+        if (is_ascii(text[0])) out += text[0] == '\t' ? ' ' : text[0];
+        else if (tal_shown_first(text)) out += text.substr(0, bytes);
+        else if (!tal_utf8_first(text).valid) out += tal_utf8_text(0xfffd);
+    }
+    return out;
+}
+
+// When writing fails there is nobody to tell.
+void write_out(std::string_view drawn) {
+    const std::string sent = drawable(drawn);
+    std::string_view text = sent;
     while (!text.empty()) {
         const ssize_t n = write(STDOUT_FILENO, text.data(), text.size());
         if (n <= 0) return;
@@ -97,7 +122,7 @@ tal_term_t::event tal_term_t::feed(uint8_t byte) {
     // A line end is LF, CR or both.
     if (byte == '\n' && after_return) return after_return = false, MORE;
     after_return = byte == '\r';
-    pasted += after_return ? '\n' : char(byte);
+    if (byte >= 32 || byte == '\n' || byte == '\t' || after_return) pasted += after_return ? '\n' : char(byte);
     return MORE;
 }
 
@@ -230,24 +255,26 @@ bool tal_term_t::move_by_row(bool down) {
     return true;
 }
 
-size_t tal_term_t::char_before(size_t at) const {
-    while (at > 0 && (uint8_t(line[--at]) & 0xc0) == 0x80) {
+size_t tal_term_t::char_before(size_t at) const { return tal_letter_before(line, at); }
+size_t tal_term_t::char_after(size_t at) const {
+    return at + (at < line.size() ? tal_first_letter(std::string_view(line).substr(at)).bytes : 0);
+}
+size_t tal_term_t::word_before(size_t at) const {
+    for (const bool within : {false, true}) {
+        for (size_t next; at > 0; at = next) {
+            next = char_before(at);
+            if (is_word(std::string_view(line).substr(next, at - next)) != within) break;
+        }
     }
     return at;
 }
-size_t tal_term_t::char_after(size_t at) const {
-    if (at < line.size()) ++at;
-    while (at < line.size() && (uint8_t(line[at]) & 0xc0) == 0x80) ++at;
-    return at;
-}
-size_t tal_term_t::word_before(size_t at) const {
-    while (at > 0 && !is_word(line[at - 1])) --at;
-    while (at > 0 && is_word(line[at - 1])) --at;
-    return at;
-}
 size_t tal_term_t::word_after(size_t at) const {
-    while (at < line.size() && !is_word(line[at])) ++at;
-    while (at < line.size() && is_word(line[at])) ++at;
+    for (const bool within : {false, true}) {
+        for (size_t next; at < line.size(); at = next) {
+            next = char_after(at);
+            if (is_word(std::string_view(line).substr(at, next - at)) != within) break;
+        }
+    }
     return at;
 }
 
@@ -259,8 +286,7 @@ tal_term_t::event tal_term_t::search_key(uint8_t key) {
     if (key == ctrl('R')) {
         if (const int64_t older = match > 0 ? history.search(query, match - 1) : -1; older >= 0) match = older;
     } else if (key == ctrl('H') || key == BACKSPACE) {
-        while (!query.empty() && (uint8_t(query.back()) & 0xc0) == 0x80) query.pop_back();
-        if (!query.empty()) query.pop_back();
+        query.resize(tal_letter_before(query, query.size()));
         match = history.search(query, newest);
     } else if (key == ctrl('C')) {
         return cancel();
@@ -301,14 +327,10 @@ void tal_term_t::suggest() {
     ghost.clear();
     if (cursor < line.size()) return;
     if (line.empty()) {
-        const size_t room = size_t(std::max<int64_t>(0, columns - tal_term_visual_width(prompt) - 1));
-        size_t end = std::min(hint.size(), room);
-        while (end > 0 && end < hint.size() && (uint8_t(hint[end]) & 0xc0) == 0x80) --end;
-        ghost = hint.substr(0, end);
+        ghost = tal_first_columns(hint, std::max<int64_t>(0, columns - tal_term_visual_width(prompt) - 1));
         return;
     }
-    word_start = cursor;
-    while (word_start > 0 && is_name(line[word_start - 1])) --word_start;
+    word_start = name_begin(line, cursor);
     const std::string word = line.substr(word_start);
     if (word.empty() || (word[0] >= '0' && word[0] <= '9')) return;
     std::string first;
@@ -332,8 +354,8 @@ void tal_term_t::each_name(std::string_view word, const tal_take_name& take) con
         const std::string_view entry = history.entries[i];
         for (size_t at = 0, end; (at = entry.find(word, at)) != entry.npos; at = end) {
             end = at + word.size();
-            if (at > 0 && is_name(entry[at - 1])) continue;
-            while (end < entry.size() && is_name(entry[end])) ++end;
+            if (name_begin(entry, at) < at) continue;
+            end = name_end(entry, end);
             longer(entry.substr(at, end - at));
         }
     }
@@ -406,7 +428,9 @@ size_t tal_term_t::row_start(std::string_view text, int row) const {
 void tal_term_t::paint(std::string_view plain, std::string_view coloured, size_t cursor_at) {
     std::string out = "\033[?25l\r" + moved(cursor_row, 'A') + "\033[J";
     place at = walk({}, plain.substr(0, cursor_at)), end = walk({}, plain);
-    if (at.column >= columns) at = {at.row + 1, 0};
+    // It stands on the character behind it, which begins the next row where it has no room in this one.
+    const int under_cursor = cursor_at < plain.size() ? tal_term_first(plain.substr(cursor_at)).columns : 1;
+    if (at.column + std::max(under_cursor, 1) > columns) at = {at.row + 1, 0};
     int top = 0;
     if (std::max(at.row, end.row) < rows) {
         out += coloured;

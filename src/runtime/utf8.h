@@ -6,6 +6,17 @@
 #include <string>
 #include <string_view>
 
+inline constexpr bool is_ascii(char c) { return !(uint8_t(c) & 0x80); }
+inline bool is_ascii(std::string_view text) {
+    uint64_t bytes = 0, eight;
+    for (; text.size() >= 8; text.remove_prefix(8)) {
+        std::memcpy(&eight, text.data(), 8);
+        bytes |= eight;
+    }
+    for (const char c : text) bytes |= uint8_t(c);
+    return !(bytes & 0x8080808080808080);
+}
+
 struct tal_utf8_char {
     uint32_t code = 0xfffd; // of a byte that begins no character
     uint8_t bytes = 1;

@@ -100,7 +100,7 @@ ref q_enum_fit(ref& column, tal_t* values, int64_t column_name) {
         const ref key = missing.failed() ? ref() : q_enum_coerce(column, missing);
         if (!key || key.failed()) break;
     }
-    const ref text = missing.failed() ? missing.share() : q_fmt_repr_charv(missing);
+    const ref text = missing.failed() ? missing.share() : q_fmt_repr_charv(missing, text_look::screen);
     if (text.failed()) return text.share();
     return tal_error("cast", "%s: %s is no key of %s", std::string(tal_sym_text(column_name)).c_str(),
                      std::string(chars_of(text)).c_str(), std::string(tal_sym_text(domain)).c_str());

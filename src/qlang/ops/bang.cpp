@@ -31,7 +31,7 @@ constexpr int64_t null_i64 = type_row<TAL_I64>::null();
 
 ref show_and_pass(tal_t* y) {
     if (tal_is_null(y) || q_is_hole(y)) return share(y);
-    ref text = q_fmt_repr_charv(y);
+    ref text = q_fmt_repr_charv(y, q_fmt_look());
     if (text.failed()) return text;
     return q_console_write(chars_of(text), true) ? share(y) : q_err(Q_ERR_WSFULL);
 }
@@ -77,7 +77,7 @@ tal_unary_fn numbered(int64_t n) {
     switch (n) {
     case -1: return q_hsym;
     case -2: return q_attr;
-    case -3: return q_fmt_repr_charv;
+    case -3: return [](tal_t* x) { return q_fmt_repr_charv(x); };
     case -4: return q_tokens_fn;
     case -5: return q_parse_builtin_fn;
     case -6: return evaluate;

@@ -9,7 +9,7 @@
 
 #include "qlang/show/console.h"
 #include "qlang/values/type_letters.h"
-#include "runtime/character_width.h"
+#include "runtime/characters.h"
 #include "runtime/os.h"
 #include "runtime/terminal_mode.h"
 #include "runtime/utf8.h"
@@ -52,8 +52,9 @@ int nearest(const rgb& color, int colors) {
 
 // 0 for what has no cell of its own: what commands the terminal, and what goes on top of the character before it.
 int columns_of(uint32_t code) {
-    if (code < 0x300) return code >= ' ' && (code < 0x7f || code >= 0xa0);
-    return tal_term_first(tal_utf8_text(code)).columns;
+    if (code < 0x80) return code >= ' ' && code < 0x7f;
+    const tal_char_info known = tal_char_of(code);
+    return known.kind == tal_char_kind::control ? 0 : known.columns;
 }
 
 bool has(const char* name, std::string_view part) {
@@ -219,6 +220,8 @@ void q_screen::present() {
                 send_styles(front, background);
             }
             unsent += columns == cells ? tal_utf8_text(from->code) : " ";
+            for (const uint32_t mark : from->marks)
+                if (mark && columns == cells) unsent += tal_utf8_text(mark);
             *to = *from;
             if (cells == 2) to[1].code = right_half;
             x = next - 1;

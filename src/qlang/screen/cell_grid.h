@@ -3,6 +3,7 @@
 // at a time; it gives the terminal back when it ends, however that is.
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -28,7 +29,8 @@ enum : int { SCREEN_MONO, SCREEN_16_COLORS, SCREEN_256_COLORS, SCREEN_TRUECOLOR 
 
 struct screen_cell {
     uint32_t code = ' ';
-    uint64_t front = 0, back = 0; // styles
+    uint64_t front = 0, back = 0;    // styles
+    std::array<uint32_t, 3> marks{}; // on top of the character
     bool operator==(const screen_cell&) const = default;
 };
 

@@ -8,7 +8,7 @@
 #include "qlang/show/console.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/tables.h"
-#include "runtime/character_width.h"
+#include "runtime/characters.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/utf8.h"
@@ -158,11 +158,23 @@ uint64_t style_at(const tal_t* style, int64_t i) {
 }
 
 void put_text(int64_t x, int64_t y, std::string_view text, const tal_t* front, const tal_t* back, int64_t limit) {
-    for (int64_t i = 0; !text.empty() && x < limit; ++i) {
+    int64_t i = 0;
+    const auto next = [&] {
         const tal_utf8_char c = tal_utf8_first(text);
-        screen->set(x, y, {c.code, style_at(front, i), style_at(back, i)});
-        x += c.valid ? tal_term_first(text).columns : 1;
         text.remove_prefix(c.bytes);
+        ++i;
+        return c;
+    };
+    while (!text.empty() && x < limit) {
+        const int columns = tal_term_first(text).columns;
+        screen_cell cell{.front = style_at(front, i), .back = style_at(back, i)};
+        cell.code = next().code;
+        for (size_t marks = 0; tal_shown_first(text) && !tal_term_first(text).columns;) {
+            const uint32_t mark = next().code;
+            if (marks < cell.marks.size()) cell.marks[marks++] = mark;
+        }
+        screen->set(x, y, cell);
+        x += columns;
     }
 }
 

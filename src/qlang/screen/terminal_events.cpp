@@ -6,7 +6,7 @@
 #include <unistd.h>
 
 #include "qlang/screen/cell_grid.h"
-#include "runtime/character_width.h"
+#include "runtime/characters.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/terminal_keys.h"

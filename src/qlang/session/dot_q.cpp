@@ -67,7 +67,7 @@ ref q_dotq_qp_fn(tal_t* x) {
 }
 
 ref q_dotq_s_fn(tal_t* x) {
-    return q_fmt_shows_nothing(x) ? tal_charv("") : q_fmt_display_charv(x, q_console_pipe_on());
+    return q_fmt_shows_nothing(x) ? tal_charv("") : q_fmt_display_charv(x, std::min(q_fmt_look(), text_look::screen));
 }
 
 ref q_dotq_ops_fn(tal_t**, int64_t) {

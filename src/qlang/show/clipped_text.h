@@ -2,35 +2,53 @@
 // console of so many lines and columns can show: then it says when further work would not be seen.
 #pragma once
 
+#include <algorithm>
 #include <charconv>
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-// Bytes that begin a character: continuation bytes of UTF-8 take no room on the screen.
-inline bool starts_character(char c) { return (uint8_t(c) & 0xc0) != 0x80; }
-inline int64_t text_width(std::string_view s) {
-    int64_t n = 0;
-    for (char c : s) n += starts_character(c);
-    return n;
-}
+#include "runtime/characters.h"
+
+// What becomes of characters beyond ASCII in quotes, and of rows in which some run from right to left.
+enum class text_look : uint8_t {
+    source,   // octal numbers: the text is data
+    screen,   // they stand as they are
+    terminal, // and marks that take no room keep the columns in order
+};
 
 class text_out {
 public:
     static constexpr size_t limit = 16 << 20; // no display is longer
 
-    text_out() = default;
-    text_out(int lines, int columns) : lines(lines), columns(columns) {}
-    explicit text_out(size_t most) : most(most) {} // whoever writes may stop when it is longer
+    explicit text_out(text_look look = text_look::source) : look(look) {}
+    text_out(int lines, int columns, text_look look) : look(look), lines(lines), columns(columns) {}
+    text_out(size_t most, text_look look) : look(look), most(most) {} // whoever writes may stop when it is longer
+
+    const text_look look;
 
     void put(char c) {
         if (!lines) text += c;
-        else put_clipped(c);
+        else put_clipped({&c, 1}, 1);
     }
     void put(std::string_view s) {
-        if (!lines) text += s;
-        else
-            for (char c : s) put_clipped(c);
+        if (!lines) {
+            text += s;
+            return;
+        }
+        while (!s.empty() && !ended) {
+            if (offered >= columns)
+                s.remove_prefix(std::min(s.find('\n'), s.size())); // the rest of the line is not seen
+            if (const size_t n = plain_bytes(s)) {
+                text += s.substr(0, n);
+                offered += int64_t(n);
+                s.remove_prefix(n);
+            } else if (!s.empty()) {
+                const tal_letter letter = tal_first_letter(s);
+                put_clipped(s.substr(0, letter.bytes), letter.columns);
+                s.remove_prefix(letter.bytes);
+            }
+        }
     }
     void fill(char c, int64_t n) {
         for (; n > 0; --n) put(c);
@@ -41,9 +59,13 @@ public:
     }
     // The text, with blanks behind it up to a width.
     void put_padded(std::string_view s, int64_t width) {
+        const int64_t taken = tal_text_width(s);
         put(s);
-        fill(' ', width - text_width(s));
+        fill(' ', width - taken);
+        if (look == text_look::terminal && size_t(taken) != s.size() && tal_has_right_to_left(s)) put(left_to_right);
     }
+    // Behind text from right to left: what follows stays to the right of it.
+    static constexpr std::string_view left_to_right = "\u200e";
 
     bool done() const { return ended || text.size() > most; }                  // nothing more would be seen
     bool line_done() const { return done() || (lines && offered >= columns); } // ... of this line
@@ -63,13 +85,20 @@ private:
     int lines = 0, columns = 0;
     bool ended = false;
     int complete = 0;      // lines ended so far
-    int offered = 0;       // characters of the line, also those that were not kept
+    int64_t offered = 0;   // columns of the line, also those that were not kept
     size_t line_start = 0; // in text
     size_t cut = 0;        // where ".." would stand if the line proves too long
 
-    void put_clipped(char c) {
+    // ASCII before the place where the line may be cut, but for a letter that has marks.
+    size_t plain_bytes(std::string_view s) const {
+        const size_t most_plain = size_t(std::clamp<int64_t>(columns - 3 - offered, 0, int64_t(s.size())));
+        size_t n = 0;
+        while (n < most_plain && is_ascii(s[n]) && s[n] != '\n') ++n;
+        return n && n < s.size() && !is_ascii(s[n]) ? n - 1 : n;
+    }
+    void put_clipped(std::string_view letter, int64_t wide) {
         if (ended) return;
-        if (c == '\n') {
+        if (letter[0] == '\n') {
             if (complete + 1 < lines - 2) {
                 cut_line();
                 text += '\n';
@@ -83,11 +112,10 @@ private:
             }
             return;
         }
-        if (starts_character(c)) {
-            if (offered == columns - 3) cut = text.size();
-            if (offered < columns) ++offered;
-        }
-        if (offered < columns) text += c;
+        const int64_t room = columns - 3;
+        if (offered <= room && offered + wide > room) cut = text.size();
+        offered += wide;
+        if (offered < columns) text += letter;
     }
     void cut_line() {
         if (offered < columns) return;

@@ -6,6 +6,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
+#include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/items.h"
@@ -16,9 +17,8 @@ namespace {
 
 constexpr int64_t most_columns = 64, grid_cell = 63, matrix_cell = 511;
 
-std::string first_characters(std::string text, int64_t n) {
-    for (size_t i = 0; i < text.size(); ++i)
-        if (starts_character(text[i]) && n-- == 0) return text.substr(0, i);
+std::string cut_to(std::string text, int64_t columns) {
+    text.resize(tal_first_columns(text, columns).size());
     return text;
 }
 
@@ -55,8 +55,10 @@ column_shape shape_of(const tal_t* v, int64_t rows) {
 
 void put_value(text_out& out, tal_t* x) { q_fmt_is_fn(x) ? q_fmt(out, x) : q_fmt_repr(out, x); }
 
-std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_nulls, int64_t most) {
-    text_out out(size_t(most * 4));
+std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_nulls, int64_t most, text_look look) {
+    constexpr int64_t bytes_of_letter = 12; // one of three bytes with as many marks
+    text_out out(size_t(most * bytes_of_letter), look);
+    const auto put_text = [&](std::string_view text) { q_fmt_quoted(out, tal_first_columns(text, most)); };
     if (v->type == TAL_ENUM) {
         const ref atom = collection_elem(v, row);
         const ref image = atom.failed() ? atom.share() : q_enum_val_image(atom); // its position when there is no domain
@@ -66,14 +68,15 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         tal_t* x = tal_items(v)[row];
         if (blank_nulls && is_blank(x)) return {};
         if (shape.uniform && x->type < 0) q_fmt_atom(out, x);
+        else if (x->type == TAL_CHARV && x->len > most && !q_attr_letter(x)) put_text(chars_of(x));
         else put_value(out, x);
         std::string text = out.finish();
         if (shape.singles && text.starts_with(',')) text.erase(0, 1);
-        return first_characters(q_fmt_printable(std::move(text)), most);
+        return cut_to(q_fmt_printable(std::move(text)), most);
     } else if (v->type == TAL_STR) {
         const std::string_view text = tal_str_view(v, row);
         if (text.size() == 1 && !shape.singles) out.put(',');
-        q_fmt_quoted(out, text);
+        put_text(text);
     } else if (tal_is_vector(v)) {
         if (blank_nulls && v->type != TAL_SYM && tal_vec_is_null(v, row)) return {};
         q_fmt_item(out, v, row);
@@ -83,7 +86,7 @@ std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_null
         if (blank_nulls && is_blank(item)) return {};
         put_value(out, item);
     }
-    return first_characters(q_fmt_printable(out.finish()), most);
+    return cut_to(q_fmt_printable(out.finish()), most);
 }
 
 // ---- matrices --------------------------------------------------------------------------------------------
@@ -108,22 +111,22 @@ bool is_matrix_row(const tal_t* x) {
 struct matrix_layout {
     std::vector<int64_t> widths;
     bool blank_nulls = false;
+    text_look look = text_look::source;
 };
 
-std::string matrix_item(tal_t* row, int64_t i, bool blank_nulls) {
-    if (row->type != TAL_LIST) return cell_text(row, i, {}, blank_nulls, matrix_cell);
-    const bool names = tal_items(row)[0]->type == -TAL_SYM && shape_of(row, row->len).uniform;
-    return cell_text(row, i, {.uniform = names}, blank_nulls, matrix_cell);
+std::string matrix_item(tal_t* row, int64_t i, const matrix_layout& layout) {
+    const bool names = row->type == TAL_LIST && tal_items(row)[0]->type == -TAL_SYM && shape_of(row, row->len).uniform;
+    return cell_text(row, i, {.uniform = names}, layout.blank_nulls, matrix_cell, layout.look);
 }
 
 // Columns are measured until the line is full.
-matrix_layout measure(const tal_t* list, int64_t rows, int64_t most, bool blank_nulls) {
-    matrix_layout layout{{}, blank_nulls};
+matrix_layout measure(const tal_t* list, int64_t rows, int64_t most, bool blank_nulls, text_look look) {
+    matrix_layout layout{{}, blank_nulls, look};
     const int64_t columns = tal_items(list)[0]->len;
     for (int64_t c = 0, total = 0; c < columns && total <= most; ++c) {
         int64_t width = 0;
         for (int64_t r = 0; r < rows; ++r)
-            width = std::max(width, text_width(matrix_item(tal_items(list)[r], c, blank_nulls)));
+            width = std::max(width, tal_text_width(matrix_item(tal_items(list)[r], c, layout)));
         layout.widths.push_back(width);
         total += width + 1;
     }
@@ -131,10 +134,13 @@ matrix_layout measure(const tal_t* list, int64_t rows, int64_t most, bool blank_
 }
 
 std::string matrix_row(tal_t* row, const matrix_layout& layout) {
-    text_out line;
-    for (size_t c = 0; c < layout.widths.size() && int64_t(c) < row->len; ++c) {
+    text_out line(layout.look);
+    const size_t columns = std::min(layout.widths.size(), size_t(row->len));
+    for (size_t c = 0; c < columns; ++c) {
         if (c) line.put(' ');
-        line.put_padded(matrix_item(row, int64_t(c), layout.blank_nulls), layout.widths[c]);
+        const std::string item = matrix_item(row, int64_t(c), layout);
+        if (c + 1 < columns) line.put_padded(item, layout.widths[c]);
+        else line.put(item);
     }
     std::string text = line.finish();
     text.resize(text.find_last_not_of(' ') + 1);
@@ -147,6 +153,7 @@ struct column {
     tal_t* values;
     std::string name;
     bool key;
+    text_look look;
     column_shape shape{};
     matrix_layout matrix{}; // classic grid: vectors of equal length stand in columns of their own
     int64_t width = 0;
@@ -156,13 +163,13 @@ int64_t rows_of(const tal_t* side) {
     return side->type == TAL_TABLE ? tal_table_nrows(side) : is_collection(side) ? side->len : 1;
 }
 
-void gather(tal_t* side, bool key, std::vector<column>& columns, int64_t most) {
-    if (side->type != TAL_TABLE) return columns.push_back({side, "", key});
+void gather(tal_t* side, bool key, std::vector<column>& columns, int64_t most, text_look look) {
+    if (side->type != TAL_TABLE) return columns.push_back({side, "", key, look});
     const int64_t n = tal_table_ncols(side);
     for (int64_t i = 0; i < n && int64_t(columns.size()) < most; ++i) {
         const std::string_view name = tal_sym_text(tal_table_col_name(side, i));
         columns.push_back(
-            {tal_table_get_col_idx(side, i), first_characters(q_fmt_printable(std::string(name)), grid_cell), key});
+            {tal_table_get_col_idx(side, i), cut_to(q_fmt_printable(std::string(name)), grid_cell), key, look});
     }
 }
 
@@ -171,16 +178,16 @@ struct table_view {
     int64_t rows, all_columns;
 };
 
-table_view view_of(tal_t* value, int64_t most_each_side, int64_t most) {
+table_view view_of(tal_t* value, int64_t most_each_side, int64_t most, text_look look) {
     table_view view{{}, 0, 0};
     if (value->type == TAL_TABLE) {
-        gather(value, false, view.columns, most);
+        gather(value, false, view.columns, most, look);
         view.rows = tal_table_nrows(value);
         view.all_columns = tal_table_ncols(value);
     } else {
         tal_t *keys = tal_dict_keys(value), *values = tal_dict_vals(value);
-        gather(keys, true, view.columns, most_each_side);
-        gather(values, false, view.columns, std::min<int64_t>(most, view.columns.size() + most_each_side));
+        gather(keys, true, view.columns, most_each_side, look);
+        gather(values, false, view.columns, std::min<int64_t>(most, view.columns.size() + most_each_side), look);
         const bool only_keys = values->type == TAL_TABLE && !tal_table_ncols(values); // which count no rows
         view.rows = only_keys ? rows_of(keys) : std::min(rows_of(keys), rows_of(values));
         for (const tal_t* side : {keys, values})
@@ -190,13 +197,13 @@ table_view view_of(tal_t* value, int64_t most_each_side, int64_t most) {
 }
 
 std::string cell(const column& c, int64_t row) {
-    if (!c.matrix.widths.empty()) return first_characters(matrix_row(tal_items(c.values)[row], c.matrix), grid_cell);
-    return cell_text(c.values, row, c.shape, true, grid_cell);
+    if (!c.matrix.widths.empty()) return cut_to(matrix_row(tal_items(c.values)[row], c.matrix), grid_cell);
+    return cell_text(c.values, row, c.shape, true, grid_cell, c.look);
 }
 
 void measure(column& c, int64_t rows) {
-    c.width = std::max(c.width, text_width(c.name));
-    for (int64_t r = 0; r < rows; ++r) c.width = std::max(c.width, text_width(cell(c, r)));
+    c.width = std::max(c.width, tal_text_width(c.name));
+    for (int64_t r = 0; r < rows; ++r) c.width = std::max(c.width, tal_text_width(cell(c, r)));
 }
 
 // Calls put(column) for each column, with what stands between two of them.
@@ -245,7 +252,11 @@ int64_t count_distinct(tal_t* v, int64_t rows) {
     } else {
         const column_shape shape = shape_of(v, rows);
         for (int64_t i = 0; i < rows; ++i) {
-            const std::string text = cell_text(v, i, shape, false, grid_cell);
+            std::string cell;
+            std::string_view text;
+            if (v->type == TAL_STR) text = tal_str_view(v, i);
+            else if (shape.texts) text = chars_of(tal_items(v)[i]);
+            else text = cell = cell_text(v, i, shape, false, grid_cell, text_look::source);
             if (!distinct.add(tal_hash_bytes(text.data(), text.size()))) break;
         }
     }
@@ -274,7 +285,10 @@ int64_t count_nulls(const tal_t* v) {
 
 std::string fact(const column& c, int64_t rows) {
     tal_t* v = c.values;
-    const std::string lead = c.name + "=";
+    text_out named(c.look);
+    named.put_padded(c.name, 0);
+    named.put('=');
+    const std::string lead = named.finish();
     if (v->type == TAL_B8) {
         const uint8_t* x = tal_data<uint8_t>(v);
         const int64_t trues = std::count_if(x, x + rows, [](uint8_t b) { return b != 0; });
@@ -300,11 +314,11 @@ std::vector<std::string> fact_lines(const table_view& view, int64_t width) {
     std::vector<std::string> lines(1);
     for (const column& c : view.columns) {
         const std::string text = fact(c, view.rows);
-        const int64_t size = text_width(text);
-        auto fits = [&] { return text_width(lines.back()) + size + (lines.back().empty() ? 0 : 2) <= width - 1; };
+        const int64_t size = tal_text_width(text);
+        auto fits = [&] { return tal_text_width(lines.back()) + size + (lines.back().empty() ? 0 : 2) <= width - 1; };
         if (!fits() && lines.size() == 1 && size <= width - 1) lines.emplace_back();
         if (!fits()) {
-            lines.back() = first_characters(std::move(lines.back()), width - 5) + " ...";
+            lines.back() = cut_to(std::move(lines.back()), width - 5) + " ...";
             break;
         }
         if (!lines.back().empty()) lines.back() += "  ";
@@ -338,7 +352,8 @@ bool q_fmt_is_matrix(const tal_t* list, int64_t rows) {
 }
 
 void q_fmt_matrix(text_out& out, const tal_t* list) {
-    const matrix_layout layout = measure(list, out.rows_seen(list->len), out.width() ? out.width() : INT64_MAX, false);
+    const matrix_layout layout =
+        measure(list, out.rows_seen(list->len), out.width() ? out.width() : INT64_MAX, false, out.look);
     for (int64_t i = 0; i < list->len && !out.done(); ++i) {
         if (i) out.put('\n');
         out.put(matrix_row(tal_items(list)[i], layout));
@@ -346,13 +361,13 @@ void q_fmt_matrix(text_out& out, const tal_t* list) {
 }
 
 void q_fmt_table(text_out& out, tal_t* value) {
-    table_view view = view_of(value, most_columns, 2 * most_columns);
+    table_view view = view_of(value, most_columns, 2 * most_columns, out.look);
     if (view.columns.empty()) return out.put("+`!()");
     const int64_t measured = out.rows_seen(view.rows);
     for (column& c : view.columns) {
         c.shape = shape_of(c.values, measured);
         if (c.values->type == TAL_LIST && q_fmt_is_matrix(c.values, measured))
-            c.matrix = measure(c.values, measured, grid_cell, true);
+            c.matrix = measure(c.values, measured, grid_cell, true, out.look);
         measure(c, measured);
     }
     put_columns(out, view.columns, [](const column& c) { return c.name; });
@@ -373,21 +388,21 @@ void q_fmt_dict(text_out& out, tal_t* dict) {
     const int64_t n = rows_of(keys), measured = out.rows_seen(n);
     const column_shape key_shape = shape_of(keys, measured),
                        value_shape = shape_of(values, std::min(measured, rows_of(values)));
-    auto text_of = [](tal_t* side, int64_t i, column_shape shape, int64_t most) {
+    auto text_of = [&](tal_t* side, int64_t i, column_shape shape, int64_t most) {
         if (is_collection(side)) {
             const bool typed = side->type != TAL_LIST && side->type != TAL_STR;
-            if (typed || shape.uniform) return cell_text(side, i, shape, false, most);
-            return cell_text(side, i, {}, false, most);
+            if (typed || shape.uniform) return cell_text(side, i, shape, false, most, out.look);
+            return cell_text(side, i, {}, false, most, out.look);
         }
-        text_out text;
+        text_out text(out.look);
         put_value(text, side);
         return text.finish();
     };
     int64_t width = 0;
-    for (int64_t i = 0; i < measured; ++i) width = std::max(width, text_width(text_of(keys, i, key_shape, 255)));
+    for (int64_t i = 0; i < measured; ++i) width = std::max(width, tal_text_width(text_of(keys, i, key_shape, 255)));
     matrix_layout matrix;
     if (values->type == TAL_LIST && values->len == n && q_fmt_is_matrix(values, measured))
-        matrix = measure(values, measured, 1023, true);
+        matrix = measure(values, measured, 1023, true, out.look);
     for (int64_t i = 0; i < n && !out.done(); ++i) {
         if (i) out.put('\n');
         out.put_padded(text_of(keys, i, key_shape, 255), width);
@@ -406,8 +421,8 @@ bool q_fmt_is_tabular(const tal_t* x) {
     return (keys->type == TAL_TABLE || values->type == TAL_TABLE) && listed(keys) && listed(values);
 }
 
-std::string q_fmt_pipe(tal_t* value, int lines, int width) {
-    table_view view = view_of(value, most_columns, most_columns);
+std::string q_fmt_pipe(tal_t* value, int lines, int width, text_look look) {
+    table_view view = view_of(value, most_columns, most_columns, look);
     if (view.columns.empty()) return "+`!()";
     int64_t shown = view.rows;
     std::vector<std::string> facts;
@@ -418,7 +433,7 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width) {
     }
     for (column& c : view.columns) {
         c.shape = shape_of(c.values, shown);
-        c.width = text_width(type_name(c));
+        c.width = tal_text_width(type_name(c));
         measure(c, shown);
     }
 
@@ -426,14 +441,14 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width) {
     bool names_cut = false;
     auto put_line = [&](std::string line) {
         if (!text.empty()) text += '\n';
-        const bool over = text_width(line) > width - 1;
+        const bool over = tal_text_width(line) > width - 1;
         if (text.empty()) names_cut = over;
-        text += over ? first_characters(std::move(line), width - 3) + ".." : line;
+        text += over ? cut_to(std::move(line), width - 3) + ".." : line;
     };
     auto put_cells = [&](auto&& cell_of) {
-        text_out line;
+        text_out line(look);
         for (const column& c : view.columns) {
-            if (text_width(line.view()) > width) break;
+            if (tal_text_width(line.view()) > width) break;
             line.put("| ");
             line.put_padded(cell_of(c), c.width + 1);
         }
@@ -458,7 +473,7 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width) {
 
 ref q_fmt_facts(tal_t* value) {
     if (!q_fmt_is_tabular(value)) return q_err(Q_ERR_TYPE);
-    const table_view view = view_of(value, most_columns, most_columns);
+    const table_view view = view_of(value, most_columns, most_columns, text_look::screen);
     ref texts = tal_list_new(view.columns.size());
     for (const column& c : view.columns) {
         if (texts.failed()) return texts;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unistd.h>
 
 #include "ops/items/item_text.h"
 #include "qlang/show/console.h"
@@ -60,10 +61,10 @@ token put_item(text_out& out, typename T::item x) {
     return token::plain;
 }
 
-bool is_control(char c) { return uint8_t(c) < 32 || c == 127; }
+bool is_plain(char c) { return c >= 32 && c < 127; }
 
 void put_name(text_out& out, std::string_view name) {
-    if (std::none_of(name.begin(), name.end(), is_control)) out.put(name);
+    if (std::all_of(name.begin(), name.end(), is_plain)) out.put(name);
     else out.put(q_fmt_printable(std::string(name)));
 }
 
@@ -136,7 +137,9 @@ void put_builtin(text_out& out, const tal_t* f) {
 
 void put_text_slot(text_out& out, const tal_t* text, std::string_view otherwise) {
     std::string_view s;
-    out.put(text && q_text_of(text, &s) && !s.empty() ? s : otherwise);
+    if (!text || !q_text_of(text, &s) || s.empty()) out.put(otherwise);
+    else if (out.look == text_look::source) out.put(s);
+    else out.put(q_fmt_printable(std::string(s), true));
 }
 
 void put_carrier(text_out& out, const tal_t* f) {
@@ -248,24 +251,24 @@ bool is_parse_tree(const tal_t* x) {
     return false;
 }
 
-std::string classic(tal_t* value) {
+std::string classic(tal_t* value, text_look look) {
     int lines, columns;
     q_console_clip(&lines, &columns);
-    text_out out = is_parse_tree(value) ? text_out() : text_out(lines, columns);
+    text_out out = is_parse_tree(value) ? text_out(look) : text_out(lines, columns, look);
     q_fmt(out, value);
     return out.finish();
 }
 
-std::string display(tal_t* value, bool modern) {
+std::string display(tal_t* value, text_look look) {
     ref fetched;
     if (q_provider_carrier_is(value)) {
         fetched = q_provided.fetch(value);
         if (!fetched.failed()) value = fetched;
     }
-    if (!modern || !q_fmt_is_tabular(value)) return classic(value);
+    if (look == text_look::source || !q_fmt_is_tabular(value)) return classic(value, look);
     int lines, columns;
     q_console_clip(&lines, &columns);
-    return q_fmt_pipe(value, lines, columns);
+    return q_fmt_pipe(value, lines, columns, look);
 }
 
 ref as_string(const std::string& text) { return text.size() > text_out::limit ? q_err(Q_ERR_WSFULL) : tal_charv(text); }
@@ -303,15 +306,38 @@ void q_fmt_escaped(text_out& out, char c) {
     case '"': return out.put("\\\"");
     case '\\': return out.put("\\\\");
     }
-    if (c >= 32 && c < 127) return out.put(c);
     const uint8_t code = uint8_t(c);
     const char octal[] = {'\\', char('0' + (code >> 6)), char('0' + (code >> 3 & 7)), char('0' + (code & 7))};
     out.put({octal, 4});
 }
 
+namespace {
+
+// Bytes of the letter beyond ASCII that text begins with, as far as a screen may get it.
+size_t shown_letter(std::string_view text) {
+    size_t shown = 0;
+    for (const size_t whole = tal_first_letter(text).bytes; shown < whole;) {
+        const size_t n = tal_shown_first(text.substr(shown));
+        if (!n) break;
+        shown += n;
+    }
+    return shown;
+}
+
+} // namespace
+
 void q_fmt_quoted(text_out& out, std::string_view s) {
+    constexpr size_t at_once = 256; // so that a long text ends soon when no more of it would be seen
     out.put('"');
-    for (size_t i = 0; i < s.size() && !out.line_done(); ++i) q_fmt_escaped(out, s[i]);
+    while (!s.empty() && !out.line_done()) {
+        const std::string_view part = s.substr(0, at_once);
+        size_t n = 0;
+        while (n < part.size() && is_plain(part[n]) && part[n] != '"' && part[n] != '\\') ++n;
+        if (!n && out.look != text_look::source) n = shown_letter(s);
+        if (n) out.put(s.substr(0, n));
+        else q_fmt_escaped(out, s[0]);
+        s.remove_prefix(n ? n : 1);
+    }
     out.put('"');
 }
 
@@ -366,7 +392,7 @@ void repr_table(text_out& out, const tal_t* table) {
 void repr_dict(text_out& out, tal_t* dict) {
     const ref key_side = q_list_collapse(share(tal_dict_keys(dict))),
               value_side = q_list_collapse(share(tal_dict_vals(dict)));
-    text_out keys;
+    text_out keys(out.look);
     q_fmt_repr(keys, key_side);
     const std::string text = keys.finish();
     const bool group = text.starts_with('+') || text.starts_with(',') || text.find('$') != text.npos;
@@ -404,29 +430,39 @@ void q_fmt_repr(text_out& out, tal_t* x) {
 }
 
 std::string q_fmt_printable(std::string text, bool lines) {
-    const auto escaped = [&](char c) { return is_control(c) && !(lines && (c == '\n' || c == '\t')); };
-    if (std::none_of(text.begin(), text.end(), escaped)) return text;
+    const auto plain = [&](char c) { return is_plain(c) || (lines && (c == '\n' || c == '\t')); };
+    if (std::all_of(text.begin(), text.end(), plain)) return text;
     text_out out;
-    for (char c : text) escaped(c) ? q_fmt_escaped(out, c) : out.put(c);
+    for (std::string_view rest = text; !rest.empty();) {
+        const size_t n = plain(rest[0]) ? 1 : tal_shown_first(rest);
+        if (n) out.put(rest.substr(0, n));
+        else q_fmt_escaped(out, rest[0]);
+        rest.remove_prefix(n ? n : 1);
+    }
     return out.finish();
 }
 
-std::string q_fmt_console(tal_t* value) { return display(value, q_console_pipe_on()); }
+text_look q_fmt_look() {
+    if (!q_console_pipe_on()) return text_look::source;
+    return isatty(STDOUT_FILENO) ? text_look::terminal : text_look::screen;
+}
+
+std::string q_fmt_console(tal_t* value) { return display(value, q_fmt_look()); }
 
 void q_fmt_vl_register() {
     q_env_bind_native(".vl.i.facts", tal_fn_unary("facts", 0, q_fmt_facts), 1);
     q_env_bind_native(".vl.i.render_modern",
-                      tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, true); }), 1);
+                      tal_fn_unary("render", 0, [](tal_t* x) { return q_fmt_display_charv(x, text_look::screen); }), 1);
 }
 
-ref q_fmt_repr_charv(tal_t* value) {
-    text_out out;
+ref q_fmt_repr_charv(tal_t* value, text_look look) {
+    text_out out(look);
     q_fmt_repr(out, value);
     return as_string(out.finish());
 }
 
-ref q_fmt_display_charv(tal_t* value, bool modern) {
-    std::string text = display(value, modern);
+ref q_fmt_display_charv(tal_t* value, text_look look) {
+    std::string text = display(value, look);
     text += '\n';
     return as_string(text);
 }

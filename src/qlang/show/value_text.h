@@ -10,12 +10,13 @@ bool q_fmt_shows_nothing(const tal_t* value);
 
 void q_fmt(text_out& out, tal_t* value);      // the classic display, however long
 void q_fmt_repr(text_out& out, tal_t* value); // the source form
-ref q_fmt_repr_charv(tal_t* value);
-ref q_fmt_display_charv(tal_t* value, bool modern); // the display and a line feed, as a string
-void q_fmt_vl_register();                           // what the standard library asks of the display
+ref q_fmt_repr_charv(tal_t* value, text_look look = text_look::source);
+ref q_fmt_display_charv(tal_t* value, text_look look); // the display and a line feed, as a string
+text_look q_fmt_look();                                // of the console; the classic style has that of source
+void q_fmt_vl_register();                              // what the standard library asks of the display
 
 // Control characters in text from data would break the lines, or reach the terminal as commands: they are shown escaped,
-// but for line feeds and tabs where `lines` is set.
+// but for line feeds and tabs where `lines` is set. So are bytes that belong to no character.
 std::string q_fmt_printable(std::string text, bool lines = false);
 
 // An atom as an item of a vector shows it: no type letter, no backtick. What `string` gives.
@@ -36,7 +37,7 @@ void q_fmt_dict(text_out& out, tal_t* dict);
 bool q_fmt_is_matrix(const tal_t* list, int64_t rows);
 void q_fmt_matrix(text_out& out, const tal_t* list);
 bool q_fmt_is_tabular(const tal_t* value);
-std::string q_fmt_pipe(tal_t* value, int lines, int columns); // the grid with bars
-ref q_fmt_facts(tal_t* table);                                // a line of text about each column
+std::string q_fmt_pipe(tal_t* value, int lines, int columns, text_look look); // the grid with bars
+ref q_fmt_facts(tal_t* table);                                                // a line of text about each column
 
 ref q_string_fn(tal_t* x); // `string`

@@ -49,7 +49,7 @@ bool same_bits(const tal_t* a, const tal_t* b) {
 }
 
 std::string shown(tal_t* value) {
-    ref text = q_fmt_display_charv(value, true);
+    ref text = q_fmt_display_charv(value, text_look::screen);
     return std::string(chars_of(text));
 }
 

@@ -69,7 +69,7 @@ struct wire_mutation : testing::Test {
             const ref expanded = q_wire_uncompress_payload(body, false);
             if (got.value.failed()) continue;
             ++values;
-            const ref again = q_wire_write_obj(got.value), text = q_fmt_display_charv(got.value, true);
+            const ref again = q_wire_write_obj(got.value), text = q_fmt_display_charv(got.value, text_look::screen);
             EXPECT_TRUE(again && text);
             q_match_rec(got.value, got.value);
         }
