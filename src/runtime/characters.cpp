@@ -22,6 +22,10 @@ tal_char_kind kind_of(uint32_t code, int category) {
     case UTF8PROC_CATEGORY_ME:
     case UTF8PROC_CATEGORY_ND: return tal_char_kind::within_name;
     case UTF8PROC_CATEGORY_CC: return tal_char_kind::control;
+    case UTF8PROC_CATEGORY_ZS: return tal_char_kind::blank;
+    case UTF8PROC_CATEGORY_PI:
+    case UTF8PROC_CATEGORY_PF: return tal_char_kind::quote;
+    case UTF8PROC_CATEGORY_PS: return code == 0x201a || code == 0x201e ? tal_char_kind::quote : tal_char_kind::other;
     case UTF8PROC_CATEGORY_CF:
         if (code == joiners[0] || code == joiners[1]) return tal_char_kind::within_name;
         if ((code >= 0x202a && code <= 0x202e) || (code >= 0x2066 && code <= 0x2069)) return tal_char_kind::control;
@@ -155,6 +159,11 @@ size_t tal_name_end(std::string_view text, size_t from, bool inside) {
         inside = true;
         i += c.bytes;
     }
+}
+
+size_t tal_dotted_end(std::string_view text, size_t from) {
+    while ((from = tal_name_end(text, from, true)) < text.size() && text[from] == '.') ++from;
+    return from;
 }
 
 bool tal_is_name(std::string_view text) {

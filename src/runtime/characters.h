@@ -12,6 +12,8 @@ enum class tal_char_kind : uint8_t {
     letter,
     within_name, // marks, digits and joiners, which may follow a letter
     control,     // commands a terminal, or turns around the row that it stands in
+    blank,
+    quote,
 };
 
 struct tal_char_info {
@@ -55,4 +57,6 @@ size_t tal_shown_first(std::string_view text);
 // Where the name characters end that stand from there on; only with `inside` may the first one be a mark or digit of
 // another script.
 size_t tal_name_end(std::string_view text, size_t from, bool inside = false);
+// The same for names with points in them, where points stand anywhere.
+size_t tal_dotted_end(std::string_view text, size_t from);
 bool tal_is_name(std::string_view text); // a letter, then letters, digits and `_`

@@ -45,10 +45,6 @@ size_t name_begin(std::string_view text, size_t end) {
     }
     return end;
 }
-size_t name_end(std::string_view text, size_t at) {
-    while ((at = tal_name_end(text, at, true)) < text.size() && text[at] == '.') ++at;
-    return at;
-}
 
 // What was pasted may hold characters that would command the terminal. They take no room and are not sent, and a byte
 // that belongs to no character is one that looks so. A tab is as wide as any other character.
@@ -355,7 +351,7 @@ void tal_term_t::each_name(std::string_view word, const tal_take_name& take) con
         for (size_t at = 0, end; (at = entry.find(word, at)) != entry.npos; at = end) {
             end = at + word.size();
             if (name_begin(entry, at) < at) continue;
-            end = name_end(entry, end);
+            end = tal_dotted_end(entry, end);
             longer(entry.substr(at, end - at));
         }
     }

@@ -6,11 +6,12 @@
 #include "qlang/session/dot_z.h"
 #include "qlang/values/globals.h"
 #include "runtime/ascii.h"
+#include "runtime/characters.h"
 #include "vec/vec.h"
 
 namespace {
 
-bool is_name(char c) { return is_digit(c) || is_letter(c) || c == '_' || c == '.'; }
+bool is_name(std::string_view text) { return tal_dotted_end(text, 0) == text.size(); }
 
 // Passes on the names that begin with the word. There may be very many others, at every key. Keys and columns that are no
 // names cannot be typed, and data may have put anything into them.
@@ -21,7 +22,7 @@ struct name_list {
     void add(std::string_view before, std::string_view name) {
         const size_t common = std::min(before.size(), word.size());
         if (name.empty() || !before.starts_with(word.substr(0, common)) || !name.starts_with(word.substr(common)) ||
-            !std::all_of(name.begin(), name.end(), is_name))
+            !is_name(name))
             return;
         if (before.empty()) take(name);
         else take(std::string(before).append(name));
@@ -55,8 +56,8 @@ tal_t* value_of(std::string_view name) {
 void add_columns(std::string_view line, name_list& names) {
     if (const size_t from = line.rfind("from "); from != line.npos) {
         const size_t begin = std::min(line.find_first_not_of(' ', from + 5), line.size());
-        const auto end = std::find_if_not(line.begin() + int64_t(begin), line.end(), is_name);
-        return add_members(value_of({line.begin() + int64_t(begin), end}), "", names);
+        const size_t end = tal_dotted_end(line, begin);
+        return add_members(value_of(line.substr(begin, end - begin)), "", names);
     }
     if (line.find("select ") == line.npos && line.find("exec ") == line.npos && line.find("update ") == line.npos)
         return;
@@ -92,9 +93,7 @@ void q_complete(std::string_view line, std::string_view word, const tal_take_nam
 
 std::string q_complete_hint(std::string_view line) {
     const std::string_view name = trim(line, " \t\n");
-    if (name.empty() || name.size() > 64 || is_digit(name[0]) || name[0] == '_' ||
-        !std::all_of(name.begin(), name.end(), is_name))
-        return {};
+    if (name.empty() || name.size() > 64 || is_digit(name[0]) || name[0] == '_' || !is_name(name)) return {};
     tal_t* function = q_env_peek(tal_sym_intern(".help.oneline"));
     if (!function) return {};
     const ref held = share(function), text = tal_charv(name);

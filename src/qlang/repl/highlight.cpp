@@ -10,6 +10,7 @@
 #include "qlang/text/literals.h"
 #include "qlang/values/globals.h"
 #include "runtime/ascii.h"
+#include "runtime/characters.h"
 #include "vec/vec.h"
 
 namespace {
@@ -47,7 +48,6 @@ std::array<std::string, std::size(roles)> colours() {
     return out;
 }
 
-bool is_name(char c) { return is_letter(c) || is_digit(c) || c == '_' || c == '.'; }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n'; }
 
 role role_of_name(std::string_view name) {
@@ -94,11 +94,6 @@ private:
     const std::array<std::string, std::size(roles)> colour = colours();
 
     size_t line_end() const { return std::min(line.find('\n', at), line.size()); }
-    template <class Test>
-    size_t end_of(size_t from, Test&& belongs) const {
-        while (from < line.size() && belongs(line[from])) ++from;
-        return from;
-    }
 
     void put(size_t n, role r) {
         const std::string_view text = line.substr(at, n);
@@ -112,12 +107,18 @@ private:
         if (c == '"') return string();
         if (c == '`') {
             const bool file = at + 1 < line.size() && line[at + 1] == ':';
-            put(end_of(at + 1, [&](char x) { return is_name(x) || (file && (x == '/' || x == ':')); }) - at, SYMBOL);
+            size_t end = tal_dotted_end(line, at + 1);
+            while (file && end < line.size() && (line[end] == '/' || line[end] == ':'))
+                end = tal_dotted_end(line, end + 1);
+            put(end - at, SYMBOL);
             return true;
         }
         const char next = at + 1 < line.size() ? line[at + 1] : 0;
-        if (is_letter(c) || (c == '.' && is_letter(next))) {
-            const size_t n = end_of(at, is_name) - at;
+        const auto begins_name = [&](size_t i) {
+            return is_letter(line[i]) || (!is_ascii(line[i]) && tal_name_end(line, i) > i);
+        };
+        if (begins_name(at) || (c == '.' && next && begins_name(at + 1))) {
+            const size_t n = tal_dotted_end(line, at) - at;
             const role r = role_of_name(line.substr(at, n));
             put(n, r);
             return r != KEYWORD;
@@ -156,7 +157,7 @@ private:
     bool number() {
         const bool negative = line[at] == '-';
         const size_t from = at + negative;
-        const size_t word_end = end_of(from, is_name);
+        const size_t word_end = tal_dotted_end(line, from);
         if (q_tok_byte_lit_starts(line, from)) {
             if (negative) put(1, VERB);
             put(word_end - from, NUMBER);

@@ -470,7 +470,7 @@ namespace {
 
 ref parse_text(std::string_view text) {
     q_tokens tokens;
-    if (!tokens.scan(text)) return q_err(tokens.full ? Q_ERR_WSFULL : Q_ERR_PARSE);
+    if (!tokens.scan(text)) return tokens.problem();
     q_parser parser{text, tokens.all.data()};
     parser.pending.reserve(64);
     q_parser::collector all(parser);

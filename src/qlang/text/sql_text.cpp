@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "runtime/ascii.h"
+#include "runtime/utf8.h"
 
 namespace {
 
@@ -19,7 +20,7 @@ std::string quoted(std::string_view text, char quote) {
     return out += quote;
 }
 
-bool begins_word(char c) { return is_letter(c) || c == '_'; }
+bool begins_word(char c) { return is_letter(c) || c == '_' || !is_ascii(c); }
 bool is_word_char(char c) { return begins_word(c) || is_digit(c); }
 
 struct piece {

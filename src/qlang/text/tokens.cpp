@@ -9,6 +9,7 @@
 #include "qlang/text/literals.h"
 #include "qlang/text/parse.h"
 #include "runtime/ascii.h"
+#include "runtime/characters.h"
 #include "runtime/interrupt.h"
 
 namespace {
@@ -74,15 +75,23 @@ struct scanner {
     bool number() {
         size_t end = pos;
         std::optional<ref> value = q_tok_literal(text, &end);
+        if (value && !is_ascii(peek(end)) && segment_end(end) > end) return false; // as behind `1x`
         return value && noun(std::move(*value), end);
+    }
+
+    // The end of name characters, which may be of any script.
+    size_t segment_end(size_t i) const {
+        const size_t from = i;
+        while (is(i, NAME)) ++i;
+        return is_ascii(peek(i)) ? i : tal_name_end(text, i, i > from);
     }
 
     // Name characters and dotted segments; a last point without a segment belongs to the name.
     size_t name_end(size_t i) const {
-        while (is(i, NAME)) ++i;
+        i = segment_end(i);
         while (peek(i) == '.') {
-            if (!is(++i, NAME)) break;
-            while (is(i, NAME)) ++i;
+            const size_t segment = i + 1;
+            if ((i = segment_end(segment)) == segment) break;
         }
         return i;
     }
@@ -157,15 +166,19 @@ struct scanner {
 
     size_t symbol_end(size_t i) const {
         if (peek(i) == ':') {
-            while (is(i, NAME) || peek(i) == '.' || peek(i) == '/' || peek(i) == ':') ++i;
-            return i;
+            for (;;) {
+                while (peek(i) == '.' || peek(i) == '/' || peek(i) == ':') ++i;
+                const size_t end = segment_end(i);
+                if (end == i) return i;
+                i = end;
+            }
         }
         if (peek(i) == '_') return i;
         for (;;) {
             i = name_end(i);
             size_t next = i;
             while (peek(next) == '/' || peek(next) == ':') ++next;
-            if (next == i || !(is(next, NAME) || peek(next) == '.')) return i;
+            if (next == i || !(segment_end(next) > next || peek(next) == '.')) return i;
             i = next;
         }
     }
@@ -216,7 +229,7 @@ struct scanner {
             return number_follows && !q_tok_byte_lit_starts(text, pos + 1) && may_begin_number() ? number() : glyph(c);
         case '.':
             if (is(pos + 1, DIGIT)) return may_begin_number() ? number() : glyph(c);
-            return is(pos + 1, LETTER) ? name() : glyph(c);
+            return is(pos + 1, LETTER) || segment_end(pos + 1) > pos + 1 ? name() : glyph(c);
         case '0':
         case '1':
         case '2':
@@ -241,6 +254,11 @@ struct scanner {
             heads >>= 1;
             return true;
         case ';': add(Q_TOK_SEMI, pos + 1); return true;
+        }
+        if (!is_ascii(c)) {
+            if (segment_end(pos) > pos) return name();
+            out.foreign = text.substr(pos);
+            return false;
         }
         const uint8_t cls = classes[uint8_t(c)];
         if (cls & DIGIT) return number();
@@ -292,6 +310,18 @@ q_tokens::~q_tokens() {
 
 bool q_tokens::scan(std::string_view text) { return text.size() < UINT32_MAX && scanner{text, *this}.run(); }
 
+ref q_tokens::problem() const {
+    if (full) return q_err(Q_ERR_WSFULL);
+    if (foreign.empty()) return q_err(Q_ERR_PARSE);
+    const tal_utf8_char c = tal_utf8_first(foreign);
+    if (!c.valid) return tal_error("parse", "invalid UTF-8, a byte 0x%02x", uint8_t(foreign[0]));
+    const tal_char_kind kind = tal_char_of(c.code).kind;
+    return tal_error("parse", "U+%04X%s", c.code,
+                     kind == tal_char_kind::blank   ? " looks like a blank, and is none here"
+                     : kind == tal_char_kind::quote ? " looks like a quote, and is none here"
+                                                    : " begins no name");
+}
+
 void q_parse_open_feed(q_open_state* state, std::string_view line) {
     if (state->stopped) return;
     if (!state->started) {
@@ -331,7 +361,7 @@ ref q_parse_tokens(std::string_view text) {
     if (text.size() >= INT32_MAX) return q_err(Q_ERR_DOMAIN);
     if (!q_registry_ready()) return q_err(Q_ERR_INIT);
     q_tokens tokens;
-    if (!tokens.scan(text)) return q_err(Q_ERR_PARSE);
+    if (!tokens.scan(text)) return tokens.problem();
     ref list = tal_list_new(int64_t(tokens.all.size()) * 2);
     size_t from = 0;
     for (const q_token& t : tokens.all) {

@@ -36,12 +36,14 @@ struct q_tokens {
     std::vector<q_token> all; // the last one is the end
     bool open_string = false; // after a failed scan: the text ended inside a string,
     int open_fence = 0;       // or inside a block opened by so many backticks,
-    bool full = false;        // or there is no memory for a name
+    bool full = false;        // or there is no memory for a name,
+    std::string_view foreign; // or it goes on with a character beyond ASCII that begins nothing
 
     q_tokens();
     q_tokens(const q_tokens&) = delete;
     ~q_tokens();
     bool scan(std::string_view text); // false: some character begins no token
+    ref problem() const;              // why the scan failed
 };
 
 // Follows the lines of one statement while it is read: more lines belong to it while a string or a

@@ -2,7 +2,7 @@
 // and the boot layer, which holds the bare names that start-up code made. An assignment amends them
 // in place as long as nobody else holds the dictionaries on its way.
 #include "qlang/values/globals.h"
-#include "runtime/ascii.h"
+#include "runtime/characters.h"
 
 #include <algorithm>
 #include <string>
@@ -679,10 +679,7 @@ int64_t q_env_fullname(int64_t name, int64_t* ns) {
     return full;
 }
 
-bool q_env_ident_ok(std::string_view text) {
-    return !text.empty() && is_letter(text[0]) &&
-           std::all_of(text.begin(), text.end(), [](char c) { return is_letter(c) || is_digit(c) || c == '_'; });
-}
+bool q_env_ident_ok(std::string_view text) { return tal_is_name(text); }
 
 bool q_env_ctx_ok(std::string_view text) {
     for (int n = 0; n < max_ctx_segments; ++n) {

@@ -4,16 +4,13 @@
 #include <cctype>
 #include <vector>
 
+#include "runtime/characters.h"
+
 q_provided_access q_provided = {};
 
 namespace {
 
 constexpr std::string_view prefix = ":vl:";
-
-bool is_identifier(std::string_view text) {
-    return !text.empty() && std::isalpha(uint8_t(text[0])) &&
-           std::all_of(text.begin(), text.end(), [](uint8_t c) { return std::isalnum(c) || c == '_'; });
-}
 
 } // namespace
 
@@ -56,7 +53,7 @@ q_vl_spec q_handles_vl(std::string_view text) {
         spec.async = true;
         spec.alias.remove_prefix(1);
     }
-    spec.valid = spec.kind != Q_VL_UNKNOWN && is_identifier(spec.alias) && fields.size() == (is_table ? 3 : 2) &&
+    spec.valid = spec.kind != Q_VL_UNKNOWN && tal_is_name(spec.alias) && fields.size() == (is_table ? 3 : 2) &&
                  is_table == !spec.table.empty();
     return spec;
 }

@@ -10,7 +10,7 @@
 #include "ops/rows/collect.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/word_row.h"
-#include "runtime/ascii.h"
+#include "runtime/characters.h"
 
 int64_t q_sym_colon = -1, q_sym_double_colon = -1;
 int64_t q_glyph_syms[2][128];
@@ -317,10 +317,12 @@ ref q_registry_name_reserved_words() { return symbol_vector(syntax_words); }
 
 int64_t q_registry_name_sanitize(int64_t sym) {
     std::string name;
-    for (char c : tal_sym_text(sym)) {
-        if (is_digit(c) || is_letter(c) || c == '_') name += c;
+    for (std::string_view rest = tal_sym_text(sym); !rest.empty();) {
+        const size_t n = tal_name_end(rest, 0, !name.empty());
+        name += rest.substr(0, n);
+        rest.remove_prefix(n ? n : tal_utf8_first(rest).bytes);
     }
-    if (name.empty() || is_digit(name[0]) || name[0] == '_') name.insert(0, 1, 'a');
+    if (!tal_is_name(name)) name.insert(0, 1, 'a');
     return tal_sym_intern(name);
 }
 

@@ -42,6 +42,7 @@ TEST(highlight, gives_each_piece_its_colour) {
         {"0:", "<127:0:>"},
         {"`a`:b/c", "<37:`a><37:`:b/c>"},
         {"\"a\\n\\101\\q", "<114:\"a><168:\\n><168:\\101><114:\\q>"},
+        {"tilé+`北京+.Q.é 5", "tilé<141:+><37:`北京><141:+>.Q.é <166:5>"},
         {"", ""},
     };
     for (const auto& c : cases) EXPECT_EQ(marked(c.line), c.shown) << c.line;

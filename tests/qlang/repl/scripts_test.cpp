@@ -69,6 +69,7 @@ TEST(scripts, are_edited_letter_by_letter) {
         {"\"हिन्दी\"\033[D\033[D", ": \"हिन्दी\"\ncursor at 4\n"},
         {"123456789012345北京北京\033[D\033[D",
          ": 123456789012345北京\n: 北京\ncursor at 0\n"}, // the row's last column stays empty
+        {"{größe:1}\rgrö\t", ": größe\ncursor at 5\n"},   // completed
         {"x+größe \027", ": x+\ncursor at 2\n"},          // Ctrl-W
         {"a“北京”\033b", ": a“北京”\ncursor at 2\n"},     // Alt-B
     };

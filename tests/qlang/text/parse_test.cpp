@@ -199,7 +199,7 @@ TEST_F(parse, refuses) {
         {"\"abc", "'parse"},
         {"``sql abc`", "'parse"},
         {"\x01", "'parse"},
-        {"é", "'parse"},
+        {"²", "'parse"},
         {"40000h", "'parse"},
         {"``sql select $a,$A``", "'parse"},
         {"``sql select $_x``", "'parse"},
