@@ -85,7 +85,7 @@
 .vl.i.remote_run:{[h;text]
   r:.vl.i.remote_query[h;text];v:r 1;
   if[not r 0;1 v; -2"result over the 10 MB gate: console text only, nothing saved";:""];
-  if[not v~(::);1 .vl.i.render_modern v];
+  show v;
   $[not .Q.qt v;"";.vl.i.clipped v;r 2;""]}
 
 .vl.i.remote_save:{[h;text;file]

@@ -5,27 +5,28 @@
 .h.cd:{.Q.c.delimited[",";x]}
 .h.td:{.Q.c.delimited["\t";x]}
 .h.xd:{
-  cells:{[name;column].h.htc[name]each .h.xs each .Q.c.texts column}'[cols t;value flip t:.h.i.plain x];
+  cells:{[name;column].h.htc[name]each .Q.c.xml each .Q.c.texts column}'[.Q.id each cols t;value flip t:.h.i.plain x];
   enlist["<R>"],(.h.htc[`r]each raze each flip cells),enlist"</R>"}
 
-/ Workbooks: a sheet for each table, its first row frozen and filtered
+/ Workbooks: a sheet for each table, its first row frozen and filtered. Times of day are parts of a day
 .h.i.data:{[more;kind;text]"<Cell",more,"><Data ss:Type=\"",kind,"\">",text,"</Data></Cell>"}
 .h.i.cells:{
-  if[0h=t:type x;:.h.i.data["";"String"]each .h.xs each x];
-  dated:t in 12 14 15h;s:$[dated;.h.iso8601 each x;.Q.c.texts x];
-  r:$[t=1h;.h.i.data["";"Boolean"]each string`long$x;
-    t within 5 9h;.h.i.data["";"Number"]each s;
-    dated;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'s;
-    .h.i.data["";"String"]each .h.xs each s];
+  if[0h=t:type x;:.h.i.data["";"String"]each .Q.c.xml each x];
+  dated:t in 12 14 15h;clock:t within 16 19h;number:t within 5 9h;
+  s:$[dated;.h.iso8601 each x;clock;.Q.c.texts("n"$x)%1D00;t=1h;string`long$x;.Q.c.texts x];
+  r:$[dated;.h.i.data[$[t=14h;" ss:StyleID=\"date\"";" ss:StyleID=\"time\""];"DateTime"]each 23#'s;
+    clock;.h.i.data[" ss:StyleID=\"clock\"";"Number"]each s;
+    number|t=1h;.h.i.data["";"Number"]each s;
+    .h.i.data["";"String"]each .Q.c.xml each s];
   put:{[cell;r;i]@[r;i;:;count[i]#enlist cell]};
-  if[dated|t within 5 9h;r:put[.h.i.data["";"Error";"#NUM!"];r;where $[dated;s;string x]like"*0[wW]"]];
+  if[dated|clock|number;r:put[.h.i.data["";"Error";"#NUM!"];r;where $[dated;s;string x]like"*0[wW]"]];
   put["<Cell/>";r;where null x]}
 .h.i.sheet:{[name;t]
   names:string cols t:.h.i.plain t;columns:value flip t;
   width:48|400&12+6*max each count each'names,'enlist each'.Q.c.texts each columns;
-  head:raze .h.i.data[" ss:StyleID=\"head\"";"String"]each .h.xs each names;
+  head:raze .h.i.data[" ss:StyleID=\"head\"";"String"]each .Q.c.xml each names;
   filter:"R1C1:R",string[1+count t],"C",string count names;
-  ("<Worksheet ss:Name=\"",.h.xs[name],"\"><Table>";
+  ("<Worksheet ss:Name=\"",ssr[.Q.c.xml name;"\"";"&quot;"],"\"><Table>";
     raze{"<Column ss:Width=\"",string[x],"\"/>"}each width;
     .h.htc[`Row;head]),(.h.htc[`Row]each raze each flip .h.i.cells each columns),
   ("</Table><WorksheetOptions xmlns=\"urn:schemas-microsoft-com:office:excel\"><FreezePanes/><FrozenNoSplit/>",
@@ -48,7 +49,8 @@
       " xmlns:x=\"urn:schemas-microsoft-com:office:excel\"><Styles>";
     "<Style ss:ID=\"head\"><Font ss:Bold=\"1\"/><Interior ss:Color=\"#D9D9D9\" ss:Pattern=\"Solid\"/></Style>";
     "<Style ss:ID=\"date\"><NumberFormat ss:Format=\"yyyy-mm-dd\"/></Style>";
-    "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style></Styles>"),
+    "<Style ss:ID=\"time\"><NumberFormat ss:Format=\"yyyy-mm-dd hh:mm:ss.000\"/></Style>";
+    "<Style ss:ID=\"clock\"><NumberFormat ss:Format=\"[hh]:mm:ss.000\"/></Style></Styles>"),
     (raze .h.i.sheet'[names;value x]),enlist"</Workbook>"}
 .h.ed:{.h.edsn(enlist`Sheet1)!enlist x}
 / An object for each row on a line of its own; a list that holds only a table becomes one array

@@ -79,8 +79,11 @@
 
 / The display in the size of \C, in lines. 32 rows and what stands above them always fit
 .h.i.lines:{
-  shown:.h.i.sized[37 0|@[system;"C";25 80];.Q.s;x];
-  .h.xs each $[shown 0;-1_"\n"vs shown 1;enlist"'",shown 1]}
+  shown:.h.i.sized[37 0|@[system;"C";25 80];.Q.c.page;x];
+  $[shown 0;{raze .h.i.piece each x}each shown 1;enlist .h.xs"'",shown 1]}
+/ Text that the page's font may lack is given its columns
+.h.i.piece:{[piece]
+  $[n:piece 0;"<span style=\"display:inline-block;width:",string[n],"ch\">",.h.xs[piece 1],"</span>";.h.xs piece 1]}
 
 / The browser's console: a page of a value, 32 rows from an offset
 .h.jx:{[offset;text].h.i.page[offset;32;text]}

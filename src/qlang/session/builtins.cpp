@@ -8,6 +8,7 @@
 #include "qlang/io/formats/csv_write.h"
 #include "qlang/io/formats/file_formats.h"
 #include "qlang/io/formats/json.h"
+#include "qlang/io/formats/xml_text.h"
 #include "qlang/io/net/handles.h"
 #include "qlang/io/web/http_client.h"
 #include "qlang/io/web/http_documents.h"
@@ -15,6 +16,7 @@
 #include "qlang/ops/meta.h"
 #include "qlang/run/debugger.h"
 #include "qlang/session/dot_q.h"
+#include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/word_row.h"
@@ -35,6 +37,7 @@ void bind_dotq() {
     bind(".Q.c.qt", q_dotq_qt_fn, 1, TAL_FN_TEXTS);
     bind(".Q.c.qp", q_dotq_qp_fn);
     bind(".Q.c.s", q_dotq_s_fn);
+    bind(".Q.c.page", q_fmt_page);
     bind(".Q.c.atob", q_dotq_atob_fn);
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
@@ -60,6 +63,7 @@ void bind_dotq() {
     bind(".Q.c.json", q_json_lines);
     bind(".Q.c.delimited", q_csv_lines);
     bind(".Q.c.texts", q_csv_texts, 1, TAL_FN_TEXTS);
+    bind(".Q.c.xml", q_xml_text);
     bind(".Q.c.formats", q_formats_fn, 1);
     bind(".Q.c.own_page", q_http_own_page_fn);
     q_io_on = {q_http_client_scheme_is, q_http_client_read_slice, q_handles_read1};

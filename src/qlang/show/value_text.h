@@ -12,6 +12,7 @@ void q_fmt(text_out& out, tal_t* value);      // the classic display, however lo
 void q_fmt_repr(text_out& out, tal_t* value); // the source form
 ref q_fmt_repr_charv(tal_t* value, text_look look = text_look::source);
 ref q_fmt_display_charv(tal_t* value, text_look look); // the display and a line feed, as a string
+ref q_fmt_page(tal_t* value); // the display for a browser: of each line its pieces, (columns;text)
 text_look q_fmt_look();                                // of the console; the classic style has that of source
 void q_fmt_vl_register();                              // what the standard library asks of the display
 
