@@ -39,6 +39,7 @@
 
   / Totals
   ("count";"count \"abc\"";"3";"the number of items");
+  ("count";"";"";"texts are bytes; .regexp.extract_all[x;\"(?s).\"] gives characters");
   ("sum";"sum 1 2 3";"6";"the total");
   ("prd";"prd 2 3 4";"24";"the product");
   ("avg";"avg 1 2 6";"3f";"the mean");
@@ -112,10 +113,12 @@
   ("string";"string 42";"\"42\"";"the text of each atom");
   ("lower";"lower \"AbC\"";"\"abc\"";"small letters");
   ("upper";"upper \"AbC\"";"\"ABC\"";"capital letters");
+  ("upper";"";"";"texts are bytes; .regexp.extract_all[x;\"(?s).\"] gives characters");
   ("trim";"trim \"  a b \"";"\"a b\"";"without blanks at both ends");
   ("ltrim";"ltrim \"  a\"";",\"a\"";"without blanks at the start");
   ("rtrim";"rtrim \"a  \"";",\"a\"";"without blanks at the end");
   ("like";"\"quick\" like \"qu*\"";"1b";"a pattern with ? * and [...]");
+  ("like";"";"";"texts are bytes; .regexp.extract_all[x;\"(?s).\"] gives characters");
   ("rlike";"\"a12\" rlike \"[0-9]+$\"";"1b";"a regular expression");
   ("ss";"\"banana\" ss \"an\"";"1 3";"where a text or pattern begins");
   ("ssr";"ssr[\"a-b\";\"-\";\"+\"]";"\"a+b\"";"replaces each match; a function may make the new text");
