@@ -103,17 +103,22 @@ outcome grouping::by_code(found_groups* out) {
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
-    if (!out->states.open(plan, range)) return outcome::oom;
-    out->states.clear(0, range);
     buffer<uint32_t> same(range);
-    if (!same) return outcome::oom;
+    if (!same || !out->states.open(plan, range)) return outcome::oom;
     std::iota(same.get(), same.get() + range, 0);
-    for (uint32_t w = 0; w < workers; ++w) {
-        if (!own[w].capacity()) continue;
-        own[w].unpack();
-        out->states.merge(own[w], same.get(), range);
-    }
-    return occupied(out, range - turns);
+    const auto unpack = [&](uint32_t, int64_t w) {
+        if (own[w].capacity()) own[w].unpack();
+    };
+    bool ran = true;
+    if (range > int64_t(few_groups)) ran = parallel_each(workers, unpack);
+    else for (uint32_t w = 0; w < workers; ++w) unpack(0, w); // sooner done than others are woken
+    ran = ran && parallel_range(range, [&](uint32_t, int64_t start, int64_t end) {
+              out->states.clear(start, end);
+              for (uint32_t w = 0; w < workers; ++w) {
+                  if (own[w].capacity()) out->states.merge(own[w], &same[start], end - start, start);
+              }
+          });
+    return ran ? occupied(out, range - turns) : outcome::cancel;
 }
 
 // Lists the groups that have rows.

@@ -63,6 +63,7 @@ private:
 
     bool seem_to_ascend() const;
     bool has_few_codes() const;
+    bool stay_near() const;
     bool are_met_soon() const;
     void must_tell_occupied() { plan.counted |= !wants_places || plan.find(fold::first, nullptr) < 0; }
     outcome occupied(found_groups* out, int64_t range);

@@ -19,11 +19,33 @@ outcome grouping::run(found_groups* out) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;
     }
     const bool few_codes = !few && has_few_codes();
-    if (!few && !few_codes && range && range <= 4 * uint64_t(n)) return by_code_in_parts(out);
+    if (!few && !few_codes && !stay_near() && range && range <= 4 * uint64_t(n)) return by_code_in_parts(out);
     if (order == group_order::rows) plan.need(fold::first, nullptr); // by which they are sorted in the end
     wants_places = plan.places && !(few && are_met_soon());
     if (scan && wants_places) return outcome::limit;
-    return few ? by_code(out) : few_codes ? by_table(out) : by_table_in_parts(out);
+    return few || stay_near() ? by_code(out) : few_codes ? by_table(out) : by_table_in_parts(out);
+}
+
+// Whether rows that follow each other have few groups, as they do in the order of their time: then what a worker needs of
+// its own states stays in the cache.
+bool grouping::stay_near() const {
+    const int64_t n = rows.extent();
+    const uint64_t range = keys.range();
+    constexpr uint64_t most = 1 << 18, rows_for_each = 32;
+    constexpr int64_t looks = 4, blocks = 8;
+    if (!range || range > most || uint64_t(n) < rows_for_each * range || n < looks * blocks * block_rows) return false;
+    for (int64_t k = 0; k < looks; ++k) {
+        code_table near;
+        int64_t scratch[block_rows];
+        uint64_t code[block_rows];
+        uint32_t number[block_rows];
+        for (int64_t b = 0; b < blocks; ++b) {
+            const row_block some = rows.block(n / looks * k / 64 * 64 + b * block_rows, n, scratch);
+            if (!keys.codes(some, code) || !near.numbers(code, some.n, number)) return false;
+        }
+        if (near.count() > blocks * block_rows / 4) return false;
+    }
+    return true;
 }
 
 // Whether the first rows seem to have all of the few groups.

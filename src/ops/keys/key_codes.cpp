@@ -1,8 +1,10 @@
 #include "ops/keys/key_codes.h"
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <numeric>
 #include <span>
 #include <sys/random.h>
 
@@ -20,6 +22,7 @@ namespace {
 
 constexpr int64_t guess_from = 1 << 21; // rows from which on some of them stand for all
 constexpr int64_t sampled_blocks = 64;
+constexpr int64_t worth_steps = 1 << 14; // rows, and the values that they may have
 
 constexpr uint64_t top_bit = uint64_t{1} << 63;
 
@@ -76,6 +79,23 @@ FOR_EACH_PROCESSOR uint64_t add_digit(const typename T::item* x, int64_t n, uint
     return seen;
 }
 
+// The same in steps. Times its inverse, a multiple of an odd number is the quotient, and nothing else is that small: the
+// range is known to end before.
+template <class T, bool Nulls, class Code>
+FOR_EACH_PROCESSOR uint64_t add_steps(const typename T::item* x, int64_t n, uint64_t low, uint64_t step,
+                                      uint64_t inverse, uint64_t stride, Code* out) {
+    const int zeros = std::countr_zero(step);
+    uint64_t seen = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        const uint64_t product = (key_word<T>(x[i]) - low) * inverse;
+        uint64_t steps = product >> zeros | (zeros ? product << (64 - zeros) : 0);
+        if (Nulls && T::is_null(x[i])) steps = ~uint64_t{0}; // with one added, 0
+        else seen |= steps;
+        out[i] += Code(steps + Nulls) * Code(stride);
+    }
+    return seen;
+}
+
 } // namespace
 
 tal_err_t key_codes::open(tal_t* const* columns, int n, const row_set& rows) {
@@ -117,7 +137,7 @@ tal_err_t key_codes::open(const key_codes& keys, tal_t* column) {
     if (count == key_limit) return TAL_ERR_LIMIT;
     if (!is_codable(column)) return TAL_ERR_TYPE;
     digit& last = digits[count++] = {.column = column, .stride = 1, .nulls = may_have_nulls(column)};
-    if (tal_err_t status = fit(last, false)) return status;
+    if (tal_err_t status = fit(last, false, false)) return status;
     if (!last.range || __builtin_mul_overflow(all, last.range, &all) || !keys.all) return TAL_ERR_TYPE;
     for (int k = 0; k < count - 1; ++k) digits[k].stride *= last.range;
     in_order = false;
@@ -127,23 +147,51 @@ tal_err_t key_codes::open(const key_codes& keys, tal_t* column) {
 tal_err_t key_codes::fit(bool look_at_all) {
     in_order = true;
     bool guess = !look_at_all && set->extent() >= guess_from;
+    int lowest_first[key_limit];
+    for (int k = count - 1; k >= 0; --k) { // the first column is the highest digit
+        if (tal_err_t status = fit(digits[k], guess, !look_at_all)) return status;
+        in_order &= digits[k].column->type != TAL_SYM && digits[k].column->type != TAL_ENUM;
+        lowest_first[count - 1 - k] = k;
+    }
+    // Bars of time come one after the other, with all symbols in each: so the codes of rows that are near are, too.
+    if (!in_order)
+        std::stable_partition(lowest_first, lowest_first + count, [&](int k) { return digits[k].step == 1; });
     __extension__ using wide = unsigned __int128;
     wide product = 1;
-    for (int k = count - 1; k >= 0; --k) { // the first column is the highest digit
-        digit& d = digits[k];
-        if (tal_err_t status = fit(d, guess)) return status;
+    for (int i = 0; i < count; ++i) {
+        digit& d = digits[lowest_first[i]];
         // Groups that are a power of two apart would all need the same few lines of the cache.
-        if (k > 0 && d.beyond && d.range >= 512) d.range += 8;
+        if (i < count - 1 && d.beyond && d.range >= 512) d.range += 8;
         d.stride = std::max<uint64_t>(uint64_t(product), 1); // above 64 bits only a digit that is always 0 has room
         const bool beyond = __builtin_mul_overflow(product, d.range ? wide(d.range) : wide(1) << 64, &product);
         if (beyond || product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;
-        in_order &= d.column->type != TAL_SYM && d.column->type != TAL_ENUM;
     }
     all = uint64_t(product);
     return TAL_OK;
 }
 
-tal_err_t key_codes::fit(digit& d, bool guess) const {
+// How far the words of some rows lie apart, in steps from the lowest.
+uint64_t key_codes::step_from(const digit& d, uint64_t low) const {
+    const int64_t extent = set->extent(), apart = extent / sampled_blocks / 64 * 64;
+    uint64_t step = 0;
+    with_key_items(d.column, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls != type_class::guid && !T::is_float) {
+            int64_t rows[block_rows];
+            alignas(64) typename T::item scratch[block_rows];
+            for (int64_t b = 0; b < sampled_blocks && step != 1; ++b) {
+                const row_block some = set->block(b * apart, std::min(extent, b * apart + block_rows / 16), rows);
+                auto* x = static_cast<const typename T::item*>(block_items(d.column, some, scratch));
+                for (int64_t i = 0; i < some.n && step != 1; ++i) {
+                    const uint64_t distance = T::is_null(x[i]) ? 0 : key_word<T>(x[i]) - low;
+                    if (distance && (!step || distance % step)) step = std::gcd(step, distance);
+                }
+            }
+        }
+    });
+    return std::max<uint64_t>(step, 1);
+}
+
+tal_err_t key_codes::fit(digit& d, bool guess, bool may_step) const {
     int64_t extent = set->extent(), step = extent / sampled_blocks / 64 * 64;
     word_range all_rows;
     bool ran = with_key_items(d.column, [&]<class T>(type_tag<T>) {
@@ -179,6 +227,21 @@ tal_err_t key_codes::fit(digit& d, bool guess) const {
     if (all_rows.low > all_rows.high) all_rows = {1, 1}; // no value at all
     uint64_t span = all_rows.high - all_rows.low;
     d.beyond = 0;
+    d.step = may_step && span >= worth_steps && extent >= worth_steps ? step_from(d, all_rows.low) : 1;
+    if (d.step > 1 && span / d.step < ~uint64_t{0} / d.step / 8) {
+        span /= d.step;
+        const uint64_t margin = guess && span >= sampled_blocks * block_rows / 64 ? span / 16 : 0;
+        d.base = all_rows.low - std::min(margin, (all_rows.low - 1) / d.step) * d.step;
+        span += 2 * margin;
+        const uint64_t most = std::bit_ceil(span + 1) - 1;
+        d.beyond = ~most;
+        d.range = (guess ? most : span) + 1 + d.nulls;
+        const uint64_t odd = d.step >> std::countr_zero(d.step);
+        d.inverse = odd;
+        for (int bits = 3; bits < 64; bits *= 2) d.inverse *= 2 - odd * d.inverse; // right in twice as many bits
+        return TAL_OK;
+    }
+    d.step = 1;
     if (guess) {
         // What was not looked at may lie a little outside, unless far more rows were seen than there are
         // values. A power of two makes the test one mask.
@@ -210,6 +273,11 @@ bool key_codes::codes(const row_block& block, Code* out) const {
                           return uint64_t{0};
                       } else {
                           auto* x = static_cast<const typename T::item*>(block_items(d.column, block, scratch));
+                          if (d.step != 1) {
+                              if (count == 1) memset(out, 0, block.n * sizeof *out);
+                              const auto add = d.nulls ? add_steps<T, true, Code> : add_steps<T, false, Code>;
+                              return add(x, block.n, d.base, d.step, d.inverse, count == 1 ? 1 : d.stride, out);
+                          }
                           if (count == 1) {
                               return d.nulls ? add_digit<T, true, true>(x, block.n, d.base, 1, out)
                                              : add_digit<T, false, true>(x, block.n, d.base, 1, out);
@@ -243,6 +311,7 @@ ref key_codes::decode(int k, const uint64_t* codes, int64_t n) const {
                     }
                     bool is_null = d.nulls && value == 0;
                     any |= is_null;
+                    if (d.step != 1) value = (value - d.nulls) * d.step;
                     items[i] = is_null ? T::null() : key_item<T>(value + d.base);
                 }
             }

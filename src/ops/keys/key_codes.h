@@ -65,7 +65,8 @@ public:
     ref decode(int k, const uint64_t* codes, int64_t n) const;
 
 private:
-    // digit = word - base, where the word of a value grows with it; nulls have digit 0
+    // digit = word - base, where the word of a value grows with it; nulls have digit 0. Where some rows say that words lie
+    // steps apart, as bars of time do, the steps are counted.
     struct digit {
         tal_t* column; // borrowed
         uint64_t base;
@@ -73,9 +74,12 @@ private:
         uint64_t stride;
         uint64_t beyond; // bits that no digit within a guessed range has
         bool nulls;
+        uint64_t step = 1;
+        uint64_t inverse = 1; // of the step's odd factor, modulo 2^64
     };
     tal_err_t fit(bool look_at_all);
-    tal_err_t fit(digit& d, bool guess) const; // all but the stride
+    tal_err_t fit(digit& d, bool guess, bool may_step) const; // all but the stride
+    uint64_t step_from(const digit& d, uint64_t low) const;
 
     void hash(const row_block& block, uint64_t* out) const;
 
