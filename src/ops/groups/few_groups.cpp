@@ -111,7 +111,8 @@ outcome grouping::by_code(found_groups* out) {
     };
     bool ran = true;
     if (range > int64_t(few_groups)) ran = parallel_each(workers, unpack);
-    else for (uint32_t w = 0; w < workers; ++w) unpack(0, w); // sooner done than others are woken
+    else
+        for (uint32_t w = 0; w < workers; ++w) unpack(0, w); // sooner done than others are woken
     ran = ran && parallel_range(range, [&](uint32_t, int64_t start, int64_t end) {
               out->states.clear(start, end);
               for (uint32_t w = 0; w < workers; ++w) {
