@@ -139,12 +139,11 @@ failure q_file_growth::write() {
 failure q_file_growth::keep() {
     std::vector<q_growing::file> parts;
     for (grown& g : files) {
-        struct stat about;
-        if (fstat(g.file.get(), &about) != 0) return io_error();
-        g.length = about.st_size;
         q_growing::file& part = parts.emplace_back();
         part.open = &g.file;
-        part.who = q_growth_note::member::of(g.file, table_note.empty() ? "" : g.path.substr(g.path.rfind('/') + 1));
+        part.who = q_growth_note::member::of(g.file, table_note.empty() ? "" : g.path.substr(g.path.rfind('/') + 1),
+                                             &g.length);
+        if (!part.who.inode) return io_error();
         part.more = g.more();
         part.is.size = g.size;
         if (g.head_at < 0) continue;
@@ -335,7 +334,7 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
         q_data_file f;
         f.file = tal_file_open_locked(path.c_str(), writable);
         if (!f.file && errno != ENOENT) return io_error();
-        if (f.file) problem = q_growth_recover(f.file);
+        if (f.file) problem = q_growth_recover(f.file, path);
         if (problem) return problem;
         struct stat about = {};
         if (f.file && fstat(f.file.get(), &about) != 0) return io_error();

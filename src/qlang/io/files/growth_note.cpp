@@ -75,9 +75,11 @@ bool q_growing_file::see_last(const tal_file& file) {
     return true;
 }
 
-q_growth_note::member q_growth_note::member::of(const tal_file& file, std::string name) {
+q_growth_note::member q_growth_note::member::of(const tal_file& file, std::string name, int64_t* size) {
     struct statx about;
-    if (statx(file.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME, &about) != 0) return {std::move(name), 0, 0};
+    if (statx(file.get(), "", AT_EMPTY_PATH, STATX_INO | STATX_BTIME | STATX_SIZE, &about) != 0)
+        return {std::move(name), 0, 0};
+    if (size) *size = int64_t(about.stx_size);
     return {std::move(name), about.stx_ino, about.stx_btime.tv_sec * 1'000'000'000 + about.stx_btime.tv_nsec};
 }
 

@@ -51,7 +51,7 @@ public:
         int64_t born = 0; // a new file may get the inode of one that is gone
         auto operator<=>(const member&) const = default;
         bool is(const member& other) const { return inode == other.inode && born == other.born; }
-        static member of(const tal_file& file, std::string name = "");
+        static member of(const tal_file& file, std::string name = "", int64_t* size = nullptr);
         static member named(const tal_file& file); // as it is called now
     };
     enum kind : uint8_t { SYNCED, NOW };
@@ -120,9 +120,9 @@ std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal
 int64_t q_growth_synced(const tal_file& file); // how much of it is on the disk for sure; 0 where nobody knows
 // Files under a note stand by themselves again: what does not count is cut off, the rest is on the disk, the note goes.
 failure q_growth_settle(const std::string& note, const tal_file* only = nullptr);
-failure q_growth_settle(const tal_file& file);
+failure q_growth_settle(const tal_file& file, const std::string& path); // which was opened by this name
 // The same where the note is of another start; by writers, before all else.
 failure q_growth_recover(const std::string& note, const tal_file* only = nullptr);
-failure q_growth_recover(const tal_file& file);
+failure q_growth_recover(const tal_file& file, const std::string& path);
 
 extern std::atomic<uint64_t> q_machine_restarts; // that tests pretend

@@ -181,7 +181,14 @@ failure q_growth_settle(const std::string& path, const tal_file* only) {
     if (only) q_growth_note::tell(*only, "");
     return tal_file_sync_dir((folder + ".").c_str()) ? failure(q_io_error(path)) : failure();
 }
-failure q_growth_settle(const tal_file& file) { return q_growth_settle(q_growth_note::path_of(file), &file); }
+
+// Most files have none.
+static bool may_have_note(const tal_file& file, const std::string& path) {
+    return q_growth_note::is_told_by(file) || access(q_growth_note::path_beside(path).c_str(), F_OK) == 0;
+}
+failure q_growth_settle(const tal_file& file, const std::string& path) {
+    return may_have_note(file, path) ? q_growth_settle(q_growth_note::path_of(file), &file) : failure();
+}
 
 failure q_growth_recover(const std::string& path, const tal_file* only) {
     q_growth_note note;
@@ -190,4 +197,6 @@ failure q_growth_recover(const std::string& path, const tal_file* only) {
     const bool in_pieces = note.open(path) && note.is_copy() && !note.proven(q_growth_note::folder_of(path), only);
     return in_pieces ? failure() : q_growth_settle(path, only);
 }
-failure q_growth_recover(const tal_file& file) { return q_growth_recover(q_growth_note::path_of(file), &file); }
+failure q_growth_recover(const tal_file& file, const std::string& path) {
+    return may_have_note(file, path) ? q_growth_recover(q_growth_note::path_of(file), &file) : failure();
+}

@@ -127,7 +127,7 @@ bool q_journal::add(tal_t* given, failure* problem) {
     // Whatever happens, others have their turn again.
     *problem = q_catch_full([&]() -> failure {
         if (!quick && count < 0) {
-            if (failure fault = q_growth_recover(file)) return fault;
+            if (failure fault = q_growth_recover(file, path)) return fault;
         }
         if (!quick) {
             if (failure fault = catch_up()) return fault;

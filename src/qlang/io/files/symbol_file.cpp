@@ -205,7 +205,7 @@ failure q_symbol_files::open(const std::vector<std::string>& paths) {
         }
     }
     for (auto& [which, list] : files) {
-        failure problem = q_growth_settle(list.file);
+        failure problem = q_growth_settle(list.file, list.path);
         if (!problem) problem = list.read();
         if (problem) return problem;
     }

@@ -1,5 +1,6 @@
 // Adding rows to a stored table, in its files where that is possible.
 #include <map>
+#include <unistd.h>
 
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
@@ -28,13 +29,14 @@ struct stored_columns {
 
     failure open(const std::string& directory, const tal_t* names) {
         empty = tal_table_new(names->len);
+        // While they grow together, none grows by itself.
+        const bool together = access(q_growth_note::path_in(directory).c_str(), F_OK) == 0;
         for (int64_t i = 0; i < names->len && !empty.failed(); ++i) {
             q_data_file& f = files.emplace_back();
             const std::string path = q_column_path(directory, names, i);
-            f.file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
+            f.file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
             failure problem;
-            if (f.file && q_growth_note::is_told_by(f.file))
-                problem = q_growth_settle(f.file); // it has grown by itself
+            if (!together && f.file) problem = q_growth_settle(f.file, path);
             if (!problem) problem = f.open(path, TAL_FILE_READ | TAL_FILE_WRITE);
             if (problem) return q_corrupt_in(path, std::move(problem));
             grow = grow && f.grows();
@@ -208,7 +210,7 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
     if (!may_begin && !q_is_stored(directory + ".d")) return q_err(Q_ERR_TYPE);
     q_table_writer writer; // holds the others off
     if (failure problem = writer.open(directory)) return problem;
-    if (!q_is_stored(directory + ".d")) {
+    if (tal_path_is((directory + ".d").c_str()) != TAL_PATH_FILE) {
         if (!may_begin) return q_err(Q_ERR_TYPE);
         return q_write_table(writer, directory, "", rows, q_wirefile_default_zip());
     }
