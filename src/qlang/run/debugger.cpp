@@ -10,6 +10,7 @@
 #include "qlang/run/nodes.h"
 #include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
+#include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/settings.h"
@@ -395,13 +396,14 @@ ref q_dbg_trp_dot(tal_t* x) {
 }
 
 ref q_dbg_bt_fn(tal_t**, int64_t) {
+    const auto show = [](std::string line) { q_console_write(q_fmt_printable(std::move(line), true), true); };
     const std::vector<calls> live = calls_in(live_frames());
     for (size_t i = live.size(); i > 0; --i) {
         const calls& c = live[i - 1];
         const bool is_here = prompts && cursor <= c.last && cursor > c.last - c.times;
-        q_console_write(frame_line(is_here ? cursor : c.last, c.lambda, {}, is_here, c.times), true);
+        show(frame_line(is_here ? cursor : c.last, c.lambda, {}, is_here, c.times));
     }
-    q_console_write(frame_line(0, nullptr, prompts ? last.at : current(), prompts && cursor == 0), true);
+    show(frame_line(0, nullptr, prompts ? last.at : current(), prompts && cursor == 0));
     return tal_null();
 }
 
