@@ -61,7 +61,7 @@ token put_item(text_out& out, typename T::item x) {
     return token::plain;
 }
 
-bool is_plain(char c) { return c >= 32 && c < 127; }
+bool is_plain(char c) { return uint8_t(c - 32) < 95; }
 
 void put_name(text_out& out, std::string_view name) {
     if (std::all_of(name.begin(), name.end(), is_plain)) out.put(name);

@@ -88,6 +88,11 @@ struct scanner {
 
     // Name characters and dotted segments; a last point without a segment belongs to the name.
     size_t name_end(size_t i) const {
+        const size_t from = i;
+        while (is(i, NAME)) ++i;
+        return peek(i) == '.' || !is_ascii(peek(i)) ? long_name_end(from) : i;
+    }
+    [[gnu::noinline]] size_t long_name_end(size_t i) const {
         i = segment_end(i);
         while (peek(i) == '.') {
             const size_t segment = i + 1;
