@@ -190,7 +190,7 @@
   body:0x64,("x"$1_string ns),0x00,8_-8!text;
   -9!0x01000000,(reverse 0x0 vs"i"$8+count body),body}
 
-/ Gives a variable another value until .qunit.reset
+/ Gives a variable another value until the test ends, or .qunit.reset
 / @eg .qunit.mock[`.app.now;{2024.01.01D}]
 .qunit.mock:{[name;val]
   if[not name in key[.qunit.mocks],.qunit.unsetMocks;
@@ -198,14 +198,14 @@
     $[old 0;.qunit.mocks[name]:old 1;.qunit.unsetMocks,:name]];
   name set$[(100h=type val)&not null ns:.qunit.i.namespace name;.qunit.i.written_in[ns;string val];val];}
 
+.qunit.i.mocked:{1_key[.qunit.mocks],.qunit.unsetMocks}
 .qunit.i.forget:{
   path:` vs x;
   $[(1<count path)&null first path;![` sv -1_path;();0b;-1#path];![`.;();0b;enlist x]]}
 
 / Gives variables their own values back: those named, or all for ::. Answers their names
 .qunit.reset:{[names]
-  all_names:1_key[.qunit.mocks],.qunit.unsetMocks;
-  names:$[(::)~names;all_names;((),names)inter all_names];
+  names:$[(::)~names;.qunit.i.mocked[];((),names)inter .qunit.i.mocked[]];
   {$[x in .qunit.unsetMocks;.qunit.i.forget x;x set .qunit.mocks x]}each names;
   .qunit.unsetMocks:.qunit.unsetMocks except names;
   .qunit.mocks:(key[.qunit.mocks]except names)#.qunit.mocks;
@@ -237,11 +237,14 @@
   .qunit.failFlag:0b;
   .qunit.ar:.qunit.i.nothing;
   .qunit.lg"test ",string name;
+  before:n!get each n:.qunit.i.mocked[]; / by others, for more than this test
   if[not null ns;.qunit.i.fixtures[ns;"setUp*"]];
   protected:$[.qunit.debug;{(1b;x(::))};{@[{(1b;x(::))};x;{(0b;x)}]}];
   .qunit.r:.Q.ts[protected;enlist f];
   used:.qunit.r 0;outcome:.qunit.r 1;
   if[not null ns;.qunit.i.fixtures[ns;"tearDown*"]];
+  .qunit.reset .qunit.i.mocked[]except key before;
+  {x set y}'[n;before n:key[before]inter .qunit.i.mocked[]];
   status:$[.qunit.failFlag;`fail;outcome 0;`pass;`error];
   if[not outcome 0;.qunit.lg"ended by ",outcome 1];
   (`status`name`result!(status;name;outcome 1)),.qunit.ar,`time`mem!used}

@@ -220,6 +220,7 @@
   ("hcount";"hcount `:a.txt 0: (\"ab\";\"cd\")";"6";"the size of a file");
   ("hdel";"hdel `:a.txt 0: enlist \"ab\"";"`:a.txt";"removes a file");
   ("hopen";"h:hopen `::5000";"";"opens a file or a connection; h\"1+1\" asks, neg[h]\"1+1\" only sends");
+  ("hopen";".z.w\"x\"";"";"asks back whoever asks; over another connection both would wait");
   ("hclose";"hclose h";"";"closes what hopen opened");
   ("save";"save `:t";"";"writes the variable t to a file of its name");
   ("load";"load `:t";"";"reads a file into the variable of its name");
@@ -248,7 +249,7 @@
   ("@";"@[{x+`a};1;{\"caught \",x}]";"\"caught type\"";"applies or indexes: x@y; @[f;x;handler] catches an error; @[x;i;f;y] amends items");
   (".";"(1 2;3 4). 1 0";"3";"applies to a list of arguments; .[x;i;f;y] amends in depth");
   (":";"a:5;a";"5";"assigns; at the start of a statement in a function, returns");
-  ("::";"b:1;c::2*b;b:4;c";"2";"at the top a view; in a function assigns a global");
+  ("::";"b:1;c::2*b;b:4;c";"2";"at the root a view; in a function, or below \\d, assigns a global");
 
   / Iterators
   ("'";"1 2+'3 4";"4 6";"each: item by item");
@@ -327,7 +328,7 @@
   ("'dup";"";"";"a name stands twice");
   ("'format";"";"";"a template of .str.format is wrong");
   ("'index";"";"";"an item outside the list was assigned to");
-  ("'loop";"";"";"a view asks for itself");
+  ("'loop";"";"";"a view asks for itself, or scripts load each other");
   ("'name";"";"";"no variable has this name");
   ("'nofork";"";"";"processes are not copied on this system: use a qspawn worker");
   ("'option";"";"";"an option that is not known here");
@@ -714,6 +715,12 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)s)SELECT $x + 1 AS y                              / on the main database, with q's variable x";
     "q).duckdb.err[]                                     / why the last one failed";
     "q).duckdb.exec[.duckdb.main[];\"FROM 'a.parquet'\"]  / without a file");0#`);
+  (`namespaces;"what names and symbols mean";`namespaces;(
+    "\\d .a     / from here on lim is .a.lim, up to \\d .";
+    "f:{lim}   / for good, wherever f is called; the root's is `.[`lim]";
+    "get`lim   / a symbol means what \\d says when it is used; `.a.lim is plain";
+    "lim::2    / assigns .a.lim, as in functions; at the root it makes a view";
+    "\\l x.q    / puts back the namespace that was there before");0#`);
   (`syscmds;"commands that begin with a backslash";`syscmds;();`$("\\a";"\\b";"\\B";"\\c";"\\C";"\\cd";"\\classic";"\\d";"\\e";"\\E";"\\f";"\\g";"\\l";"\\o";"\\p";"\\P";"\\s";"\\S";"\\t";"\\ts";"\\T";"\\v";"\\w";"\\W";"\\x";"\\z";"\\1";"\\2";"\\\\"));
   (`cmdline;"options of the command line";`cmdline;enlist"A script may stand first. What follows the options is in .z.x.";0#`);
   (`types;"types, their numbers, letters and nulls";`types;();0#`);
@@ -741,7 +748,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"extensions: ");(`math`strings`temporal`table`joins`sql`python`debugger;`handles`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"extensions: ");(`math`strings`temporal`table`joins`sql`python`namespaces`debugger;`handles`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 

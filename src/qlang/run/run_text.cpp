@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "qlang/run/comments.h"
 #include "qlang/run/debugger.h"
@@ -183,12 +184,12 @@ failure ctx_run_script(std::string_view text, int64_t file, bool show, std::stri
     const int64_t context = q_env_ctx();
     const q_hidden_locals top_level;
     failure problem;
-    const bool good = ctx_walk_script(text, file, false, [&](std::string_view statement) {
+    (void)ctx_walk_script(text, file, false, [&](std::string_view statement) {
         const std::string marked = language.empty() ? "" : std::string(language) + ")" + std::string(statement);
         problem = run_script_statement(language.empty() ? statement : marked, show);
         return !problem;
     });
-    if (good) q_env_ctx_set(context);
+    q_env_ctx_set(context);
     return problem;
 }
 
@@ -207,7 +208,7 @@ failure run_with_evaluator(tal_t* function, std::string_view text) {
     const q_hidden_locals top_level;
     const ref held = share(function), lines = q_str_split_lines(tal_text_after_mark(text));
     failure problem = lines.failed() ? lines.share() : q_apply1(held, lines);
-    if (!problem) q_env_ctx_set(context);
+    q_env_ctx_set(context);
     return problem;
 }
 
@@ -273,7 +274,40 @@ failure q_ctx_run_named_src(std::string_view name, std::string_view text) {
     return ctx_run_script(text, tal_sym_intern(name), true, {});
 }
 
+namespace {
+
+// A script that is being run. It may load itself, or another one that loads it, as long as one of them knows when to end.
+class running_file {
+public:
+    explicit running_file(int64_t file) {
+        if (std::ranges::count(files, file) == most) {
+            const std::string name = name_of(file), loader = name_of(files.back());
+            problem = file == files.back()
+                          ? tal_error("loop", "%s loads itself", name.c_str())
+                          : tal_error("loop", "%s and %s load each other", loader.c_str(), name.c_str());
+        }
+        files.push_back(file);
+    }
+    ~running_file() { files.pop_back(); }
+    running_file(const running_file&) = delete;
+    failure problem;
+
+private:
+    static std::string name_of(int64_t file) { // where it lies is in the lines below the error
+        const std::string_view path = tal_sym_text(file);
+        return std::string(path.substr(path.rfind('/') + 1));
+    }
+
+    static constexpr int64_t most = 20;
+    static inline std::vector<int64_t> files;
+};
+
+} // namespace
+
 failure q_ctx_run_file(const std::string& path) {
+    const int64_t file = tal_sym_intern(tal_path_absolute(path));
+    running_file now(file);
+    if (now.problem) return std::move(now.problem);
     std::string text;
     if (tal_file_read(path.c_str(), text) != TAL_OK) return tal_error("os", "cannot open script '%s'", path.c_str());
     const size_t dot = path.find_last_of("./");
@@ -284,7 +318,7 @@ failure q_ctx_run_file(const std::string& path) {
             if (ending.size() > 1) return run_with_evaluator(function, text);
             language = ending;
         }
-    return ctx_run_script(text, tal_sym_intern(tal_path_absolute(path)), true, language);
+    return ctx_run_script(text, file, true, language);
 }
 
 void q_ctx_trace(const ref& answer) {

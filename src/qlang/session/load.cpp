@@ -1,5 +1,6 @@
 #include "qlang/session/load.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 
@@ -10,8 +11,15 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
 #include "qlang/session/standard_library.h"
+#include "qlang/text/parse.h"
 
 namespace {
+
+// Where the script lies that is being loaded; empty outside of files.
+std::string_view folder_of_loader() {
+    const std::string_view file = q_parse_origin.file > 0 ? tal_sym_text(q_parse_origin.file) : "";
+    return file.starts_with('/') ? file.substr(0, std::max<size_t>(file.rfind('/'), 1)) : "";
+}
 
 bool is_data(const std::string& path) {
     const ref first = q_io_read_slice(path, 0, 1); // of what it holds, when it is compressed
@@ -20,10 +28,12 @@ bool is_data(const std::string& path) {
 
 } // namespace
 
-bool q_sys_load_find(const std::string& path, std::string* found) {
+bool q_sys_load_find(const std::string& path, std::string* found, std::string_view folder) {
     const char* home = getenv("QHOME");
-    const bool search_home = !path.starts_with('/') && home && *home;
-    for (const std::string& base : {path, search_home ? std::string(home) + "/" + path : ""}) {
+    const auto within = [&](std::string_view place) {
+        return path.starts_with('/') || place.empty() ? "" : std::string(place) + "/" + path;
+    };
+    for (const std::string& base : {path, within(folder), within(home ? home : "")}) {
         if (base.empty()) continue;
         for (const char* ending : {"", ".q"})
             if (q_is_stored(*found = base + ending)) return true;
@@ -40,7 +50,7 @@ std::optional<ref> q_sys_load(std::string_view text) {
     if (text[0] == ':') text.remove_prefix(1);
     const std::string path(text);
     std::string file;
-    const bool found = q_sys_load_find(path, &file);
+    const bool found = q_sys_load_find(path, &file, folder_of_loader());
     failure problem;
     if ((!found && path == "vl") || path.starts_with("vl/")) {
         problem = q_vl_load_file(path, found ? file : "");

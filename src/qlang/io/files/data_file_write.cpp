@@ -125,21 +125,36 @@ failure q_nested_items::gather(tal_t* list, int64_t start) {
         if (!whole) return q_err(Q_ERR_STOP);
         return {};
     }
+    type = type_of(list);
     for (int64_t i = 0; i < list->len; ++i) {
         std::string_view bytes;
         int8_t item_type = TAL_CHARV;
         if (list->type == TAL_STR) {
             bytes = tal_str_view(list, i);
-        } else if (const tal_t* item = tal_items(list)[i]; !q_text_of(item, &bytes)) {
+        } else if (const tal_t* item = tal_items(list)[i]; q_type_is_empty_list(item)) {
+            item_type = type;
+        } else if (!q_text_of(item, &bytes)) {
             item_type = item->type;
             if (!q_is_plain_type(item_type)) return q_err(Q_ERR_TYPE);
             bytes = {static_cast<const char*>(tal_raw_data(item)), size_t(item->len) * tal_width(item)};
         }
-        if (type && item_type != type) return q_err(Q_ERR_TYPE);
-        type = item_type;
+        if (item_type != type) return q_err(Q_ERR_TYPE);
         data += bytes;
         ends.push_back(start + int64_t(data.size()));
     }
-    if (!type) type = TAL_CHARV;
     return {};
+}
+
+int8_t q_nested_items::type_of(const tal_t* list) {
+    if (list->type == TAL_STR) return list->len ? int8_t(TAL_CHARV) : int8_t(0);
+    for (const tal_t* item : std::span(tal_items(list), size_t(list->len))) {
+        std::string_view text;
+        if (!q_type_is_empty_list(item)) return q_text_of(item, &text) ? int8_t(TAL_CHARV) : item->type;
+    }
+    return 0;
+}
+
+failure q_column_refused(std::string_view name) {
+    return tal_error("type", "column %s: lists are stored when they are texts, or all of one type other than symbol",
+                     std::string(name).c_str());
 }

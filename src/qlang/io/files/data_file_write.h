@@ -34,10 +34,12 @@ failure q_wirefile_put(Files& files, const std::string& name, const q_file_image
 
 // Lists within a column: where each ends, and the items of all.
 struct q_nested_items {
-    int8_t type = 0; // of the items
+    int8_t type = 0; // of the items; 0 where there are none but `()`, which is an empty list of any type
     std::vector<int64_t> ends;
     std::string data;
     failure gather(tal_t* list, int64_t start = 0); // behind so many bytes. 'type for items that cannot lie so
+    static int8_t type_of(const tal_t* list);
 };
+failure q_column_refused(std::string_view name); // 'type for such items
 
 bool q_put_symbol(std::string_view text, std::string* out); // with its zero; false when there is one within

@@ -207,8 +207,9 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
         if (start < 0 || start > about.st_size) return q_corrupt(beside.path, "shorter than " + f.path + " tells");
         beside.size = start;
         q_nested_items nested;
-        if (failure problem = nested.gather(value, start)) return problem;
-        if (nested.type != f.type && value->len) return q_err(Q_ERR_TYPE);
+        const failure problem = nested.gather(value, start);
+        if (problem || (nested.type && nested.type != f.type))
+            return q_column_refused(f.path.substr(f.path.rfind('/') + 1));
         beside.own = std::move(nested.data);
         one.own = q_chars({reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8});
         one.has_ends = true;

@@ -1,4 +1,5 @@
 // Adding rows to a stored table, in its files where that is possible.
+#include <algorithm>
 #include <map>
 #include <unistd.h>
 
@@ -151,14 +152,23 @@ bool stays_sorted(const q_data_file& f, tal_t* more) {
     return !sorted.failed();
 }
 
+// Where a column's lists had no items so far, the first that have some decide of what type they are.
+bool changes_type(const q_data_file& f, const tal_t* more) {
+    if (f.kind != q_data_file::nested_vector) return false;
+    const int8_t type = q_nested_items::type_of(more);
+    if (!type || type == f.type) return false;
+    const ref end = f.count ? q_io_read_open(f.file, f.at + (f.count - 1) * 8, 8) : ref();
+    return !end || (!end.failed() && *tal_data<int64_t>(end) == 0);
+}
+
 // The second file of a column of texts or lists.
 failure pack_items(q_table_writer& writer, const std::string& name, const q_data_file& f, tal_t* rows,
                    q_nested_items* nested) {
     const ref end = f.count ? q_io_read_open(f.file, f.at + (f.count - 1) * 8, 8) : ref();
     if (end && end.failed()) return end.share();
     const int64_t start = end ? *tal_data<int64_t>(end) : 0;
-    if (failure problem = nested->gather(rows, start)) return problem;
-    if (nested->type != f.type && rows->len) return q_err(Q_ERR_TYPE);
+    const failure problem = nested->gather(rows, start);
+    if (problem || (nested->type && nested->type != f.type)) return q_column_refused(name.substr(0, name.size() - 1));
     const std::string path = f.path + "#";
     if (nested->data.empty()) {
         std::string same;
@@ -221,7 +231,11 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
     if (failure problem = table.open(directory, names)) return problem;
     const ref more = rows_for(table, rows);
     if (more.failed()) return more.share();
-    if (table.grow || table.packed) {
+    std::vector<bool> changed;
+    for (int64_t i = 0; i < names->len; ++i)
+        changed.push_back(changes_type(table.files[size_t(i)], tal_table_get_col_idx(more, i)));
+    const bool any_changed = std::count(changed.begin(), changed.end(), true);
+    if (!any_changed && (table.grow || table.packed)) {
         std::vector<ref> columns;
         std::vector<q_column_list> lists;
         if (failure problem = enumerate(directory, table, more, table.files[0].count, &columns, &lists)) return problem;
@@ -233,8 +247,14 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
         return {};
     }
     // What cannot grow is written anew, and then all columns are.
-    const ref old = q_splay_read(directory), plain = old.failed() ? old.share() : q_table_map_cols(old, q_enum_plain),
-              both = plain.failed() ? plain.share() : q_join(plain, more);
+    const ref old = q_splay_read(directory);
+    const ref none = tal_list_new(0);
+    if (none.failed()) return none.share();
+    size_t at = 0;
+    const ref plain = old.failed() ? old.share() : q_table_map_cols(old, [&](tal_t* column) {
+        return changed[at++] ? q_table_bcast_col(none, column->len) : q_enum_plain(column);
+    });
+    const ref both = plain.failed() ? plain.share() : q_join(plain, more);
     if (both.failed()) return both.share();
     std::vector<q_column_plan> plans;
     for (int64_t i = 0; i < names->len; ++i) {

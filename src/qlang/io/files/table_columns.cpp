@@ -61,7 +61,7 @@ struct column_image {
         kept = std::move(column);
         if (q_type_is_general(kept)) {
             if (failure problem = nested.gather(kept)) return problem;
-            if (kept->len == 0) nested.type = type_of_none;
+            if (!nested.type) nested.type = type_of_none;
             has_items = true;
             main.head = q_vector_head(uint8_t(q_nested_type + nested.type), false, kept->len);
             main.count_at = 8;
@@ -150,6 +150,7 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
         column_image image;
         std::string note;
         failure problem = image.make(std::move(columns[size_t(i)]), item_type);
+        if (problem && q_err_class(problem.get()) == "type") return q_column_refused(name);
         if (!problem && lists[size_t(i)]) lists[size_t(i)].put(&image.main.head);
         if (!problem) problem = q_wirefile_put(writer, name, image.main, how);
         if (!problem && image.has_items)

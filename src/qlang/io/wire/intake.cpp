@@ -5,6 +5,7 @@
 
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
+#include "qlang/values/function_value.h"
 #include "vec/vec.h"
 
 namespace {
@@ -83,6 +84,20 @@ void q_wire_intake::walk_value() {
     if (code == TAL_TABLE) { // an attribute, and the dictionary of its columns
         if (here >= 2) passes(2, 1);
         return;
+    }
+    if (code == W_LAMBDA || code == W_ERROR) { // a text, and behind the name of a lambda's namespace its source
+        strings = 1;
+        return passes(1, code == W_LAMBDA);
+    }
+    if (code == W_MONAD || code == W_DYAD || code == W_ITERATOR) {
+        skipped = 1;
+        return passes(1, 0);
+    }
+    if (code >= W_DERIVED && code <= W_DERIVED + int(Q_EACH_LEFT)) return passes(1, 1);
+    if (code == W_PROJECTION || code == W_COMPOSITION) {
+        if (here < 5) return;
+        const int32_t parts = wire_load<int32_t>(item + 1, false);
+        return parts < 0 ? void(unknown = true) : passes(5, parts);
     }
     if (code > TAL_TIME || (code && !tal_type_sizes[code])) return void(unknown = true);
     if (here < 6) return;

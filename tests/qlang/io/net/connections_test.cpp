@@ -303,7 +303,8 @@ TEST(ipc, passes_on_long_values) {
         "([]s:n?`a`bc;v:til n;t:n?.z.p;c:n?\"abc\";l:n#enlist 1 2)",
         "([k:til n]v:n?1e)",
         "(1b;`a;\"x\";`x`y;();n?100h;(til n;(`s;til n));0Ni)",
-        "({x+1};til n;([]a:til n))", // what follows a function comes with the rest
+        "({x+1};til n;([]a:til n))",
+        "({x+y}[1];+/;neg;(neg sum@);+;';.q.within;::;{x}';til n;`a`b)",
         "`s#til n",
         "(`a`b!(til n;n#`c);til n)",
         "n?`5",
