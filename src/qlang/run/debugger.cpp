@@ -129,11 +129,12 @@ std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
     std::string line = "'" + beginning(text.empty() ? "eval" : text);
     // A connection or file says why it failed, which code that traps it need not know.
-    constexpr std::string_view telling[] = {"io",     "os",     "conn",    "access", "csv",  "parse",
-                                            "option", "duckdb", "corrupt", "schema", "cast", "mismatch", "loop"};
+    constexpr std::string_view telling[] = {"io",     "os",      "conn",   "access", "csv",      "parse", "option",
+                                            "duckdb", "corrupt", "schema", "cast",   "mismatch", "loop"};
     const std::string_view why = tal_error_msg(error);
     const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling) ||
-                       why.starts_with("line ") || why.starts_with("record ") || why.starts_with("column "); // of a file
+                       why.starts_with("line ") || why.starts_with("record ") ||
+                       why.starts_with("column "); // of a file
     if (tells && !why.empty()) line.append(": ").append(why);
     return line;
 }

@@ -200,7 +200,8 @@ std::string_view expression_text(std::string_view text, std::string_view name) {
 } // namespace
 
 std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
-    if (q_env_ctx() != 0) return std::nullopt; // views live at the root: elsewhere `::` assigns, as it does in functions
+    if (q_env_ctx() != 0)
+        return std::nullopt; // views live at the root: elsewhere `::` assigns, as it does in functions
     if (q_frame_depth() > q_dbg_prompt_frames() || tree->type != TAL_LIST || tree->len < 3) return std::nullopt;
     tal_t** item = tal_items(tree);
     bool sequence = q_parse_is_seq_head(item[0]) && is_definition(item[1]);
