@@ -359,7 +359,7 @@
   ("\\e";"\\e 0|1|2";"";"errors of requests: answered, suspended, or traced here");
   ("\\f";"\\f .ns";"";"the functions of a namespace");
   ("\\g";"\\g 0|1";"";"frees memory after every statement");
-  ("\\l";"\\l file";"";"runs a script");
+  ("\\l";"\\l file";"";"runs a script; a script finds those beside it, too");
   ("\\o";"\\o hours";"";"the offset from UTC, or in minutes above 23");
   ("\\p";"\\p port";"";"listens for connections; 0 stops");
   ("\\P";"\\P 3";"";"floats are shown with so many digits, 0 for all");

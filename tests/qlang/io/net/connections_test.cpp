@@ -304,7 +304,7 @@ TEST(ipc, passes_on_long_values) {
         "([k:til n]v:n?1e)",
         "(1b;`a;\"x\";`x`y;();n?100h;(til n;(`s;til n));0Ni)",
         "({x+1};til n;([]a:til n))",
-        "({x+y}[1];+/;neg;(neg sum@);+;';.q.within;::;{x}';til n;`a`b)",
+        "({x+y}[1];+/;+;';within;::;{x}';'[{x};{y}];til n;`a`b)",
         "`s#til n",
         "(`a`b!(til n;n#`c);til n)",
         "n?`5",
