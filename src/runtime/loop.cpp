@@ -63,8 +63,9 @@ int tal_poll_t::add(tal_selector_t selector) {
     auto owned = std::make_unique<tal_selector_t>(std::move(selector));
     const int id = free.front();
     slot& s = slots[id];
-    epoll_event event{EPOLLIN | EPOLLRDHUP, {.u64 = uint64_t(++s.serial) << 32 | uint32_t(id)}};
-    s.deaf = s.always_ready = s.in_line = false;
+    epoll_event event{EPOLLIN | EPOLLRDHUP | (owned->reads_all ? uint32_t(EPOLLET) : 0u),
+                      {.u64 = uint64_t(++s.serial) << 32 | uint32_t(id)}};
+    s.deaf = s.always_ready = s.in_line = s.rang = s.ended = false;
     if (epoll_ctl(epoll, EPOLL_CTL_ADD, owned->descriptor, &event) != 0) {
         if (errno != EPERM) return -1;
         s.always_ready = true;
@@ -89,7 +90,8 @@ void tal_poll_t::remove(int id) {
 
 void tal_poll_t::watch_writes(int id, bool on) {
     if (!get(id)) return;
-    const uint32_t wanted = (slots[id].deaf ? 0u : EPOLLIN | EPOLLRDHUP) | (on ? EPOLLOUT : 0u);
+    const uint32_t wanted = (slots[id].deaf ? 0u : EPOLLIN | EPOLLRDHUP) | (on ? EPOLLOUT : 0u) |
+                            (slots[id].selector->reads_all ? uint32_t(EPOLLET) : 0u);
     epoll_event event{wanted, {.u64 = uint64_t(slots[id].serial) << 32 | uint32_t(id)}};
     epoll_ctl(epoll, EPOLL_CTL_MOD, slots[id].selector->descriptor, &event);
 }
@@ -117,6 +119,7 @@ void tal_poll_t::serve(place p) {
     tal_selector_t& self = *slots[p.id].selector;
     if (on_work) on_work(&self);
     if (self.on_read) attempt([&] { self.on_read(*this, self); });
+    if (alive(p) && slots[p.id].ended && !slots[p.id].deaf) again(p.id);
 }
 
 int64_t tal_poll_t::run() {
@@ -129,7 +132,12 @@ int64_t tal_poll_t::run() {
         if (const int64_t deadline = timers.next_deadline_ms(); deadline != INT64_MAX)
             wait = std::clamp<int64_t>(deadline - tal_time_now_ms(), 0, INT32_MAX);
         epoll_event events[64]; // of more than so many, the system gives the others in the next turn
-        const int n = epoll_wait(epoll, events, 64, line.empty() ? int(wait) : 0);
+        int n = 0;
+        if (put_off && on_idle) {
+            n = epoll_wait(epoll, events, 64, 0);
+            if (n == 0 && line.empty() && std::exchange(put_off, false)) on_idle();
+        }
+        if (n == 0) n = epoll_wait(epoll, events, 64, line.empty() ? int(wait) : 0);
         if (n < 0 && errno != EINTR) return -1;
         if (n < 0 && on_interrupt) on_interrupt();
         for (int i = 0; i < n && exit_code < 0; ++i) {
@@ -142,7 +150,11 @@ int64_t tal_poll_t::run() {
             const place p{int(uint32_t(events[i].data.u64)), uint32_t(events[i].data.u64 >> 32)};
             if ((events[i].events & EPOLLOUT) && alive(p) && slots[p.id].selector->on_write)
                 attempt([&] { slots[p.id].selector->on_write(*this, *slots[p.id].selector); });
-            if ((events[i].events & ~EPOLLOUT) && !slots[p.id].in_line) serve(p);
+            if (!(events[i].events & ~EPOLLOUT) || !alive(p)) continue;
+            slot& s = slots[p.id];
+            if (s.selector->reads_all) s.ended |= (events[i].events & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) != 0;
+            if (s.in_line) s.rang = s.selector->reads_all;
+            else serve(p);
         }
         const size_t waiting = line.size();
         for (size_t i = 0; i < waiting; ++i) {
@@ -150,8 +162,9 @@ int64_t tal_poll_t::run() {
             if (!alive(p)) continue;
             slots[p.id].in_line = false;
             const bool served = exit_code < 0;
+            const bool rang = std::exchange(slots[p.id].rang, false);
             if (served) serve(p);
-            if (alive(p) && (!served || slots[p.id].always_ready)) again(p.id);
+            if (alive(p) && (!served || rang || slots[p.id].always_ready)) again(p.id);
         }
         line.erase(line.begin(), line.begin() + std::ptrdiff_t(waiting));
         if (exit_code >= 0 || ended) continue; // no timer runs any more

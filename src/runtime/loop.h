@@ -16,6 +16,9 @@ class tal_poll_t;
 struct tal_selector_t {
     int descriptor = -1;
     void* data = nullptr; // the owner's
+    // on_read leaves nothing unread without asking for another turn (`again`). Then the loop serves selectors in the order
+    // in which something came for them; others may be served before one for which something came earlier.
+    bool reads_all = false;
 
     void (*on_read)(tal_poll_t& loop, tal_selector_t& self) = nullptr;  // something to read, or the end of the stream
     void (*on_write)(tal_poll_t& loop, tal_selector_t& self) = nullptr; // room to send, while `watch_writes` is on
@@ -45,6 +48,8 @@ public:
     bool restricted = false;                                // connections evaluate in restricted mode
     void (*on_interrupt)() = nullptr;                       // a signal arrived while the loop was waiting
     void (*on_wait)() = nullptr;                            // all that was due is done
+    bool put_off = false;                                   // something waits for the moment when nothing has come:
+    void (*on_idle)() = nullptr;                            // that is now
     void (*on_work)(const tal_selector_t* whose) = nullptr; // before its turn, or that of a timer
 
 private:
@@ -56,6 +61,8 @@ private:
         bool deaf = false;         // nothing more will be read
         bool always_ready = false; // regular files, which the system does not watch
         bool in_line = false;
+        bool rang = false;  // something came while it stood in line
+        bool ended = false; // so has the stream, which the system tells once
     };
     struct place {
         int id;

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <atomic>
 #include <cerrno>
 #include <fcntl.h>
 #include <memory>
+#include <mutex>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -24,7 +26,12 @@ namespace {
 
 constexpr int stalled_ms = 30'000;
 
-std::unordered_map<int, tal_sock_io_t> overlays;
+// The main thread changes them, others look. Most processes have none.
+struct {
+    std::mutex guard;
+    std::unordered_map<int, tal_sock_io_t> of;
+    std::atomic<size_t> count = 0;
+} overlays;
 
 int set_option(int socket, int level, int name, int value) {
     return setsockopt(socket, level, name, &value, sizeof value);
@@ -219,6 +226,17 @@ int64_t tal_sock_send_some(int socket, const void* buffer, size_t n) {
     return sent;
 }
 
+int64_t tal_sock_send_parts(int socket, const iovec* parts, int n) {
+    if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(*io, parts->iov_base, parts->iov_len);
+    msghdr message{};
+    message.msg_iov = const_cast<iovec*>(parts);
+    message.msg_iovlen = size_t(n);
+    ssize_t sent;
+    do sent = sendmsg(socket, &message, MSG_NOSIGNAL | MSG_DONTWAIT);
+    while (sent < 0 && errno == EINTR);
+    return sent;
+}
+
 int64_t tal_sock_recv(int socket, void* buffer, size_t n) {
     tal_sock_io_t* io = tal_sock_io(socket);
     if (!io) return receive(socket, buffer, n, 0);
@@ -291,17 +309,28 @@ void tal_sock_close(int socket) {
 int tal_sock_io_attach(int socket, const tal_sock_io_t& io) {
     if (socket < 0 || !io.ctx) return -1;
     tal_sock_io_detach(socket);
-    overlays[socket] = io;
+    {
+        const std::lock_guard ours(overlays.guard);
+        overlays.of[socket] = io;
+        overlays.count = overlays.of.size();
+    }
     return tal_sock_set_nonblocking(socket);
 }
 
 void tal_sock_io_detach(int socket) {
-    const auto entry = overlays.extract(socket);
+    if (!overlays.count) return;
+    const auto entry = [&] {
+        const std::lock_guard ours(overlays.guard);
+        auto found = overlays.of.extract(socket);
+        overlays.count = overlays.of.size();
+        return found;
+    }();
     if (entry && entry.mapped().close) entry.mapped().close(entry.mapped().ctx);
 }
 
 tal_sock_io_t* tal_sock_io(int socket) {
-    if (overlays.empty()) return nullptr;
-    const auto found = overlays.find(socket);
-    return found == overlays.end() ? nullptr : &found->second;
+    if (!overlays.count) return nullptr;
+    const std::lock_guard ours(overlays.guard);
+    const auto found = overlays.of.find(socket);
+    return found == overlays.of.end() ? nullptr : &found->second;
 }

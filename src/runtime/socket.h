@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string>
+#include <sys/uio.h>
 
 int tal_sock_resolve4(const char* host, uint32_t* address); // network order; no host is every address
 std::string tal_sock_why_not_connected(int error);          // of the errno that a try to connect has left
@@ -22,6 +23,7 @@ int tal_sock_pair(int sockets[2]);
 // Sends everything, or fails: also with ETIMEDOUT when the other side took nothing for half a minute.
 int64_t tal_sock_send(int socket, const void* buffer, size_t n);
 int64_t tal_sock_send_some(int socket, const void* buffer, size_t n); // without waiting; EAGAIN when nothing went
+int64_t tal_sock_send_parts(int socket, const iovec* parts, int n);   // the same of several pieces
 int64_t tal_sock_recv(int socket, void* buffer, size_t n);            // waits, at most as long as the time-out says
 int64_t tal_sock_recv_some(int socket, void* buffer, size_t n);       // what is there; EAGAIN when nothing is
 int64_t tal_sock_peek(int socket, void* buffer, size_t n);            // without waiting
@@ -50,4 +52,4 @@ struct tal_sock_io_t {
 };
 int tal_sock_io_attach(int socket, const tal_sock_io_t& io); // from now on the socket does not block
 void tal_sock_io_detach(int socket);
-tal_sock_io_t* tal_sock_io(int socket); // null without an overlay
+tal_sock_io_t* tal_sock_io(int socket); // null without an overlay; for every thread

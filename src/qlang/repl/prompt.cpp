@@ -18,6 +18,7 @@
 #include "qlang/repl/history.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
+#include "qlang/session/commands.h"
 #include "qlang/session/startup.h"
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
@@ -123,6 +124,8 @@ void on_input(tal_poll_t& loop, tal_selector_t& self) {
     run_lines();
     if (!input.ended) return;
     if (!q_setting.quiet) q_console_write("", true);
+    if (q_sys_timer_ms() && !q_sys_listen_port())
+        q_console_write_err("q: the timer ends with the script, as there is no port (-p 0W takes a free one)", true);
     end_input(loop, self.id);
 }
 

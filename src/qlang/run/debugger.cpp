@@ -56,9 +56,9 @@ int prompts = 0, cursor = 0, prompt_frames = 0;
 constexpr size_t kept_frames = 64, kept_args = 8, shown_text = 2000;
 
 // A trace shows where it was, not megabytes of data that stand in the source.
-std::string beginning(std::string_view text) {
-    if (text.size() <= shown_text) return std::string(text);
-    size_t end = shown_text;
+std::string beginning(std::string_view text, size_t most = shown_text) {
+    if (text.size() <= most) return std::string(text);
+    size_t end = most;
     while (end > 0 && (text[end] & 0xc0) == 0x80) --end; // whole characters
     return std::string(text.substr(0, end)) + "..";
 }
@@ -325,17 +325,23 @@ void q_dbg_reset() {
     spares.free();
 }
 
-std::string q_dbg_trace(const tal_t* error) {
+namespace {
+std::string trace(const tal_t* error, size_t most_frames) {
     std::string out = error_line(error);
     bool known = last.error && last.error == q_err_serial(error);
-    for (size_t i = known ? last.frames.size() : 0; i > 0; --i) {
+    for (size_t i = known ? last.frames.size() : 0; i > 0 && most_frames; --i, --most_frames) {
         const calls& c = last.frames[i - 1];
-        out += "\n" + frame_line(c.last, c.lambda, last.at, false, c.times);
+        out += "
+" + frame_line(c.last, c.lambda, last.at, false, c.times);
     }
     const statement& at = known ? last.at : current();
     if (!at.text.empty()) out += "\n" + frame_line(0, nullptr, at, false);
     return out;
 }
+} // namespace
+
+std::string q_dbg_trace(const tal_t* error) { return trace(error, kept_frames); }
+std::string q_dbg_brief(const tal_t* error) { return beginning(trace(error, 3), 500); }
 
 bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }
 

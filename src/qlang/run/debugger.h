@@ -57,6 +57,7 @@ void q_dbg_set_reader(q_dbg_reader reader, bool attended = false);
 int q_dbg_prompt_frames(); // frames that were there when the prompt opened; 0 without one
 
 std::string q_dbg_trace(const tal_t* error); // "'type" and the calls that led to it, a line each
+std::string q_dbg_brief(const tal_t* error); // the same for logs: only the last calls, and a few hundred letters
 bool q_dbg_reported(const tal_t* error);     // the debug prompt has shown it
 void q_dbg_snapshot_clear();
 void q_dbg_reset();

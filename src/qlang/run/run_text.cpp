@@ -10,6 +10,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/value_of.h"
 #include "qlang/show/console.h"
+#include "qlang/show/log.h"
 #include "qlang/text/tokens.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/settings.h"
@@ -323,6 +324,12 @@ failure q_ctx_run_file(const std::string& path) {
 
 void q_ctx_trace(const ref& answer) {
     if (answer.failed() && q_setting.error_trap == 2) q_ctx_show_err(answer);
+}
+
+void q_ctx_log_failure(const std::string& what, const ref& answer) {
+    if (!answer.failed()) return;
+    const bool traced = q_setting.error_trap == 2 || q_dbg_reported(answer);
+    q_log_asked(traced ? what : what + ": " + q_dbg_brief(answer));
 }
 
 int q_ctx_status(const failure& run) {

@@ -11,6 +11,7 @@
 #include "qlang/values/provided_names.h"
 #include "runtime/interrupt.h"
 #include "runtime/random.h"
+#include "runtime/timer.h"
 
 namespace {
 
@@ -132,32 +133,73 @@ bool q_journal::add(tal_t* given, failure* problem) {
         if (!quick) {
             if (failure fault = catch_up()) return fault;
         }
-        return write(bytes, more);
+        return write(bytes.share(), more);
     });
     word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
     if (!quick) tal_file_unlock(file);
     return true;
 }
 
-failure q_journal::write(tal_t* bytes, int64_t more) {
+void q_journal::prove() {
+    unproven.clear();
+    unproven_text.clear();
+    proven_end = end;
+    proven_count = count;
+    proven_at = tal_time_now_ms();
+}
+
+// Those of the last messages that still are at the file's end go, to be written again behind what others left there.
+failure q_journal::take_back(int64_t file_end, ref* bytes, int64_t* messages) {
+    std::string_view ours = unproven_text;
+    std::string there(std::min(ours.size(), size_t(file_end)), 0);
+    const auto n = int64_t(there.size());
+    if (q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(there.data()), n, file_end - n) != n)
+        return q_err(Q_ERR_IO);
+    *messages = 0;
+    for (const added& a : unproven) *messages += a.messages;
+    for (size_t i = 0; !there.ends_with(ours); ++i) {
+        ours.remove_prefix(unproven[i].bytes);
+        *messages -= unproven[i].messages;
+    }
+    *bytes = tal_vec_from_raw(TAL_U8, ours.data(), int64_t(ours.size()));
+    if (bytes->failed()) return bytes->share();
+    if (ftruncate(file.get(), file_end - int64_t(ours.size())) != 0) return q_err(Q_ERR_CORRUPT);
+    end = proven_end;
+    count = proven_count;
+    return catch_up();
+}
+
+failure q_journal::write(ref bytes, int64_t more) {
+    constexpr size_t most_unproven = 1 << 16;
+    const auto forget_last = [&] {
+        unproven_text.resize(unproven_text.size() - unproven.back().bytes);
+        unproven.pop_back();
+    };
     for (;;) {
         if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
         const q_growing::file grown[] = {
             {.open = &file, .who = who, .is = {.size = end}, .more = {tal_data<uint8_t>(bytes), size_t(bytes->len)}}};
         if (failure problem = growing.begin(grown)) return problem;
+        unproven.push_back({size_t(bytes->len), more});
+        unproven_text += chars_of(bytes);
         const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
-        const off_t now = lseek(file.get(), 0, SEEK_CUR);
-        if (written == bytes->len && now == end + written) {
+        if (written < bytes->len) {
+            forget_last();
+            const off_t now = lseek(file.get(), 0, SEEK_CUR);
+            return q_err(written > 0 && ftruncate(file.get(), now - written) != 0 ? Q_ERR_CORRUPT : Q_ERR_IO);
+        }
+        const bool look = tal_time_now_ms() != proven_at || unproven_text.size() > most_unproven;
+        const off_t now = look ? lseek(file.get(), 0, SEEK_CUR) : end + written;
+        if (now == end + written) {
             failure problem = q_catch_full([&] { return growing.added(grown); });
-            if (problem && ftruncate(file.get(), end) == 0) return problem;
+            if (problem && ftruncate(file.get(), end) == 0) return forget_last(), std::move(problem);
             end = now;
             count += more;
+            if (look) prove();
             return problem;
         }
-        if (written > 0 && ftruncate(file.get(), now - written) != 0) return q_err(Q_ERR_CORRUPT);
-        if (written < bytes->len) return q_err(Q_ERR_IO);
-        // A program that knows nothing of the lock has changed the file.
-        if (failure problem = catch_up()) return problem;
+        if (failure problem = take_back(now, &bytes, &more)) return problem;
+        if (more == 0) return {};
     }
 }
 
@@ -165,7 +207,7 @@ failure q_journal::write(tal_t* bytes, int64_t more) {
 failure q_journal::catch_up() {
     struct stat about;
     if (fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
-    if (count >= 0 && about.st_size == end) return {};
+    if (count >= 0 && about.st_size == end) return prove(), failure();
     q_data_file f;
     f.file = std::move(file);
     int64_t more = 0, whole = count < 0 ? -1 : f.whole_end(end, &more);
@@ -188,5 +230,6 @@ failure q_journal::catch_up() {
     }
     end = whole;
     count += more;
+    prove();
     return {};
 }

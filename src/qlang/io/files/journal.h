@@ -38,8 +38,10 @@ public:
 
 private:
     q_journal(tal_file file, const std::string& path) : path(path), file(std::move(file)) {}
-    failure write(tal_t* bytes, int64_t messages);
+    failure write(ref bytes, int64_t messages);
     failure catch_up();
+    void prove();
+    failure take_back(int64_t file_end, ref* bytes, int64_t* messages);
     q_growing growing;
     std::string path; // as it was opened
     tal_file file;
@@ -47,5 +49,14 @@ private:
     q_mapped_file head;
     int64_t end = 0;    // of the last message that we know of
     int64_t count = -1; // of the messages up to there; nobody has looked yet
-    uint32_t mark = 0;  // none where the system's locks do not reach everybody who may write: there each message locks
+    // Whether a message went where we think is looked up once in a millisecond, and what was added since then kept: a
+    // program that knows nothing of the lock may have cut the file meanwhile.
+    struct added {
+        size_t bytes;
+        int64_t messages;
+    };
+    std::vector<added> unproven;
+    std::string unproven_text;
+    int64_t proven_end = 0, proven_count = -1, proven_at = 0; // ms
+    uint32_t mark = 0; // none where the system's locks do not reach everybody who may write: there each message locks
 };

@@ -21,6 +21,7 @@
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/settings.h"
+#include "runtime/ascii.h"
 #include "runtime/calendar.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
@@ -55,7 +56,7 @@ void tell(q_connection& c, const std::string& name, const ref& argument) {
     if (!function || argument.failed()) return;
     const q_ipc_serving serving(&c, false);
     const ref answer = q_apply1(*function, argument);
-    if (answer.failed()) q_log("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")");
+    q_ctx_log_failure("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", answer);
     q_ctx_trace(answer);
 }
 
@@ -71,6 +72,7 @@ ref sweep(tal_t*) {
     std::vector<q_connection_ref> late;
     bool any = false;
     for (const auto& [handle, c] : connections) {
+        if (c->stalls) q_ipc_look_at_sending(*c);
         any |= c->deadline != INT64_MAX;
         if (is_late(*c, now)) late.push_back(c);
     }
@@ -120,14 +122,25 @@ void respond(q_connection& c, const ref& value) {
     if (problem) (void)q_ipc_say(c, problem, Q_WIRE_RESPONSE, &open);
 }
 
-ref evaluate(tal_t* value, q_wire_type type) {
+std::string name_of(tal_t* message) {
+    tal_t* called = message->type == TAL_LIST && message->len ? tal_items(message)[0] : nullptr;
+    std::string_view text;
+    const bool named =
+        called && q_text_of(called, &text, Q_TEXT_SYMBOLS) && text.size() < 100 &&
+        std::ranges::all_of(text, [](char c) { return is_letter(c) || is_digit(c) || c == '.' || c == '_'; });
+    return "async " + (named ? std::string(text) : "message");
+}
+
+ref evaluate(const q_connection& c, tal_t* value, q_wire_type type) {
     static const int64_t asked = tal_sym_intern(".z.pg"), told = tal_sym_intern(".z.ps");
     const q_dbg_statement in_debugger = q_ctx_request(value);
     const std::optional<ref> function = callback(type == Q_WIRE_SYNC ? asked : told);
-    if (!function) return q_ctx_remote_value(value);
-    ref answer = q_ctx_whole(q_apply1(*function, value));
-    if (answer.failed() && type == Q_WIRE_ASYNC) q_log("ipc: .z.ps hook raised an error");
-    q_ctx_trace(answer);
+    ref answer = function ? q_ctx_whole(q_apply1(*function, value)) : q_ctx_remote_value(value);
+    if (function) q_ctx_trace(answer);
+    if (type == Q_WIRE_ASYNC && answer.failed())
+        q_ctx_log_failure("ipc: " + (function ? ".z.ps hook" : name_of(value)) +
+                              " raised an error (handle=" + std::to_string(c.handle) + ")",
+                          answer);
     return answer;
 }
 
@@ -136,7 +149,7 @@ void serve(q_connection& c, const ref& value, q_wire_type type) {
     ref answer;
     {
         const q_ipc_serving serving(&c, c.restricted);
-        answer = value.failed() ? value.share() : evaluate(value, type);
+        answer = value.failed() ? value.share() : evaluate(c, value, type);
     }
     const int64_t number = std::exchange(c.serving, outer);
     if (type == Q_WIRE_ASYNC || c.closed) return;
@@ -257,11 +270,15 @@ bool receive(q_connection& c, bool wait) {
     const std::span<uint8_t> frame = c.web ? q_web_room(c) : std::span<uint8_t>();
     const std::span<uint8_t> room = !frame.empty() ? frame : c.intake ? c.intake->room() : c.inbox.passing_room();
     if (room.empty()) return false;
-    const int64_t n = (wait ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
+    const bool shared = c.queued() && tal_sock_io(c.handle); // another thread may send, and encryption is one for both
+    if (shared && wait) tal_sock_wait_readable(c.handle, q_ipc_moment_ms);
+    const auto alone = shared ? c.out->alone() : std::unique_lock<std::mutex>();
+    const int64_t n = (wait && !shared ? tal_sock_recv : tal_sock_recv_some)(c.handle, room.data(), room.size());
     if (n <= 0) c.inbox.keep();
     else if (!frame.empty()) c.web->frames.came(size_t(n));
     else if (c.intake) c.intake->came(size_t(n));
     else c.inbox.came(size_t(n));
+    if (n == int64_t(room.size())) c.loop->again(c.selector); // there may be more
     return n > 0 || (n < 0 && errno == EAGAIN);
 }
 
@@ -290,11 +307,12 @@ void take_turn(q_connection& c) {
 void read_and_serve(const q_connection_ref& c) {
     if (c->greeting && !greet(*c)) return q_ipc_watch_writes(*c);
     const ref done = q_catch_full([&] {
-        const bool open = std::exchange(c->unserved, false) || receive(*c, false);
+        const bool kept = std::exchange(c->unserved, false), open = kept || receive(*c, false);
+        if (kept) c->loop->again(c->selector); // for what has come since
         take_turn(*c);
         return open ? ref() : tal_null();
     });
-    if (done && !done.failed() && c->leaving && !c->outbox.empty()) return c->loop->stop_reading(c->selector);
+    if (done && !done.failed() && c->leaving && c->queued()) return c->loop->stop_reading(c->selector);
     if (done && (done.failed() || !c->web || !q_web_cut_short(*c))) q_ipc_drop(*c);
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
@@ -322,10 +340,15 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     connections.erase(c->handle);
     if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
-    tal_sock_close(c->handle);                 // last: until now nobody else could be given the number
-    if (c->intake || c->queued_bytes > much) { // nobody may need that much again
+    const int64_t queued = c->queued();
+    if (c->out) c->out->give_up();
+    const int64_t lost = c->out ? c->out->lost() : 0;
+    if (lost && c->outbound && !c->web)
+        q_log("ipc: " + c->address + " (handle=" + std::to_string(c->handle) + ") closed and did not take " +
+              std::to_string(lost) + (lost == 1 ? " message" : " messages"));
+    tal_sock_close(c->handle);        // last: until now nobody else could be given the number
+    if (c->intake || queued > much) { // nobody may need that much again
         c->intake.reset();
-        c->outbox.clear();
         tal_heap_gc();
     }
     if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
@@ -430,6 +453,7 @@ int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port, bool sh
 }
 
 q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
+    loop.on_idle = q_ipc_send_gathered;
     const int handle = tal_sock_renumber(descriptor);
     if (handle < 0) return nullptr;
     if (outbound) tal_sock_set_timeout(handle, q_ipc_moment_ms);
@@ -449,6 +473,7 @@ q_connection_ref q_ipc_adopt(tal_poll_t& loop, int descriptor, bool outbound) {
         selector.on_read = on_read;
         selector.on_write = on_write;
         selector.on_close = on_close;
+        selector.reads_all = true;
         connections[handle] = c;
         c->selector = loop.add(std::move(selector));
         if (c->selector >= 0) return c;
@@ -476,7 +501,7 @@ void q_ipc_close(q_connection& c) {
     if (c.web) return q_web_hang_up(c);
     c.quietly = true;
     q_ipc_send_queued(c, c.outbound ? q_ipc_stalled_ms : 0);
-    c.leaving = !c.outbox.empty();
+    c.leaving = c.queued();
     if (!c.leaving) q_ipc_drop(c);
 }
 
@@ -484,13 +509,15 @@ void q_ipc_end() {
     const int64_t latest = tal_time_now_ms() + q_ipc_stalled_ms;
     int64_t end = tal_time_now_ms() + farewell_ms; // later as long as somebody takes what we send
     std::vector<int> workers;
+    q_ipc_send_gathered();
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         if (c->web) q_web_farewell(*c);
-        while (!c->outbox.empty()) {
-            const int64_t before = c->queued_bytes;
+        if (c->outbound) q_ipc_send_queued(*c, q_ipc_stalled_ms);
+        while (c->queued()) {
+            const int64_t before = c->out->taken();
             q_ipc_send_queued(*c, 0);
             const int64_t now = tal_time_now_ms();
-            if (c->queued_bytes < before) end = std::min(now + farewell_ms, latest);
+            if (c->out->taken() > before) end = std::min(now + farewell_ms, latest);
             else if (now >= end || tal_sock_wait_writable(c->handle, int(end - now)) < 1) break;
         }
         if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
@@ -535,6 +562,7 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
             c.awaiting = false;
             return q_err(Q_ERR_STOP);
         }
+        q_ipc_send_gathered(); // what was said while the other side asked us
         open = receive(c, true);
     }
     c.awaiting = false;

@@ -14,6 +14,7 @@
 #include <string>
 
 #include "qlang/io/net/inbox.h"
+#include "qlang/io/net/outflow.h"
 #include "qlang/io/wire/intake.h"
 #include "qlang/values/globals.h"
 #include "runtime/loop.h"
@@ -42,16 +43,12 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     std::shared_ptr<q_web_state> web;                // it speaks HTTP or WebSocket (io/web/web_connections.h)
     int64_t requests = 0, serving = 0, deferred = 0; // numbers of requests; 0: none
     std::list<ref> held;                             // requests behind one whose answer was put off
-    struct piece {
-        ref held; // what the bytes lie in
-        byte_span bytes;
-        bool ends_message;
-    };
-    std::list<piece> outbox;      // what the other side did not take yet
+    std::shared_ptr<q_outflow> out;                  // what is to be sent; null as long as there was nothing
+    int64_t queued() const { return out ? out->bytes() : 0; }
+    bool stalls = false;          // the other side did not take all of it
+    int64_t taken = 0;            // what it had taken when we last looked; bytes
     int64_t deadline = INT64_MAX; // of the login, or of the next progress in sending; ms
     ref response;
-    int64_t queued_bytes = 0;
-    int64_t queued_messages() const { return std::ranges::count_if(outbox, &piece::ends_message); }
 
     int64_t opened = 0;        // nanoseconds since 2000
     std::string user, address; // address: what hopen was given, the password hidden; empty for who came to us
@@ -83,17 +80,21 @@ void q_ipc_end();                  // the process ends: sends everything that is
 failure q_ipc_post(q_connection& c, tal_t* value); // waits for no answer
 ref q_ipc_request(q_connection& c, tal_t* value);  // waits for the answer
 
-// Sending (send.cpp).
-bool q_ipc_send(q_connection& c, const ref& message);                            // false: the connection is broken
-bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message); // neither is copied
+// Sending (send.cpp). What nobody waits for may be gathered. All else leaves at once, and before it, to everybody, what
+// was said earlier: who has an answer finds everywhere what the one who gave it had told others.
+enum class q_urgency { gathered, at_once };
+bool q_ipc_send(q_connection& c, const ref& message, q_urgency = q_urgency::at_once); // false: the connection is broken
+bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message);      // neither is copied
+void q_ipc_send_gathered();                                                           // of all connections
 // Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
-// Sends what is queued, as long as the other side takes some of it within this time; interrupted, it leaves the rest to
-// the loop. False when the connection broke.
-bool q_ipc_send_queued(q_connection& c, int wait_ms);
-void q_ipc_watch_writes(q_connection& c); // when there is something to do as soon as the socket can be written
-void q_ipc_can_write(q_connection& c);    // that is now
-void q_ipc_leave(q_connection& c);        // nothing more is read; what was sent before still arrives
+// Sends what is queued until no more bytes than that are left, as long as the other side takes some of it within this time;
+// interrupted, it leaves the rest to the loop. False when the connection broke.
+bool q_ipc_send_queued(q_connection& c, int wait_ms, int64_t down_to = 0);
+void q_ipc_watch_writes(q_connection& c);    // when there is something to do as soon as the socket can be written
+void q_ipc_can_write(q_connection& c);       // that is now
+void q_ipc_look_at_sending(q_connection& c); // how far it came, whoever sent: who takes nothing has a deadline
+void q_ipc_leave(q_connection& c);           // nothing more is read; what was sent before still arrives
 
 // For those who read the stream in another way (io/web/web_connections.h).
 std::optional<ref> q_ipc_callback(std::string_view name); // the function in .z, when it is set

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <set>
 #include <unistd.h>
 
 #include "qlang/io/files/growth.h"
@@ -162,25 +163,38 @@ ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
     return answer;
 }
 
-// (handles;value): made into bytes once, and sent to nobody unless all can be reached.
+// Followers go at any time: the others get what is sent, and the log names each that is gone once.
+void tell_closed(int64_t handle) {
+    static std::set<int64_t> told;
+    if (told.size() > 10'000) told.clear();
+    if (told.insert(handle).second)
+        q_console_report("ipc: -25! leaves out handle " + std::to_string(handle) + ", which is closed");
+}
+
+// (handles;value): made into bytes once, and sent to nobody when one is no connection at all.
 ref q_handles_broadcast_fn(tal_t* x) {
     if (!x || x->type != TAL_LIST || x->len != 2) return q_err(tal_eval_get_restricted() ? Q_ERR_ACCESS : Q_ERR_TYPE);
     tal_t *handles = tal_items(x)[0], *value = tal_items(x)[1];
     const bool one = q_type_is_int_atom(handles);
     if (!one && !q_type_is_int_vec(handles)) return q_err(Q_ERR_TYPE);
     std::vector<q_connection_ref> to;
+    std::vector<int64_t> closed;
     for (int64_t i = 0; i < (one ? 1 : handles->len); ++i) {
         const int64_t handle = one ? q_type_as_i64(handles) : q_type_ivec_get(handles, i);
         if (tal_eval_get_restricted() && !is_served(handle)) return q_err(Q_ERR_ACCESS);
         if (q_ipc_has_left(handle)) continue;
-        to.push_back(q_ipc_find(handle));
-        if (!to.back() || to.back()->web) return q_err(Q_ERR_TYPE);
+        q_connection_ref c = q_ipc_find(handle);
+        const bool is_other = handle <= 0 || q_provider_find(handle) || q_open_files.contains(int(handle));
+        if (c ? c->web != nullptr : one || is_other) return q_err(Q_ERR_TYPE);
+        if (c) to.push_back(std::move(c));
+        else closed.push_back(handle);
     }
+    for (const int64_t handle : closed) tell_closed(handle);
     const ref sent = q_provided_to_send(value);
     const ref message = sent.failed() ? sent.share() : q_wire_serialize(sent, Q_WIRE_ASYNC);
     if (message.failed()) return message.share();
     bool all = true;
-    for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message) || !c->outbound;
+    for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message, q_urgency::gathered) || !c->outbound;
     return all ? tal_null() : q_err(Q_ERR_IO);
 }
 

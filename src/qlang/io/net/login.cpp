@@ -91,6 +91,6 @@ bool q_ipc_admits(q_connection& c, std::string_view password) {
     if (secret.failed()) return false;
     const q_ipc_serving serving(&c, false);
     const ref answer = q_ctx_whole(q_apply2(*function, user, secret));
-    if (answer.failed()) q_log("ipc: .z.pw hook raised an error - rejecting");
+    q_ctx_log_failure("ipc: .z.pw hook raised an error - rejecting", answer);
     return !answer.failed() && says_yes(answer);
 }

@@ -45,8 +45,8 @@ std::vector<connection_row> connection_rows() {
                         .kind = tal_sym_intern("socket"),
                         .protocol = tal_sym_intern(c->web ? "ws" : "q"),
                         .family = tal_sym_intern(c->local_socket ? "unix" : "tcp"),
-                        .messages = c->queued_messages(),
-                        .bytes = c->queued_bytes,
+                        .messages = c->out ? c->out->messages() : 0,
+                        .bytes = c->queued(),
                         .outbound = c->outbound,
                         .user = tal_sym_intern(c->user),
                         .address = c->outbound       ? c->address
@@ -124,8 +124,8 @@ struct facts {
         protocol.push_back(c->web ? 'w' : 'q');
         family.push_back(c->local_socket ? 'u' : 't');
         compressed.push_back(0);
-        messages.push_back(c->queued_messages());
-        bytes.push_back(c->queued_bytes);
+        messages.push_back(c->out ? c->out->messages() : 0);
+        bytes.push_back(c->queued());
         return {};
     }
 };
@@ -140,7 +140,7 @@ ref q_conn_handles() {
 
 ref q_conn_queued() {
     std::vector<int64_t> queued;
-    for (const q_connection_ref& c : q_ipc_all()) queued.push_back(c->queued_bytes);
+    for (const q_connection_ref& c : q_ipc_all()) queued.push_back(c->queued());
     return tal_dict_new(q_conn_handles(), items(TAL_I64, queued));
 }
 

@@ -1,29 +1,22 @@
-// What a connection sends: at once as much as the other side takes. The rest waits in a queue, and goes when the event
-// loop finds that the socket can be written.
+// What a connection sends. An answer goes at once, as much of it as the other side takes. The rest, and small messages for
+// which nobody waits, lie in the connection's outflow: the event loop sends them, and a thread when the loop is kept from it.
 #include <cerrno>
 #include <sys/socket.h>
 
 #include "qlang/io/net/connections.h"
+#include "runtime/interrupt.h"
 #include "runtime/socket.h"
-#include "runtime/timer.h"
 
 namespace {
 
 constexpr int end_ms = 5'000; // for the other side to close too
-constexpr int64_t most_queued = int64_t{1} << 30;
+constexpr size_t together = 1 << 16;
+constexpr int64_t most_queued = int64_t{1} << 30; // for those who came to us
+constexpr int64_t most_ahead = 256 << 20;         // for those whom we called: then we wait
 
-void sent(q_connection& c, size_t n) {
-    c.queued_bytes -= int64_t(n);
-    byte_span& bytes = c.outbox.front().bytes;
-    bytes = bytes.subspan(n);
-    if (bytes.empty()) c.outbox.pop_front();
-}
-
-// The stream is cut inside a message. The loop will find its end, and close.
 bool give_up(q_connection& c) {
-    shutdown(c.handle, SHUT_RDWR);
-    c.outbox.clear();
-    c.queued_bytes = 0;
+    shutdown(c.handle, SHUT_RDWR); // the loop will find the end, and close
+    if (c.out) c.out->give_up();
     c.deadline = INT64_MAX;
     return false;
 }
@@ -35,35 +28,32 @@ void hang_up(q_connection& c) {
     q_ipc_watch_writes(c);
 }
 
+void queue(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
+    if (!c.out) c.out = std::make_shared<q_outflow>(c);
+    c.out->add(held, bytes, ends_message);
+}
+
 // Sends as much of it as the other side takes now, and queues the rest.
 bool send_piece(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
-    if (c.outbox.empty()) {
+    if (!c.queued()) {
         const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
         if (n < 0 && errno != EAGAIN) return give_up(c);
         if (n > 0) bytes = bytes.subspan(size_t(n));
         if (bytes.empty()) return true;
     }
-    c.outbox.push_back({held.share(), bytes, ends_message});
-    c.queued_bytes += int64_t(bytes.size());
+    queue(c, held, bytes, ends_message);
     return true;
 }
 
-// Whoever waited doesn't any more; the stream stays whole.
-bool leave_to_loop(q_connection& c) {
-    if (c.deadline == INT64_MAX) q_ipc_set_deadline(c, q_ipc_stalled_ms);
-    q_ipc_watch_writes(c);
-    return true;
-}
-
-// What we ask of others is on its way before we go on. For those who came to us we never wait: the loop sends the
-// rest as they take it.
-bool send_rest(q_connection& c, bool others_wait) {
-    if (c.outbox.empty()) return c.deadline = INT64_MAX, true;
-    if (c.outbound) return q_ipc_send_queued(c, q_ipc_stalled_ms);
-    if (others_wait) return c.queued_bytes <= most_queued || give_up(c);
-    q_ipc_watch_writes(c);
-    q_ipc_set_deadline(c, q_ipc_stalled_ms);
-    return true;
+// Those whom we called may be busy: we go on, and wait only when very much lies here. For those who came to us we never
+// wait.
+bool send_rest(q_connection& c) {
+    if (!c.queued()) return c.deadline = INT64_MAX, !c.out || !c.out->is_broken();
+    if (!c.out->is_stuck()) c.out->send();
+    q_ipc_look_at_sending(c);
+    if (c.out->is_broken()) return false;
+    if (c.outbound) return c.queued() <= most_ahead || q_ipc_send_queued(c, q_ipc_stalled_ms, most_ahead / 2);
+    return c.queued() <= most_queued || give_up(c);
 }
 
 byte_span all_bytes(const ref& vector) {
@@ -72,19 +62,22 @@ byte_span all_bytes(const ref& vector) {
 
 } // namespace
 
-bool q_ipc_send(q_connection& c, const ref& message) {
+bool q_ipc_send(q_connection& c, const ref& message, q_urgency urgency) {
     if (c.closed) return false;
     const ref smaller = c.compresses ? q_wire_compress(message) : ref();
     const ref& bytes = smaller && !smaller.failed() ? smaller : message;
-    const bool others_wait = !c.outbox.empty();
-    return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c, others_wait);
+    if (urgency == q_urgency::gathered && size_t(c.queued() + bytes->len) < together) {
+        queue(c, bytes, all_bytes(bytes), true);
+        return !c.out->is_broken();
+    }
+    if (urgency == q_urgency::at_once) q_ipc_send_gathered();
+    return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c);
 }
 
 bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message) {
     if (c.closed) return false;
-    const bool others_wait = !c.outbox.empty();
     return send_piece(c, head, all_bytes(head), false) && send_piece(c, message, all_bytes(message), true) &&
-           send_rest(c, others_wait);
+           send_rest(c);
 }
 
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
@@ -92,60 +85,69 @@ failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
     const ref message = q_wire_serialize(value, type, c.compresses ? nullptr : &lent);
     if (message.failed()) return message.share();
     *open = !c.closed;
-    if (lent.empty()) return *open = q_ipc_send(c, message), failure();
+    const q_urgency urgency = type == Q_WIRE_ASYNC ? q_urgency::gathered : q_urgency::at_once;
+    if (lent.empty()) return *open = q_ipc_send(c, message, urgency), failure();
+    if (urgency == q_urgency::at_once) q_ipc_send_gathered();
     const byte_span bytes = all_bytes(message);
-    const bool others_wait = !c.outbox.empty();
     size_t done = 0;
     for (const q_wire_lent& l : lent) {
         *open = *open && send_piece(c, message, bytes.subspan(done, l.at - done), false) &&
                 send_piece(c, l.vector, all_bytes(l.vector), l.at == bytes.size());
         done = l.at;
     }
-    *open = *open && (done == bytes.size() || send_piece(c, message, bytes.subspan(done), true)) &&
-            send_rest(c, others_wait);
+    *open = *open && (done == bytes.size() || send_piece(c, message, bytes.subspan(done), true)) && send_rest(c);
     return {};
 }
 
-bool q_ipc_send_queued(q_connection& c, int wait_ms) {
-    if (c.outbox.empty()) return true; // a deadline of its login stays
-    int64_t latest = INT64_MAX;
-    while (!c.outbox.empty()) {
-        const byte_span bytes = c.outbox.front().bytes;
-        const int64_t n = tal_sock_send_some(c.handle, bytes.data(), bytes.size());
-        if (n >= 0) {
-            sent(c, size_t(n));
-            latest = INT64_MAX;
-            continue;
-        }
-        if (errno != EAGAIN) return give_up(c);
-        if (!wait_ms) return true;
-        if (tal_interrupted()) return leave_to_loop(c);
-        const int64_t now = tal_time_now_ms();
-        if (latest == INT64_MAX) latest = now + wait_ms;
-        if (now >= latest || tal_sock_wait_writable(c.handle, q_ipc_moment_ms) < 0) return give_up(c);
+bool q_ipc_send_queued(q_connection& c, int wait_ms, int64_t down_to) {
+    if (!c.queued()) return !c.out || !c.out->is_broken(); // a deadline of its login stays
+    // In short turns: the thread that sends too may take the room for which we wait.
+    for (int waited = 0; c.queued() > down_to;) {
+        const int64_t before = c.out->taken();
+        c.out->send();
+        if (!wait_ms || c.queued() <= down_to || tal_interrupted()) break;
+        if (c.out->taken() > before) waited = 0;
+        const int ready = tal_sock_wait_writable(c.handle, q_ipc_moment_ms);
+        if (ready < 0 || (waited += ready ? 0 : q_ipc_moment_ms) >= wait_ms) return give_up(c);
     }
-    c.deadline = INT64_MAX;
-    return true;
+    q_ipc_look_at_sending(c);
+    return !c.out->is_broken();
+}
+
+void q_ipc_send_gathered() {
+    if (!q_outflow::any()) return;
+    for (q_connection* c : q_outflow::all()) {
+        if (!c->out->is_stuck()) c->out->send();
+        q_ipc_look_at_sending(*c);
+    }
+}
+
+void q_ipc_look_at_sending(q_connection& c) {
+    const bool stalls = c.out && c.out->is_stuck();
+    if (stalls && !c.outbound && (!c.stalls || c.out->taken() > c.taken)) q_ipc_set_deadline(c, q_ipc_stalled_ms);
+    if (c.stalls && !stalls && !c.ended) c.deadline = INT64_MAX;
+    c.stalls = stalls;
+    if (stalls) c.taken = c.out->taken();
+    if (c.leaving && !c.ended && !c.queued()) hang_up(c);
+    else if (stalls != c.watches_writes) q_ipc_watch_writes(c);
 }
 
 // Encryption may have to write before it reads on, and the other way round.
 void q_ipc_watch_writes(q_connection& c) {
     if (c.closed) return;
     const tal_sock_io_t* io = tal_sock_io(c.handle);
-    const bool to_say = !c.outbox.empty() || (c.leaving && !c.ended);
+    const bool to_say = (c.out && c.out->is_stuck()) || (c.leaving && !c.ended);
     const bool wanted = io ? io->recv_must_write || (to_say && !io->send_must_read) : to_say;
     if (wanted != c.watches_writes) c.loop->watch_writes(c.selector, c.watches_writes = wanted);
 }
 
 void q_ipc_can_write(q_connection& c) {
-    const int64_t before = c.queued_bytes;
-    q_ipc_send_queued(c, 0);
-    if (c.queued_bytes && c.queued_bytes < before) q_ipc_set_deadline(c, q_ipc_stalled_ms);
-    if (c.leaving && !c.ended && c.outbox.empty()) hang_up(c);
+    if (c.queued()) c.out->send();
+    q_ipc_look_at_sending(c);
     q_ipc_watch_writes(c);
 }
 
 void q_ipc_leave(q_connection& c) {
     c.leaving = true;
-    if (c.outbox.empty()) hang_up(c);
+    q_ipc_can_write(c);
 }

@@ -81,8 +81,9 @@ std::optional<ref> call(const char* name, const ref& function, const ref& argume
     std::string_view text;
     if (q_text_of(answer, &text)) return answer->type == TAL_CHARV ? std::move(answer) : tal_charv(text);
     if (may_decline && tal_is_null(answer)) return std::nullopt;
-    const std::string kind = answer.failed() ? "an error" : "a non-string";
-    q_log("http: " + std::string(name) + " returned " + kind + " - sending 500");
+    const std::string head = "http: " + std::string(name) + " returned ";
+    if (!answer.failed()) q_log(head + "a non-string - sending 500");
+    q_ctx_log_failure(head + "an error - sending 500", answer);
     q_ipc_trace(answer);
     return q_http_status(500);
 }
@@ -204,7 +205,9 @@ std::optional<ref> q_http_authenticate(const q_http_head& request, bool* decided
     if (argument.failed()) return q_http_status(500);
     const ref answer = q_ctx_whole(q_apply1(*function, argument));
     const auto refuse = [&](const char* what) {
-        q_log("http: .z.ac returned " + std::string(what) + " - 500");
+        const std::string text = "http: .z.ac returned " + std::string(what) + " - 500";
+        if (answer.failed()) q_ctx_log_failure(text, answer);
+        else q_log(text);
         q_ipc_trace(answer);
         return q_http_status(500);
     };

@@ -20,16 +20,10 @@ std::string_view unread(const q_connection& c) { return q_chars(c.inbox.unread()
 void share_page(const q_connection_ref& c) {
     static std::vector<std::weak_ptr<q_connection>> slow;
     constexpr int64_t worth_it = 1 << 16;
-    if (c->outbox.empty() || c->queued_bytes < worth_it) return;
-    q_connection::piece& mine = c->outbox.back();
-    std::erase_if(slow, [](const auto& reader) { return reader.expired() || reader.lock()->outbox.empty(); });
-    for (const auto& reader : slow) {
-        const ref& page = reader.lock()->outbox.back().held;
-        if (page->len != mine.held->len || chars_of(page) != chars_of(mine.held)) continue;
-        const size_t sent = size_t(page->len) - mine.bytes.size();
-        mine = {page.share(), q_bytes(chars_of(page)).subspan(sent), true};
-        break;
-    }
+    if (c->queued() < worth_it) return;
+    std::erase_if(slow, [](const auto& reader) { return reader.expired() || !reader.lock()->queued(); });
+    for (const auto& reader : slow)
+        if (c->out->says_the_same(*reader.lock()->out)) break;
     slow.push_back(c);
 }
 
@@ -40,7 +34,7 @@ bool finish(q_connection& c, const ref& response, bool heard_all = false) {
     tal_sock_last(c.handle);
     const bool said = !response.failed() && q_ipc_send(c, response);
     share_page(c.shared_from_this());
-    const bool done = said && heard_all && c.outbox.empty() && c.inbox.drained();
+    const bool done = said && heard_all && !c.queued() && c.inbox.drained();
     if (!said || done) q_ipc_drop(c);
     else q_ipc_leave(c);
     return false;
@@ -54,7 +48,7 @@ void call(q_connection& c, const char* name, const ref& argument) {
     if (argument.failed()) return (void)q_log("ws: message arg allocation failed");
     const q_ipc_serving serving(&c, c.restricted);
     const ref answer = q_ctx_whole(q_apply1(*function, argument));
-    if (answer.failed()) q_log("ws: " + std::string(name) + " handler raised an error");
+    q_ctx_log_failure("ws: " + std::string(name) + " handler raised an error", answer);
     q_ipc_trace(answer);
 }
 
@@ -195,7 +189,7 @@ ref q_web_post(q_connection& c, tal_t* x) {
                       !tal_is_slice(x) && (bytes || x->type == TAL_CHARV);
     const ref frame = lent ? q_ws_frame_head(kind, text.size()) : q_ws_frame(kind, text, c.web->client);
     if (frame.failed()) return frame.share();
-    const bool sent = lent ? q_ipc_send_with_head(c, frame, share(x)) : q_ipc_send(c, frame);
+    const bool sent = lent ? q_ipc_send_with_head(c, frame, share(x)) : q_ipc_send(c, frame, q_urgency::gathered);
     return sent || !c.outbound ? tal_null() : tal_error("io", "ipc async send failed");
 }
 

@@ -77,7 +77,7 @@ TEST(strangers, take_their_time_and_no_more) {
     EXPECT_EQ(slow.hear(14 + 40'000'000).size(), 14u + 40'000'000);
     s.ask("h\"system\\\"t 1\\\"\"");
     for (const char* line :
-         {"http: .z.ph returned an error - sending 500", "ws: .z.ws handler raised an error", "ticked"})
+         {"http: .z.ph returned an error - sending 500: 'stop", "ws: .z.ws handler raised an error: 'stop", "ticked"})
         EXPECT_EQ(s.line(), line);
     EXPECT_EQ(s.ask("h\"begun\""), "1\n");
 }

@@ -54,6 +54,14 @@ signed stranger foreign DNS:localhost 2
     }
 };
 
+const std::string login("ann:\3\0", 6);
+std::string message(char type, const std::string& text) { // in q's own protocol
+    const uint32_t length = uint32_t(text.size()), whole = length + 14;
+    std::string bytes = {1, type, 0, 0};
+    bytes.append(reinterpret_cast<const char*>(&whole), 4).append("\x0a\0", 2);
+    return bytes.append(reinterpret_cast<const char*>(&length), 4) + text;
+}
+
 constexpr const char* answers = ".z.ph:{.h.hy[`txt]\"secret\"}";
 
 } // namespace
@@ -97,6 +105,20 @@ TEST_F(tls, serves_plain_and_encrypted_clients_on_one_port) {
     EXPECT_TRUE(half.sent_away());
 }
 
+// Two threads send, and one of them reads.
+TEST_F(tls, carries_many_messages_both_ways_at_once) {
+    const server s("", options("good"));
+    std::string input = login;
+    for (int i = 0; i < 50; ++i) {
+        for (int k = 0; k < 400; ++k) input += message(0, "neg[.z.w]100#0x61");
+        input += message(0, "neg[.z.w]100000#0x61");
+    }
+    const std::string client =
+        "openssl s_client -quiet -CAfile ours.pem -connect localhost:" + s.port + " 2>/dev/null|wc -c";
+    EXPECT_EQ(run_process({"sh", "-c", client}, input + message(0, "exit 0"), {.directory = folder}).output,
+              std::to_string(1 + 20'000 * 114 + 50 * 100'014) + "\n");
+}
+
 TEST_F(tls, turns_plain_clients_away) {
     const server s(answers, options("good", "2"));
     const stranger plain(s);
@@ -109,14 +131,8 @@ TEST_F(tls, asks_clients_for_certificates) {
     setenv("SSL_VERIFY_CLIENT", "YES", 1);
     const server s("", options("good"));
     unsetenv("SSL_VERIFY_CLIENT");
-    const auto message = [](char type, const std::string& text) {
-        const uint32_t length = uint32_t(text.size()), whole = length + 14;
-        std::string bytes = {1, type, 0, 0};
-        bytes.append(reinterpret_cast<const char*>(&whole), 4).append("\x0a\0", 2);
-        return bytes.append(reinterpret_cast<const char*>(&length), 4) + text;
-    };
-    const auto client = [&](const std::string& identity) { // it speaks q's own protocol
-        const std::string input = std::string("ann:\3\0", 6) + message(1, ".z.e[`CERT]`SUBJECT") + message(0, "exit 0");
+    const auto client = [&](const std::string& identity) {
+        const std::string input = login + message(1, ".z.e[`CERT]`SUBJECT") + message(0, "exit 0");
         return run_process({"sh", "-c",
                             "openssl s_client -quiet -CAfile ours.pem -connect localhost:" + s.port + identity +
                                 " 2>/dev/null"},

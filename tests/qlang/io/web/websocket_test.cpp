@@ -53,7 +53,9 @@ TEST(websocket, exchanges_messages) {
         EXPECT_EQ(one.hear(heard.size()), heard);
     }
     EXPECT_TRUE(one.sent_away());
-    for (const char* line : {"open", "ws: .z.ws handler raised an error", "closed"}) EXPECT_EQ(s.line(), line);
+    for (const char* line : {"open", "ws: .z.ws handler raised an error: 'type",
+                             "  [1]  ws:{if[x~\"fail\";1+`a];(neg .z.w)x;(neg .z.w)(::)}", "closed"})
+        EXPECT_EQ(s.line(), line);
 }
 
 TEST(websocket, refuses_what_breaks_the_rules) {

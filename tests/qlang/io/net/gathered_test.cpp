@@ -1,0 +1,80 @@
+// Messages for which nobody waits: they are gathered, and neither late nor lost.
+#include <filesystem>
+#include <fstream>
+
+#include "server.h"
+#include "temporary_folder.h"
+
+// Whatever the sender does next.
+TEST(gathered, messages_leave_while_the_sender_is_busy) {
+    const temporary_folder folder;
+    const std::string gate = folder + "/gate", opens = "neg[h]\"`:" + gate + " set 1\";",
+                      waits = "while[()~key`:" + gate + ";0]";
+    server s;
+    for (const std::string& code : {
+             opens + waits,
+             opens + "system\"while ! test -e " + gate + "; do sleep 0.01; done\"",
+             "f:{" + opens + waits + "};f[]",
+         }) {
+        EXPECT_EQ(s.ask(code + ";-1\"open\";"), "open\n") << code;
+        std::filesystem::remove(gate);
+    }
+    server handler("h:hopen " + s.port + ";f:{" + opens + waits + ";7}");
+    EXPECT_EQ(handler.ask("h\"f[]\""), "7\n");
+}
+
+// Who has an answer finds at others what had been told to them before it; so does whom we ask.
+TEST(gathered, messages_come_before_later_answers) {
+    server follower("n:0");
+    server s("h:hopen " + follower.port + ";tell:{neg[h]\"n+:1\";n+:1;n};n:0;ask:{neg[h]\"n+:1\";g\"h\\\"n\\\"\"}");
+    EXPECT_EQ(s.ask("f:hopen " + follower.port + ";-1 string sum{h\"tell[]\";f\"n\"}each til 2000;"), "2001000\n");
+    server third("h:hopen " + follower.port);
+    EXPECT_EQ(s.ask("h\"g:hopen " + third.port + "\";-1 string sum{h\"ask[]\"}each til 500;"), "1125250\n");
+}
+
+TEST(gathered, messages_wait_for_a_busy_server) {
+    const temporary_folder folder;
+    const std::string gate = folder + "/gate";
+    server s("n:0;got:{n+:sum x}");
+    // 80 MB, small and large ones in turn, while the other side looks at nothing.
+    const std::string code = "neg[h]\"while[()~key`:" + gate +
+                             ";0]\";do[100;neg[h](`got;100000#1);do[100;neg[h](`got;1 1)]];"
+                             "-1 string 60000000<.z.W h;`:" +
+                             gate + " set 1;";
+    EXPECT_EQ(s.ask(code + "hclose h;"), "1\n");
+    EXPECT_TRUE(becomes([&] { return s.ask("h\"n\"") == "10020000\n"; }));
+    std::filesystem::remove(gate);
+    EXPECT_EQ(s.ask(code), "1\n"); // and ends
+    EXPECT_TRUE(becomes([&] { return s.ask("h\"n\"") == "20040000\n"; }));
+}
+
+// A follower that takes nothing for a while keeps nobody from anything, and gets everything.
+TEST(gathered, messages_reach_the_slow_and_the_quick) {
+    server s("W:();sub:{W,:.z.w;count W};pub:{-25!(W;(`upd;x))}");
+    const std::string code = "n:s:0;upd:{n+:1;s+:sum x;if[n=3000;-1 string s]};h:hopen " + s.port + ";h\"sub[]\";";
+    server quick(code),
+        slow(code + "system\"while ! test -e /proc/" + std::to_string(getpid()) + "/none; do sleep 1; exit; done\"");
+    ASSERT_TRUE(becomes([&] { return s.ask("h\"count W\"") == "2\n"; }));
+    s.ask("h\"do[1000;pub 10000#1;pub 1;pub 2]\"");
+    for (server* one : {&quick, &slow}) EXPECT_EQ(one->line(), "10003000");
+}
+
+TEST(gathered, messages_that_are_lost_are_told) {
+    const temporary_folder folder;
+    server s("W:0#0i;sub:{W,:.z.w;};bad:{[t;x]x+t};.z.ws:{'wrong}");
+    // What fails though nobody waits for it: told once, then counted.
+    s.ask("neg[h](`bad;`a;1);neg[h](`bad;`a;1);h\"1\"");
+    EXPECT_TRUE(s.line().starts_with("ipc: async bad raised an error (handle="));
+    EXPECT_EQ(s.line(), "  [1]  bad:{[t;x]x+t}");
+    // A follower that is gone takes nothing from the others.
+    server stays("n:0;h:hopen " + s.port + ";h\"sub[]\"");
+    s.ask("h\"sub[]\"");
+    s.ask("h\"-25!(W;\\\"n+:1\\\")\";h\"-25!(W;\\\"n+:1\\\")\"");
+    EXPECT_TRUE(s.line().starts_with("ipc: -25! leaves out handle "));
+    EXPECT_EQ(stays.ask("h\"n\""), "2\n");
+    // A server that dies before it has taken everything.
+    const std::string shown = s.ask("neg[h]\"while[1b;0]\";do[100;neg[h](::;til 100000)];h2:hopen " + stays.port +
+                                    ";h2\"system\\\"kill -9 " + std::to_string(s.id) + "\\\"\";@[h;\"1\";{-1 x;}];");
+    EXPECT_NE(shown.find(" and did not take "), shown.npos) << shown;
+    EXPECT_EQ(s.line(), "");
+}
