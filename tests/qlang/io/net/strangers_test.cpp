@@ -90,7 +90,7 @@ TEST(strangers, get_no_endless_answer) {
     EXPECT_EQ(s.ask("1000000000>h\".Q.w[]`peak\""), "1b\n");
 }
 
-// A server that we ask may stop reading, and so may one that we only tell something.
+// A server that we ask may stop reading, and so may one that we only tell something, more than is queued for it.
 TEST(strangers, wait_for_nobody_who_does_not_read) {
     const listener deaf;
     server s("", {"-T", "1"});
@@ -104,7 +104,7 @@ TEST(strangers, wait_for_nobody_who_does_not_read) {
     });
     s.ask("h\"o:hopen " + deaf.port + "\"");
     opens.join();
-    EXPECT_EQ(s.ask(tried("(neg o)til 20000000") + "\n" + tried("o til 20000000") + "\nh\"1+1\""),
+    EXPECT_EQ(s.ask(tried("(neg o)til 40000000") + "\n" + tried("o til 20000000") + "\nh\"1+1\""),
               "\"stop\"\n\"stop\"\n2\n");
     close(peer);
 }
