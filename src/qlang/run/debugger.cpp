@@ -331,8 +331,7 @@ std::string trace(const tal_t* error, size_t most_frames) {
     bool known = last.error && last.error == q_err_serial(error);
     for (size_t i = known ? last.frames.size() : 0; i > 0 && most_frames; --i, --most_frames) {
         const calls& c = last.frames[i - 1];
-        out += "
-               " + frame_line(c.last, c.lambda, last.at, false, c.times);
+        out += "\n" + frame_line(c.last, c.lambda, last.at, false, c.times);
     }
     const statement& at = known ? last.at : current();
     if (!at.text.empty()) out += "\n" + frame_line(0, nullptr, at, false);
