@@ -9,6 +9,7 @@
 #include <new>
 
 #include "mem/extremes.h"
+#include "mem/limits.h"
 #include "mem/pages.h"
 
 std::atomic<void*> address_map[uint64_t{1} << (48 - pool_order)];
@@ -151,9 +152,13 @@ tal_t* large_new(int order, uint64_t data_bytes) {
         int64_t kept = (bytes + huge_page - 1) & -huge_page;
         if (had > 2 * bytes) tal_vm_release(it->p + kept, size_t(had - kept));
     } else {
-        it = new (std::nothrow)
-            large{static_cast<char*>(tal_vm_alloc_aligned(mapping_bytes(order), pool_bytes)), order, 0};
+        const auto map = [&] { return static_cast<char*>(tal_vm_alloc_aligned(mapping_bytes(order), pool_bytes)); };
+        it = new (std::nothrow) large{map(), order, 0};
         if (!it) return nullptr;
+        if (!it->p) { // the addresses may be limited
+            dead.empty();
+            it->p = map();
+        }
         if (!it->p) {
             delete it;
             return nullptr;

@@ -1,4 +1,4 @@
-// Memory as the system gives it: pages, and how many there are. Linux.
+// Memory as the system gives it, in pages. Linux.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +12,3 @@ void tal_vm_reclaimable(void* p, size_t bytes); // the system may take them when
 bool tal_vm_hugepage(void* p, size_t bytes);
 // Moves the pages under p into a mapping of another size, without copying them; null leaves p as it was.
 void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment);
-
-uint64_t tal_physical_memory(); // what the machine has, or the control group's limit when that is less
-uint64_t tal_swap_space();
-uint64_t tal_available_memory(); // what can be had now, swap space included

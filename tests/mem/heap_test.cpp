@@ -5,7 +5,7 @@
 #include <random>
 #include <thread>
 
-#include "mem/pages.h"
+#include "mem/limits.h"
 #include "vec/dict.h"
 #include "vec/str.h"
 #include "vec/vec.h"

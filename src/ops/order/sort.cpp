@@ -64,6 +64,7 @@ private:
     }
     void sort_small(int64_t* rows, int64_t n, place from) const;
     void sort_by_comparing(int64_t* rows, int64_t n, place from) const;
+    tal_err_t sort_in_pieces(int64_t* rows, int64_t n, place from, threads by) const;
     tal_err_t sort_runs(int64_t* rows, int64_t n, const sorted_words& sorted, threads by) const;
 
     const sort_key* keys;
@@ -164,8 +165,7 @@ public:
     tal_err_t run() {
         if (!take_memory()) {
             number_rows();
-            sorter.sort_by_comparing(rows, n, from);
-            return TAL_OK;
+            return sorter.sort_in_pieces(rows, n, from, by);
         }
         while (!full && from.key < sorter.count) {
             word_range range;
@@ -341,6 +341,72 @@ tal_err_t row_sorter::sort_runs(int64_t* rows, int64_t n, const sorted_words& so
     if (!done) return TAL_ERR_CANCEL;
     for (const run& r : long_runs) {
         if (!status) status = sort(rows + r.start, r.n, rest_of(sorted, r.start), row_list::given, threads::all);
+    }
+    return status;
+}
+
+// With working memory for a part of the rows only: they are dealt out where they lie, by the highest bits that tell
+// them apart, and each piece is sorted by itself.
+tal_err_t row_sorter::sort_in_pieces(int64_t* rows, int64_t n, place from, threads by) const {
+    constexpr int64_t few = 1 << 12, at_once = 256;
+    constexpr int piece_bits = 8, pieces = 1 << piece_bits;
+    if (n <= few) return sort_by_comparing(rows, n, from), TAL_OK;
+    const auto word_of = [&](int64_t row) {
+        uint64_t word;
+        keys[from.key].words(&row, 1, from.depth, &word);
+        return word;
+    };
+    uint64_t low = 0, high = 0;
+    for (;;) { // past the words in which all rows agree
+        if (from.key >= count) return TAL_OK;
+        const uint64_t first = word_of(rows[0]);
+        word_range range;
+        const bool done = in_parts(by, n, [&](int64_t a, int64_t b) {
+            uint64_t word[at_once];
+            for (int64_t i = a; i < b && !tal_interrupted(); i += at_once) {
+                const int64_t some = std::min(at_once, b - i);
+                keys[from.key].words(rows + i, some, from.depth, word);
+                range.look_at(word, some, first);
+            }
+        });
+        if (!done || tal_interrupted()) return TAL_ERR_CANCEL;
+        low = range.low, high = range.high;
+        if (low != high) break;
+        from = after(from, first);
+    }
+
+    const int shift = std::max(0, int(std::bit_width(high - low)) - piece_bits);
+    const auto piece_of = [&](int64_t row) { return size_t((word_of(row) - low) >> shift); };
+    int64_t next[pieces + 1] = {}; // where the next row of each piece goes
+    for (int64_t i = 0; i < n; ++i) {
+        if (i % parallel_min == 0 && tal_interrupted()) return TAL_ERR_CANCEL;
+        ++next[piece_of(rows[i]) + 1];
+    }
+    std::partial_sum(next, next + pieces + 1, next);
+    int64_t start[pieces + 1];
+    std::copy(next, next + pieces + 1, start);
+    for (size_t piece = 0; piece < pieces; ++piece) {
+        while (next[piece] < start[piece + 1]) {
+            if (tal_interrupted()) return TAL_ERR_CANCEL;
+            int64_t row = rows[next[piece]];
+            for (size_t to; (to = piece_of(row)) != piece;) std::swap(row, rows[next[to]++]);
+            rows[next[piece]++] = row;
+        }
+    }
+    std::atomic<tal_err_t> status = TAL_OK;
+    const auto sort_piece = [&](int64_t piece, threads with) {
+        int64_t *own = rows + start[piece], some = start[piece + 1] - start[piece];
+        if (some < 2 || status) return;
+        std::sort(own, own + some); // equal rows stay in their order
+        if (tal_err_t problem = sort(own, some, from, row_list::given, with)) status = problem;
+    };
+    const auto is_long = [&](int64_t piece) { return start[piece + 1] - start[piece] > n / 16; };
+    const auto sort_short = [&](uint32_t, int64_t piece) {
+        if (!is_long(piece)) sort_piece(piece, threads::this_one);
+    };
+    if (by == threads::all && !parallel_each(pieces, sort_short)) return TAL_ERR_CANCEL;
+    for (int64_t piece = 0; piece < pieces; ++piece) {
+        if (by == threads::this_one || is_long(piece)) sort_piece(piece, by);
     }
     return status;
 }

@@ -13,7 +13,7 @@
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
 
-#include "mem/pages.h"
+#include "mem/limits.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/row_set.h"

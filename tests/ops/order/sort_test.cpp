@@ -131,6 +131,29 @@ TEST_P(sorting, values_come_out_like_their_rows) {
     }
 }
 
+// What is left of the memory does for parts of the rows only.
+TEST_P(sorting, needs_no_memory_for_all_rows_at_once) {
+    std::mt19937_64 random(3);
+    constexpr int64_t n = 200'000;
+    for (auto [first, distinct] : {std::pair{TAL_I64, uint64_t{1} << 62}, {TAL_I32, uint64_t{5}}, {TAL_STR, n}}) {
+        const ref column = random_column(first, n, distinct, random), second = random_column(TAL_F64, n, 1000, random);
+        const std::vector<key> by{{column, 0, 1}, {second, 1, 0}};
+        sort_key keys[2];
+        for (size_t k = 0; k < 2; ++k)
+            ASSERT_EQ(keys[k].open(by[k].column, by[k].descending, by[k].nulls_first), TAL_OK);
+        std::vector<int64_t> rows(n);
+        tal_heap_set_limit(tal_heap_pool_bytes());
+        std::vector<ref> taken;
+        for (uint64_t bytes = n * 8; bytes >= n; bytes /= 2) {
+            while (tal_t* block = tal_alloc(bytes)) taken.emplace_back(block);
+        }
+        const tal_err_t status = sort_rows(keys, 2, n, rows.data());
+        tal_heap_set_limit(0);
+        ASSERT_EQ(status, TAL_OK);
+        ASSERT_EQ(rows, plain_order(by, n));
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(threads, sorting, testing::Values(0, 3));
 
 TEST(sort, limits) {

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <shared_mutex>
 
-#include "mem/pages.h"
+#include "mem/limits.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/values/items.h"

@@ -1,0 +1,103 @@
+#include "mem/limits.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <unistd.h>
+#include <vector>
+
+namespace {
+
+constexpr uint64_t none = UINT64_MAX;
+
+// The number behind a name in a file of lines "name: number", or the first one when no name is given.
+uint64_t number_in(const std::string& path, const char* name, uint64_t otherwise) {
+    FILE* file = fopen(path.c_str(), "re");
+    if (!file) return otherwise;
+    char line[256];
+    uint64_t value = otherwise;
+    size_t n = strlen(name);
+    while (fgets(line, sizeof line, file)) {
+        unsigned long long number;
+        if (strncmp(line, name, n) != 0) continue;
+        if (sscanf(line + n, "%llu", &number) == 1) value = number; // "max" is none
+        break;
+    }
+    fclose(file);
+    return value;
+}
+
+// The two ways in which the system tells about control groups.
+struct group_version {
+    const char *root, *limit, *use, *cached[2];
+};
+constexpr group_version first{"/sys/fs/cgroup/memory",
+                              "/memory.limit_in_bytes",
+                              "/memory.usage_in_bytes",
+                              {"total_inactive_file ", "total_active_file "}};
+constexpr group_version second{"/sys/fs/cgroup", "/memory.max", "/memory.current", {"inactive_file ", "active_file "}};
+
+struct control_group {
+    const group_version& version;
+    std::string folder;
+
+    uint64_t limit() const { return number_in(folder + version.limit, "", none); }
+    uint64_t left() const {
+        const uint64_t most = limit();
+        if (most >= none / 4) return none; // the first version writes a large number for no limit
+        uint64_t used = number_in(folder + version.use, "", 0);
+        // Pages of files count as used, and go when room is needed.
+        for (const char* name : version.cached) used -= std::min(used, number_in(folder + "/memory.stat", name, 0));
+        return most - std::min(most, used);
+    }
+};
+
+// The group of this process and those above it, each of which limits it. In a container its own folder may be missing:
+// what is seen at the top is its group then.
+const std::vector<control_group>& control_groups() {
+    static const std::vector<control_group> all = [] {
+        std::vector<control_group> found;
+        FILE* file = fopen("/proc/self/cgroup", "re");
+        char text[4096];
+        while (file && fgets(text, sizeof text, file)) { // "4:memory:/a/b", or "0::/a/b"
+            const std::string_view line(text, strcspn(text, "\n"));
+            const size_t names = line.find(':') + 1, path = line.find(':', names) + 1;
+            if (!names || !path) continue;
+            const std::string_view controllers = line.substr(names, path - 1 - names);
+            if (!controllers.empty() && controllers != "memory") continue;
+            const group_version& version = controllers.empty() ? second : first;
+            for (std::string_view folder = line.substr(path);; folder = folder.substr(0, folder.rfind('/'))) {
+                if (folder == "/") folder = {};
+                control_group group{version, version.root + std::string(folder)};
+                if (access((group.folder + version.limit).c_str(), R_OK) == 0) found.push_back(std::move(group));
+                if (folder.empty()) break;
+            }
+        }
+        if (file) fclose(file);
+        return found;
+    }();
+    return all;
+}
+
+} // namespace
+
+uint64_t tal_physical_memory() {
+    static const uint64_t bytes = [] {
+        const long pages = sysconf(_SC_PHYS_PAGES);
+        uint64_t least = pages > 0 ? uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) : uint64_t{4} << 30;
+        for (const control_group& group : control_groups()) least = std::min(least, group.limit());
+        return least;
+    }();
+    return bytes;
+}
+
+uint64_t tal_swap_space() { return number_in("/proc/meminfo", "SwapTotal:", 0) * 1024; }
+
+uint64_t tal_available_memory() {
+    uint64_t least = number_in("/proc/meminfo", "MemAvailable:", none >> 11) * 1024 +
+                     number_in("/proc/meminfo", "SwapFree:", 0) * 1024;
+    for (const control_group& group : control_groups()) least = std::min(least, group.left());
+    return least;
+}

@@ -1,0 +1,9 @@
+// How much memory there is: what the machine has, or less where a control group says so. The process's own limit on
+// addresses (`ulimit -v`) needs no question: the system refuses at once what goes beyond it.
+#pragma once
+
+#include <cstdint>
+
+uint64_t tal_physical_memory(); // as much as this process may ever take
+uint64_t tal_swap_space();
+uint64_t tal_available_memory(); // what can be had now, swap space and cached files included
