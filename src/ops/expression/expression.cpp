@@ -239,18 +239,19 @@ bool expression::is_linear(int k, std::vector<term>* terms, int64_t times) const
         return true;
     }
     if (whole_constant(k)) {
-        terms->push_back({nullptr, int64_t(uint64_t(times) * uint64_t(constant_of(k)->i64))});
-        return true;
+        terms->push_back({nullptr, times});
+        return !__builtin_mul_overflow(times, constant_of(k)->i64, &terms->back().times);
     }
     if (s.how != kind::compute || s.type != TAL_I64) return false; // others wrap around earlier
     const int x = s.from[0], y = s.from[1];
     switch (s.op) {
     case tal_op::add: return is_linear(x, terms, times) && is_linear(y, terms, times);
-    case tal_op::sub: return is_linear(x, terms, times) && is_linear(y, terms, int64_t(-uint64_t(times)));
+    case tal_op::sub: return is_linear(x, terms, times) && is_linear(y, terms, -times);
     case tal_op::mul: {
         const bool left = whole_constant(x);
         if (!left && !whole_constant(y)) return false;
-        return is_linear(left ? y : x, terms, int64_t(uint64_t(times) * uint64_t(constant_of(left ? x : y)->i64)));
+        return !__builtin_mul_overflow(times, constant_of(left ? x : y)->i64, &times) && times > INT64_MIN &&
+               is_linear(left ? y : x, terms, times);
     }
     default: return false;
     }

@@ -8,6 +8,7 @@
 #include <atomic>
 
 #include "ops/groups/by_values.h"
+#include "ops/groups/linear_sums.h"
 #include "ops/rows/fill.h"
 #include "ops/totals/covariance.h"
 #include "ops/totals/totals.h"
@@ -38,16 +39,6 @@ public:
     explicit item_source(const expression* e) : program(e) {}
     ref at(const aggregate& a, const row_set& rows) const {
         return a.step >= 0 ? evaluate(*program, a.step, rows) : rows.column(a.column);
-    }
-    // Sums that a sum is made of: those of its columns, where others ask for them anyway. Empty for all others.
-    std::vector<expression::term> parts_of_sum(const fold_plan& plan, const aggregate& a) const {
-        std::vector<expression::term> terms;
-        const bool linear = a.op == agg::sum && a.step >= 0 && program->is_linear(a.step, &terms);
-        const auto is_summed = [&](const expression::term& t) {
-            return !t.column || plan.find(fold::whole, t.column) >= 0 || plan.find(fold::wide, t.column) >= 0;
-        };
-        if (!linear || !std::ranges::all_of(terms, is_summed)) terms.clear();
-        return terms;
     }
 
 private:
@@ -95,8 +86,8 @@ bool counts_rows(const aggregate& a) {
 // The results of one aggregate, group by group.
 class result_column {
 public:
-    result_column(const fold_plan& p, const found_groups& g, const item_source& i, null_rule n)
-        : plan(p), groups(g), source(i), nulls(n) {}
+    result_column(const fold_plan& p, const found_groups& g, const item_source& i, const linear_sums& l, null_rule n)
+        : plan(p), groups(g), source(i), linear(l), nulls(n) {}
 
     ref make(const aggregate& a, const row_set& rows) const {
         tal_t* x = a.column;
@@ -146,7 +137,7 @@ private:
         tal_t* x = a.column;
         const fold_states& s = groups.states;
         int real = plan.find(fold::real, x), wide = plan.find(fold::wide, x), whole = plan.find(fold::whole, x);
-        if (a.op == agg::sum && real < 0 && wide < 0 && whole < 0) return total_of_parts(a);
+        if (const auto* terms = linear.terms_of(a)) return total_of(*terms);
         if (a.op == agg::sum) {
             return with_type(sum_type(x->type), [&]<class T>(type_tag<T>) -> ref {
                 using item = typename T::item;
@@ -179,7 +170,7 @@ private:
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
     }
 
-    ref total_of_parts(const aggregate& a) const {
+    ref total_of(const std::vector<expression::term>& terms) const {
         const fold_states& s = groups.states;
         struct part {
             const int64_t* sum;
@@ -187,7 +178,7 @@ private:
             uint64_t times;
         };
         std::vector<part> parts;
-        for (const auto& [column, times] : source.parts_of_sum(plan, a)) {
+        for (const auto& [column, times] : terms) {
             const int wide = column ? plan.find(fold::wide, column) : -1;
             const int step = !column ? 0 : wide >= 0 ? wide : plan.find(fold::whole, column);
             parts.push_back({s.of<int64_t>(step), wide >= 0 ? 2 : 1, uint64_t(times)});
@@ -242,6 +233,7 @@ private:
     const fold_plan& plan;
     const found_groups& groups;
     const item_source& source;
+    const linear_sums& linear;
     const null_rule nulls;
 };
 
@@ -322,6 +314,20 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     }
 }
 
+std::optional<ref> in_portions(int at_once, tal_t* const* keys, int key_count, const aggregate* wanted, int count,
+                               const row_set& rows, null_rule nulls, const expression* computed, group_order order) {
+    ref out = tal_list_new(key_count + count);
+    for (int from = 0; from < count; from += at_once) {
+        const std::optional<ref> got = aggregate_by(keys, key_count, wanted + from, std::min(at_once, count - from),
+                                                    rows, nulls, computed, order);
+        if (!got) return std::nullopt;
+        if (got->failed()) return got->share();
+        for (int64_t k = from ? key_count : 0; k < (*got)->len; ++k)
+            out = tal_list_append(std::move(out), tal_items(*got)[k]);
+    }
+    return out;
+}
+
 } // namespace
 
 int8_t aggregate_type(agg op, int8_t column) {
@@ -376,7 +382,6 @@ bool adds_up(const aggregate& a) {
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,
                                 const row_set& rows, null_rule nulls, const expression* computed, group_order order,
                                 row_scan* scan) {
-    if (count > aggregate_limit) return std::nullopt;
     fold_plan plan;
     for (int k = 0; k < count; ++k) {
         if (!aggregate_admits(wanted[k], nulls)) return std::nullopt;
@@ -385,10 +390,16 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     for (int k = 0; k < count; ++k) {
         if (wanted[k].step < 0) require(plan, wanted[k], nulls);
     }
-    const item_source source(computed);
+    linear_sums linear;
+    linear.open({wanted, size_t(count)}, computed, rows, &plan);
     for (int k = 0; k < count; ++k) {
-        if (wanted[k].step >= 0 && source.parts_of_sum(plan, wanted[k]).empty()) require(plan, wanted[k], nulls);
+        if (wanted[k].step >= 0 && !linear.terms_of(wanted[k])) require(plan, wanted[k], nulls);
     }
+    // Where rows are dealt out to many groups, what is read of them is copied, and that is not to be too much at a time.
+    const int at_once = key_count && !scan ? aggregate_limit : fold_plan::most_inputs - key_limit;
+    if (plan.input_count() > at_once)
+        return scan ? std::nullopt
+                    : in_portions(at_once, key_columns, key_count, wanted, count, rows, nulls, computed, order);
     plan.counted = std::any_of(wanted, wanted + count, counts_rows);
     key_codes keys;
     found_groups groups;
@@ -403,7 +414,8 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }
-    result_column results(plan, groups, source, nulls);
+    const item_source source(computed);
+    const result_column results(plan, groups, source, linear, nulls);
     row_groups numbers;
     laid_out last;
     for (int k = 0; k < count && !out.failed(); ++k) {

@@ -151,7 +151,7 @@ outcome grouping::occupied(found_groups* out, int64_t range) {
         }
     });
     if (!ran) return outcome::cancel;
-    for (int k = 0; k < plan.step_count && !wants_places; ++k) {
+    for (int k = 0; k < plan.step_count() && !wants_places; ++k) {
         if (!plan.steps[k].of_places()) continue;
         const bool last = plan.steps[k].what == fold::last;
         if (outcome o = find_ends(out, last, out->states.of<uint32_t>(k)); o != outcome::ok) return o;

@@ -4,6 +4,7 @@
 // has several states, which take turns and are added up at the end.
 #include "ops/groups/folds.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "ops/keys/key_codes.h"
@@ -214,7 +215,7 @@ fold_plan::step choose_step(fold what, int input, const tal_t* column) {
 } // namespace
 
 int fold_plan::find(fold what, const tal_t* column) const {
-    for (int k = 0; k < step_count; ++k) {
+    for (int k = 0; k < step_count(); ++k) {
         if (steps[k].what == what && (steps[k].input < 0 || inputs[steps[k].input] == column)) return k;
     }
     return -1;
@@ -227,23 +228,20 @@ int fold_plan::need(fold what, tal_t* column, int by) {
     if (what == fold::first || what == fold::last) {
         places = true;
     } else if (what != fold::rows) {
-        for (input = 0; input < input_count && inputs[input] != column; ++input) {
-        }
-        if (input == input_count) {
-            computed[input_count] = by;
-            inputs[input_count++] = column;
-        }
+        input = int(std::ranges::find(inputs, column) - inputs.begin());
+        if (input == input_count()) inputs.push_back(column), computed.push_back(by);
     }
-    steps[step_count] = choose_step(what, input, column);
-    state_bytes += steps[step_count].width;
-    return step_count++;
+    steps.push_back(choose_step(what, input, column));
+    state_bytes += steps.back().width;
+    return step_count() - 1;
 }
 
 bool fold_states::open(const fold_plan& p, int64_t capacity, bool in_turns) {
     plan = &p;
     room = capacity;
     turn = in_turns ? capacity : 0;
-    for (int k = 0; k < p.step_count; ++k) {
+    state = std::vector<buffer<char>>(p.steps.size());
+    for (int k = 0; k < p.step_count(); ++k) {
         state[k] = buffer<char>(all_places() * p.steps[k].width);
         if (!state[k]) return false;
     }
@@ -253,7 +251,7 @@ bool fold_states::open(const fold_plan& p, int64_t capacity, bool in_turns) {
 bool fold_states::grow(int64_t capacity) {
     const bool packs = !packed.empty();
     unpack();
-    for (int k = 0; k < plan->step_count; ++k) {
+    for (int k = 0; k < plan->step_count(); ++k) {
         buffer<char> larger(capacity * plan->steps[k].width);
         if (!larger) return false;
         memcpy(larger.get(), state[k].get(), room * plan->steps[k].width);
@@ -264,7 +262,7 @@ bool fold_states::grow(int64_t capacity) {
 }
 
 void fold_states::clear(int64_t from, int64_t to) {
-    for (int k = 0; k < plan->step_count; ++k) {
+    for (int k = 0; k < plan->step_count(); ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (s.what == fold::rows && !plan->counted) continue;
         for (int64_t at = 0; at < all_places(); at += room) s.clear(state[k].get(), at + from, at + to);
@@ -282,12 +280,12 @@ const void* fold_states::items_from(const fold_plan::step& s, const void* const*
 }
 
 bool fold_states::pack() {
-    for (int k = 0; k < plan->step_count; ++k) {
+    for (int k = 0; k < plan->step_count(); ++k) {
         const fold_plan::step& s = plan->steps[k];
         const auto* by = s.input < 0 ? nullptr : packing_of(s.what, plan->inputs[s.input]->type);
         if (!by) continue;
         if (packed.empty() && plan->counted) counting = k;
-        packed.resize(size_t(plan->step_count));
+        packed.resize(size_t(plan->step_count()));
         if (!packed[size_t(k)].open(*by, all_places(), turn)) return false;
     }
     return true;
@@ -308,7 +306,7 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
     const int64_t some = turn || !next.columns ? n : read_ahead::at_once;
     for (int64_t at = 0; at < n; at += some) {
         next_rows to_fetch = next.from(at);
-        for (int k = 0; k < plan->step_count; ++k) {
+        for (int k = 0; k < plan->step_count(); ++k) {
             const fold_plan::step& s = plan->steps[k];
             if (is_skipped(s, places) || (s.what == fold::rows && counting >= 0)) continue;
             update_step(k, group + at, items_from(s, items, places, at), std::min(n - at, some),
@@ -339,7 +337,7 @@ void fold_states::update_step(int k, const uint32_t* group, const void* items, i
 }
 
 void fold_states::total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n) {
-    for (int k = 0; k < plan->step_count; ++k) {
+    for (int k = 0; k < plan->step_count(); ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (is_skipped(s, places)) continue;
         s.total(state[k].get() + group * int64_t(s.width), items_from(s, items, places, from), n);
@@ -364,7 +362,7 @@ void fold_states::update_runs(const uint32_t* group, const void* const* items, c
 }
 
 void fold_states::merge(const fold_states& other, const uint32_t* group, int64_t n, int64_t from) {
-    for (int k = 0; k < plan->step_count; ++k) {
+    for (int k = 0; k < plan->step_count(); ++k) {
         const fold_plan::step& s = plan->steps[k];
         if (s.what == fold::rows && !plan->counted) continue;
         for (int64_t at = from; at < other.all_places(); at += other.room)

@@ -55,17 +55,18 @@ struct fold_plan {
 
         bool of_places() const { return what == fold::first || what == fold::last; }
     };
-    static constexpr int most_inputs = aggregate_limit + key_limit, most = 3 * aggregate_limit + key_limit + 1;
+    static constexpr int most_inputs = 128;
 
-    fold_plan() { need(fold::rows, nullptr); }                              // always the first step
+    fold_plan() { steps.reserve(4), need(fold::rows, nullptr); }            // always the first step
     int need(fold what, tal_t* column, int computed = expression::refused); // the step's number
     int find(fold what, const tal_t* column) const;
 
-    step steps[most];
-    int step_count = 0;
-    tal_t* inputs[most_inputs]; // borrowed
-    int computed[most_inputs];  // by a step of an expression, where there is one
-    int input_count = 0;
+    int step_count() const { return int(steps.size()); }
+    int input_count() const { return int(inputs.size()); }
+
+    std::vector<step> steps;
+    std::vector<tal_t*> inputs; // borrowed
+    std::vector<int> computed;  // by a step of an expression, where there is one
     bool places = false; // a step asks for them
     bool counted = true; // somebody asks for the number of rows
     int state_bytes = 0; // of one group
@@ -104,7 +105,7 @@ private:
 
     const fold_plan* plan = nullptr;
     int64_t room = 0, turn = 0;
-    buffer<char> state[fold_plan::most];
+    std::vector<buffer<char>> state; // by step
     std::vector<packed_sums> packed; // by step, once there are any
     int counting = -1;               // the one of them that counts the rows, too
 };

@@ -33,13 +33,12 @@ public:
         : keys(k), order(o), plan(p), rows(r), program(e), scan(s) {
         keys.each_column([&](const tal_t* column) { ahead.add(column); });
         if (program) program->each_column([&](const tal_t* column) { ahead.add(column); });
-        for (int i = 0; i < plan.input_count; ++i) {
+        for (int i = 0; i < plan.input_count(); ++i) {
             if (plan.computed[i] < 0) ahead.add(plan.inputs[i]);
         }
-        in_pieces = std::any_of(plan.inputs, plan.inputs + plan.input_count, is_in_pieces);
-        const std::span computed(plan.computed, size_t(plan.input_count));
-        if (!scan && std::ranges::all_of(computed, [](int step) { return step < 0; })) return;
-        for (int i = 0; i < plan.input_count; ++i) { // a column that a step reads is read once for both
+        in_pieces = std::ranges::any_of(plan.inputs, is_in_pieces);
+        if (!scan && std::ranges::all_of(plan.computed, [](int step) { return step < 0; })) return;
+        for (int i = 0; i < plan.input_count(); ++i) { // a column that a step reads is read once for both
             step[i] = plan.computed[i] >= 0 ? plan.computed[i] : program->step_of(plan.inputs[i]);
             if (step[i] >= 0) wanted.push_back(step[i]);
         }
@@ -93,8 +92,8 @@ private:
 
     bool drop_others(input_block& b, const uint64_t* marks, int64_t n) const;
     bool open_scratch(input_block& b) const {
-        if (plan.input_count && !b.scratch) b.scratch = buffer<char>(plan.input_count * block_rows * 8);
-        return !plan.input_count || b.scratch;
+        if (plan.input_count() && !b.scratch) b.scratch = buffer<char>(plan.input_count() * block_rows * 8);
+        return !plan.input_count() || b.scratch;
     }
 
     void begin(input_block& b, int64_t at, int64_t end) const {
@@ -123,7 +122,7 @@ private:
             run->begin(b.rows);
         }
         if ((b.rows.rows || in_pieces) && !open_scratch(b)) return false;
-        for (int k = 0; k < plan.input_count; ++k) {
+        for (int k = 0; k < plan.input_count(); ++k) {
             b.items[k] = run && step[k] >= 0 ? run->items(step[k])
                                              : block_items(plan.inputs[k], b.rows,
                                                            b.scratch ? &b.scratch[k * block_rows * 8] : nullptr);

@@ -183,8 +183,12 @@ tal_err_t read_keys(const key_codes& keys, const fold_plan& plan, found_groups* 
 
 tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& wanted, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan) {
-    fold_plan plan = wanted;
-    if (keys.hashed()) keys.each_column([&](tal_t* column) { plan.need(fold::same, column); });
+    std::optional<fold_plan> with_keys;
+    if (keys.hashed()) {
+        with_keys = wanted;
+        keys.each_column([&](tal_t* column) { with_keys->need(fold::same, column); });
+    }
+    const fold_plan& plan = with_keys ? *with_keys : wanted;
     grouping way(keys, order, plan, rows, computed, scan);
     outcome o = way.run(out);
     if (o == outcome::outside && !scan) {

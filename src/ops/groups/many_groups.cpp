@@ -18,7 +18,7 @@ struct grouping::dealt {
 
     const uint32_t* places_at(int64_t i) const { return places ? &places[i] : nullptr; }
     void at(int64_t i, const fold_plan& plan, const void** inputs) const {
-        for (int k = 0; k < plan.input_count; ++k) inputs[k] = items[k].get() + i * tal_width(plan.inputs[k]);
+        for (int k = 0; k < plan.input_count(); ++k) inputs[k] = items[k].get() + i * tal_width(plan.inputs[k]);
     }
 };
 
@@ -72,7 +72,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     out->parts = parts;
     if (!out->code) out->code = buffer<Code>(n);
     if (!out->code) return outcome::oom;
-    for (int k = 0; k < plan.input_count; ++k) {
+    for (int k = 0; k < plan.input_count(); ++k) {
         out->items[k] = buffer<char>(n * tal_width(plan.inputs[k]));
         if (!out->items[k]) return outcome::oom;
     }
@@ -99,7 +99,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
             };
             put(out->code.get(), code);
             if (wants_places) put(out->places.get(), b.places);
-            for (int k = 0; k < plan.input_count; ++k) {
+            for (int k = 0; k < plan.input_count(); ++k) {
                 with_width(tal_width(plan.inputs[k]), [&]<class Item>(type_tag<Item>) {
                     put(reinterpret_cast<Item*>(out->items[k].get()), static_cast<const Item*>(b.items[k]));
                 });

@@ -5,7 +5,7 @@
 // For folds that cannot pass over a row: leaves out what was computed for those without a mark; n have one.
 bool grouping::drop_others(input_block& b, const uint64_t* marks, int64_t n) const {
     if (!open_scratch(b)) return false;
-    for (int k = 0; k < plan.input_count; ++k) {
+    for (int k = 0; k < plan.input_count(); ++k) {
         char* to = &b.scratch[k * block_rows * 8];
         copy_marked(b.items[k], tal_width(plan.inputs[k]), marks, n, to);
         b.items[k] = to;
@@ -19,14 +19,14 @@ namespace {
 class block_totals {
 public:
     static bool admits(const fold_plan& plan) {
-        return std::all_of(plan.steps + 1, plan.steps + plan.step_count, [](auto& s) { return s.blocks.add; });
+        return std::all_of(plan.steps.begin() + 1, plan.steps.end(), [](auto& s) { return s.blocks.add; });
     }
     bool open(const fold_plan& p) {
         plan = &p;
         if (!states.open(p, 1)) return false;
         states.clear(0, 1);
         int64_t bytes = 0;
-        for (int k = 0; k < p.step_count; ++k) bytes += room(k);
+        for (int k = 0; k < p.step_count(); ++k) bytes += room(k);
         return bool(wide = buffer<char>::zeroed(bytes));
     }
     // Of so many rows the n that have a mark, or all.
@@ -45,7 +45,7 @@ private:
     template <class F>
     void each(F&& f) {
         char* at = wide.get();
-        for (int k = 1; k < plan->step_count; at += room(k++)) f(k, at);
+        for (int k = 1; k < plan->step_count(); at += room(k++)) f(k, at);
     }
     const fold_plan* plan = nullptr;
     buffer<char> wide;
@@ -58,7 +58,7 @@ outcome grouping::as_one(found_groups* out) {
     out->in_order = true;
     if (!out->states.open(plan, 1)) return outcome::oom;
     out->states.clear(0, 1);
-    if (plan.step_count == 1 && !scan) { // only their number was asked for
+    if (plan.step_count() == 1 && !scan) { // only their number was asked for
         *out->states.of<int64_t>(0) = rows.count();
         return occupied(out, 1);
     }
@@ -66,7 +66,7 @@ outcome grouping::as_one(found_groups* out) {
     const uint64_t* const in_force = rows.bitmap();
     const bool in_blocks = block_totals::admits(plan);
     const bool can_drop =
-        std::all_of(plan.inputs, plan.inputs + plan.input_count, [](auto* x) { return can_copy_marked(tal_width(x)); });
+        std::ranges::all_of(plan.inputs, [](auto* x) { return can_copy_marked(tal_width(x)); });
     const int64_t at_once = scan             ? scan->rows_at_once()
                             : wanted.empty() ? block_rows
                                              : program->rows_at_once(wanted, extent);
@@ -98,7 +98,7 @@ outcome grouping::as_one(found_groups* out) {
                 add(rows.block(at, at + n, b.row_scratch), nullptr, n);
             } else if (marked == n) {
                 add({at, n}, nullptr, n);
-            } else if (plan.input_count && (marked < n / 8 || !(in_blocks || can_drop))) {
+            } else if (plan.input_count() && (marked < n / 8 || !(in_blocks || can_drop))) {
                 if (waiting > block_rows - at_once) add_waiting(); // whole words of marks need room, also at the end
                 waiting += marked_rows(marks, at, n, b.row_scratch + waiting).n;
             } else if (marked) {

@@ -16,16 +16,13 @@ failure find_totals(std::span<tal_t* const> keys, std::span<const aggregate> tot
     *done = false;
     out->keys.clear();
     out->values.clear();
-    for (size_t from = 0; from == 0 || from < totals.size(); from += aggregate_limit) {
-        const int n = int(std::min<size_t>(aggregate_limit, totals.size() - from));
-        std::optional<ref> got = aggregate_by(keys.data(), int(keys.size()), totals.data() + from, n, rows,
-                                              null_rule::report, computed, order, scan);
-        if (!got) return {};
-        if (got->failed()) return std::move(*got);
-        const std::span columns(tal_items(*got), size_t((*got)->len));
-        for (tal_t* key : columns.first(from ? 0 : keys.size())) out->keys.push_back(share(key));
-        for (tal_t* value : columns.subspan(keys.size())) out->values.push_back(share(value));
-    }
+    std::optional<ref> got = aggregate_by(keys.data(), int(keys.size()), totals.data(), int(totals.size()), rows,
+                                          null_rule::report, computed, order, scan);
+    if (!got) return {};
+    if (got->failed()) return std::move(*got);
+    const std::span columns(tal_items(*got), size_t((*got)->len));
+    for (tal_t* key : columns.first(keys.size())) out->keys.push_back(share(key));
+    for (tal_t* value : columns.subspan(keys.size())) out->values.push_back(share(value));
     *done = true;
     return {};
 }

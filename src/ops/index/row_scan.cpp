@@ -143,7 +143,10 @@ bool row_scan::test_block(expression_run& run, int64_t at, int64_t n, uint64_t* 
     for (size_t k = 0; k < tests.size(); ++k) {
         const int64_t alive = count_marks(word, n);
         if (!alive) return true;
-        const int64_t few = conditions[k].how == condition::in ? n / 8 : n / 16; // a set costs more than a comparison
+        // A set costs more than a comparison, and a word such as `like` far more than to pick rows.
+        const int64_t few = program.calls_words(tests[k])             ? n * 7 / 8
+                            : conditions[k].how == condition::in ? n / 8
+                                                                  : n / 16;
         const auto verdict = known[k].of(std::max(at, start), at + n);
         if (verdict == zone_verdicts::all) continue;
         if (verdict == zone_verdicts::none) {

@@ -164,7 +164,9 @@ std::optional<ref> q_scope::column(int64_t name) {
 ref q_scope::eval(tal_t* phrase) {
     if (!grouped && !q_query_plain && !source.is_dict() && source.rows >= q_few_rows && phrase &&
         phrase->type == TAL_LIST) {
-        if (std::optional<ref> total = q_total(phrase, *this)) return std::move(*total);
+        std::vector<ref> total;
+        if (failure problem = q_totals(q_phrase_alone(phrase), *this, &total)) return problem;
+        if (total[0]) return std::move(total[0]);
         if (std::optional<ref> column = computed(phrase)) return std::move(*column);
     }
     return q_phrase(phrase).eval(*this);

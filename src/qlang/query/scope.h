@@ -115,9 +115,9 @@ private:
 failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
                      std::vector<ref>* values);
 
-// A phrase that consists of aggregates, in one pass over the rows in force and without their columns. Nothing for what
-// the evaluator does as well or has to do.
-std::optional<ref> q_total(tal_t* phrase, q_scope& scope);
+// Phrases that consist of aggregates, all in one pass over the rows in force and without their columns. Null for what the
+// evaluator does as well or has to do.
+failure q_totals(const q_phrases& phrases, q_scope& scope, std::vector<ref>* values);
 
 // An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);

@@ -127,9 +127,15 @@ ref whole_rows(q_scope& scope) {
 }
 
 failure eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
-    for (const ref& phrase : q_phrases_of(phrases)) {
-        values->push_back(scope.eval(phrase));
-        if (values->back().failed()) return std::move(values->back());
+    const q_phrases all = q_phrases_of(phrases);
+    if (all.size() > 1) {
+        if (failure problem = q_totals(all, scope, values)) return problem;
+    }
+    values->resize(all.size());
+    for (size_t k = 0; k < all.size(); ++k) {
+        ref& value = (*values)[k];
+        if (!value) value = scope.eval(all[k]);
+        if (value.failed()) return std::move(value);
     }
     return {};
 }

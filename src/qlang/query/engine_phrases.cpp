@@ -1,0 +1,327 @@
+// `engine_phrases` finds the aggregates in a query's phrases and gives them to `aggregate_by`, which works them out in one
+// pass over the rows; then it puts the phrases together again. Whatever the engine does not know is left to the
+// evaluator.
+#include "qlang/query/engine_phrases.h"
+
+#include <algorithm>
+
+#include "ops/totals/totals.h"
+#include "qlang/ops/meta.h"
+#include "qlang/ops/sets.h"
+#include "qlang/query/phrase_steps.h"
+#include "qlang/query/simpler_phrases.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/text/parse.h"
+#include "qlang/values/items.h"
+#include "qlang/values/match.h"
+#include "qlang/values/word_row.h"
+#include "vec/sym.h"
+
+bool q_is_column(const tal_t* phrase, const q_source& source) {
+    return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
+}
+
+bool q_is_itemwise_call(const tal_t* x) {
+    if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return false;
+    tal_t* f = tal_items(x)[0];
+    const q_op_row* row =
+        f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
+    return row && row->form(x->len - 1).by_item == q_by_item::both;
+}
+
+namespace {
+
+// `count each` of something.
+bool is_count_each(const tal_t* x) {
+    if (x->type != TAL_LIST || x->len != 3 || !tal_items(x)[0] || tal_items(x)[0]->type != TAL_QFN) return false;
+    const q_op_row *word = q_registry_row_of(tal_items(x)[0], 2), *f = q_registry_row_of(tal_items(x)[1], 1);
+    return word && word->iterator == Q_EACH && f && f->calls(q_count_fn);
+}
+
+} // namespace
+
+bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
+    if (!x) return false;
+    if (x->type == -TAL_SYM) {
+        if (source.has(x->i64) || tal_sym_text(x->i64) == "i") return *reads = true;
+        const std::optional<ref> value = q_env_resolve(x->i64);
+        return value && !value->failed() && tal_is_atom(*value) && (*value)->type > -TAL_ENUM;
+    }
+    if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
+    if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
+    if (is_count_each(x)) return q_is_itemwise(tal_items(x)[2], source, reads);
+    if (!q_is_itemwise_call(x)) return false;
+    for (int64_t i = 1; i < x->len; ++i) {
+        if (!q_is_itemwise(tal_items(x)[i], source, reads)) return false;
+    }
+    return true;
+}
+
+namespace {
+
+constexpr q_group_rule distinct_count{1, {agg::distinct}};
+
+// The word that a phrase begins with, as a function or by its name.
+const q_op_row* word_of(const tal_t* phrase, const q_source& source) {
+    if (!phrase || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3) return nullptr;
+    const tal_t* f = tal_items(phrase)[0];
+    const int n = int(phrase->len) - 1;
+    if (!f || f->type != -TAL_SYM) return q_registry_row_of(f, n);
+    if (!q_registry_row(f->i64) || source.has(f->i64)) return nullptr;
+    const ref value = q_name_value(f->i64);
+    return q_registry_row_of(value, n);
+}
+
+} // namespace
+
+q_known_total q_total_of(const tal_t* phrase, const q_source& source) {
+    const q_op_row* word = word_of(phrase, source);
+    const q_group_rule* rule = word ? &word->form(phrase->len - 1).by_group : nullptr;
+    if (!rule || !rule->count) return {};
+    const std::span<tal_t* const> args(tal_items(phrase) + 1, size_t(phrase->len) - 1);
+    if (rule->ops[0] == agg::count) {
+        const q_op_row* inner = word_of(args[0], source);
+        if (inner && args[0]->len == 2 && inner->calls(q_distinct))
+            return {&distinct_count, {tal_items(args[0]) + 1, 1}};
+    }
+    return {rule, args};
+}
+
+namespace {
+
+// Calls f for each aggregate of a phrase that consists of them, of constants, and of words that work item by
+// item, such as `(max x)-min x`. With `rows` the phrase may look at columns as well. False for other phrases.
+template <class F>
+bool each_aggregate(tal_t* phrase, const q_source& source, bool rows, F&& f) {
+    if (!phrase) return false;
+    if (q_total_of(phrase, source)) return f(phrase);
+    if (!q_is_itemwise_call(phrase)) return false;
+    bool any = false;
+    for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
+        bool reads = false;
+        if (q_is_itemwise(item, source, &reads) && (rows || !reads)) continue;
+        if (!each_aggregate(item, source, rows, f)) return false;
+        any = true;
+    }
+    return any;
+}
+
+// The phrase with a value in the place of each aggregate, in the same order.
+template <class F>
+ref with_values(tal_t* phrase, const q_source& source, F&& next) {
+    if (const q_known_total known = q_total_of(phrase, source)) return next(*known.rule);
+    if (!q_is_itemwise_call(phrase)) return share(phrase);
+    ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
+    for (tal_t* item : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1)) {
+        ref value = with_values(item, source, next);
+        if (value.failed()) return value;
+        out = tal_list_push(std::move(out), std::move(value));
+    }
+    return out;
+}
+
+// Atoms of a list may be equal without matching, such as 1 and 1f, and the engine counts what is equal.
+bool has_atoms(const tal_t* column) {
+    return column->type == TAL_LIST &&
+           !std::all_of(tal_items(column), tal_items(column) + column->len, [](auto* x) { return tal_is_vector(x); });
+}
+
+// Vectors that stand for themselves within a phrase.
+bool is_computable(int8_t type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && type != TAL_CHARV; }
+
+} // namespace
+
+bool q_counts_rows(const tal_t* phrase, const q_source& source) {
+    const q_known_total known = q_total_of(phrase, source);
+    bool reads = false;
+    return known && known.rule->ops[0] == agg::count && q_is_itemwise(known.args[0], source, &reads) && reads;
+}
+
+// ---- the engine's part ---------------------------------------------------------------------------
+
+failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows) {
+    scope = &rows_in_force;
+    from = way;
+    program = scope->scan() ? &scope->program() : &own;
+    taken = std::vector<ref>(phrases.size());
+    for (size_t k = 0; k < phrases.size(); ++k) {
+        const size_t before = aggregates.size();
+        ref phrase = q_unfolded(phrases[k], scope->source);
+        if (!phrase) phrase = phrases[k].share();
+        failure problem;
+        if (each_aggregate(phrase, scope->source, rows,
+                           [&](tal_t* part) { return add(part, part == phrase, &problem); })) {
+            taken[k] = std::move(phrase);
+        } else {
+            aggregates.erase(aggregates.begin() + before, aggregates.end());
+            columns.erase(columns.begin() + before, columns.end());
+        }
+        if (problem) return problem;
+    }
+    return {};
+}
+
+failure engine_phrases::run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys,
+                            std::vector<ref>* values, const tal_t* group, row_scan* scan) const {
+    if (aggregates.empty() && !keys) return {};
+    std::optional<ref> got = aggregate_by(by, by_count, aggregates.data(), int(aggregates.size()), rows,
+                                          null_rule::word, program, group_order::keys, scan);
+    if (!got) return {};
+    if (got->failed()) return std::move(*got);
+    tal_t** column = tal_items(*got);
+    for (int k = 0; k < by_count && keys; ++k) keys->push_back(share(column[k]));
+    std::vector<ref> results;
+    for (size_t k = 0; k < aggregates.size(); ++k) results.push_back(share(column[size_t(by_count) + k]));
+    return put(results.data(), values, group);
+}
+
+failure engine_phrases::run(const row_groups& groups, std::vector<ref>* values) const {
+    if (!std::ranges::all_of(aggregates, [](const aggregate& a) { return a.op == agg::count; })) {
+        tal_t* number = groups.group;
+        return run(&number, 1, row_set::all(number->len), nullptr, values);
+    }
+    ref sizes = tal_vec_of_len(TAL_I64, groups.count);
+    if (sizes.failed()) return sizes;
+    for (int64_t g = 0; g < groups.count; ++g) tal_data<int64_t>(sizes)[g] = groups.size(g);
+    std::vector<ref> results;
+    for (size_t k = 0; k < aggregates.size(); ++k) results.push_back(sizes.share());
+    return put(results.data(), values, nullptr);
+}
+
+failure engine_phrases::put(ref* next, std::vector<ref>* values, const tal_t* group) const {
+    auto value = [&](const q_group_rule& rule) {
+        ref one = rule.value ? rule.value(next) : std::move(next[0]);
+        next += rule.count;
+        return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
+    };
+    for (size_t k = 0; k < taken.size(); ++k) {
+        if (!taken[k]) continue;
+        ref column = with_values(taken[k], scope->source, value);
+        if (!column.failed() && !q_total_of(taken[k], scope->source)) column = scope->eval(column);
+        if (column.failed()) return column;
+        // A list comes out as its items, collected one by one, would have.
+        (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
+    }
+    return {};
+}
+
+// Whether the engine knows the aggregate; `alone`: nothing is done with its values.
+bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
+    const q_known_total known = q_total_of(part, scope->source);
+    const q_group_rule& rule = *known.rule;
+    if (from == reading::table) return (rule.ops[0] == agg::count || !rule.columns) && add_in_place(known, alone);
+    ref column[2];
+    for (size_t i = 0; i < known.args.size(); ++i) {
+        tal_t* tree = known.args[i];
+        bool reads = false;
+        if (!q_is_itemwise(tree, scope->source, &reads) || !reads) return false;
+        const bool counts = rule.ops[0] == agg::count;
+        if (counts && adds_rows(tree)) return push(agg::count, ref());
+        column[i] = scope->eval(tree);
+        if (column[i].failed()) return *problem = std::move(column[i]), false;
+        if (!is_collection(column[i]) || column[i]->len != scope->count()) return false;
+        if (counts) return push(agg::count, ref());
+    }
+    if (!rule.columns) {
+        if (!alone && !is_computable(column[0]->type)) return false;
+        return column[1] ? push(rule.ops[0], std::move(column[1]), std::move(column[0]))
+                         : push(rule.ops[0], std::move(column[0]));
+    }
+    tal_t* args[] = {column[0], column[1]};
+    ref made[std::size(rule.ops)];
+    rule.columns(args, made);
+    if (!made[0]) return false;
+    for (int i = 0; i < rule.count; ++i) {
+        if (made[i].failed()) return *problem = std::move(made[i]), false;
+        if (!push(rule.ops[i], std::move(made[i]))) return false;
+    }
+    return true;
+}
+
+// Whether it has an item for each row, and can be computed: then nobody needs it to be.
+bool engine_phrases::adds_rows(tal_t* tree) {
+    if (q_is_column(tree, scope->source) || (tree->type == -TAL_SYM && tal_sym_text(tree->i64) == "i")) return true;
+    const int step = scope->source.rows < q_few_rows ? expression::refused : q_add_step(*program, tree, *scope);
+    return step >= 0 && !program->is_constant(step);
+}
+
+bool engine_phrases::add_in_place(const q_known_total& known, bool alone) {
+    if (known.args.size() != 1) return false;
+    tal_t* tree = known.args[0];
+    if (known.rule->ops[0] == agg::count) return adds_rows(tree) && push(agg::count, ref());
+    ref column;
+    int step = expression::refused;
+    if (q_is_column(tree, scope->source)) {
+        column = *scope->source.column(tree->i64);
+        if (scope->scan()) program->column(column); // read together with those of the conditions
+    } else {
+        if (scope->source.rows < q_few_rows) return false;
+        step = q_add_step(*program, tree, *scope);
+        if (step < 0 || program->is_constant(step)) return false;
+        column = program->vector_of(step, 0);
+        if (column.failed()) return false;
+        if (program->may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+    return is_collection(column) && (alone || is_computable(column->type)) &&
+           push(known.rule->ops[0], std::move(column), {}, step);
+}
+
+bool engine_phrases::push(agg op, ref column, ref other, int step) {
+    aggregate a{op, column, 1, other, step};
+    if (!aggregate_admits(a)) return false;
+    if (op == agg::distinct && has_atoms(column)) return false;
+    aggregates.push_back(a);
+    columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
+    return true;
+}
+
+// ---- all rows as one group -----------------------------------------------------------------------
+
+std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (q_query_plain || groups.count() == 0) return std::nullopt;
+    engine_phrases known;
+    if (failure problem = known.open(q_phrase_alone(phrase), scope, reading::packed, true)) return problem;
+    if (!known.has_all()) return std::nullopt;
+    std::vector<ref> value(1);
+    tal_t* number = groups.numbers.group;
+    if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
+    if (!value[0]) return std::nullopt;
+    return std::move(value[0]);
+}
+
+namespace {
+
+// `max v` of all rows: nothing is quicker than the word itself. Nor is anything for `first v` beside others, which would
+// have to look at places for its sake.
+bool is_quicker_alone(const tal_t* phrase, q_scope& scope, bool others) {
+    const q_known_total known = q_total_of(phrase, scope.source);
+    if (others && known && (known.rule->ops[0] == agg::first || known.rule->ops[0] == agg::last)) return true;
+    return known && known.args.size() == 1 && q_is_column(known.args[0], scope.source) && !scope.scan() &&
+           scope.rows().is_all();
+}
+
+} // namespace
+
+failure q_totals(const q_phrases& phrases, q_scope& scope, std::vector<ref>* values) {
+    values->resize(phrases.size());
+    if (q_query_plain || scope.source.is_dict() || scope.source.rows < q_few_rows) return {};
+    q_phrases wanted;
+    for (const ref& phrase : phrases) {
+        const bool may_be = phrase && phrase->type == TAL_LIST && !is_quicker_alone(phrase, scope, phrases.size() > 1);
+        wanted.push_back(may_be ? phrase.share() : ref());
+    }
+    engine_phrases aggregates;
+    if (failure problem = aggregates.open(wanted, scope, reading::table)) return problem;
+    if (!aggregates.has_any()) return {};
+    row_scan* const scan = aggregates.add_up() ? scope.scan() : nullptr;
+    const row_set everything = row_set::all(scope.source.rows);
+    const row_set& rows = scan ? everything : scope.rows();
+    if (!rows.count()) return {};
+    if (failure problem = aggregates.run(nullptr, 0, rows, nullptr, values, nullptr, scan)) return problem;
+    if (scan) scope.rows(); // all of them were tested: the next phrase finds the marks
+    for (ref& value : *values) {
+        if (value) value = value.failed() || value->len ? q_item(value, 0) : ref(); // or no row was left
+        if (value.failed()) return std::move(value);
+    }
+    return {};
+}

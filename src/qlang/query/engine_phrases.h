@@ -1,0 +1,66 @@
+// Phrases that are made of aggregates, such as `sum v` and `(max x)-min x`, as the engine sees them.
+#pragma once
+
+#include <algorithm>
+
+#include "ops/groups/aggregate.h"
+#include "qlang/query/scope.h"
+
+struct q_group_rule;
+
+// A phrase that is an aggregate: how the engine finds its values, and the trees of what is aggregated.
+struct q_known_total {
+    const q_group_rule* rule = nullptr; // null for other phrases
+    std::span<tal_t* const> args;
+    explicit operator bool() const { return rule != nullptr; }
+};
+q_known_total q_total_of(const tal_t* phrase, const q_source& source);
+
+bool q_is_column(const tal_t* phrase, const q_source& source);
+// A call of a word that works item by item.
+bool q_is_itemwise_call(const tal_t* x);
+// Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
+// combined by words that work item by item.
+bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads);
+// Whether it is the number of rows.
+bool q_counts_rows(const tal_t* phrase, const q_source& source);
+
+// Where aggregates read their items.
+enum class reading : uint8_t {
+    table,  // from the source's columns where they lie, at the rows in force; what is computed of them, on the way
+    packed, // from columns that hold the rows in force alone
+};
+
+// Those of a query's phrases that the engine computes for all groups in one pass over the rows.
+class engine_phrases {
+public:
+    // `rows`: the results will be spread over the rows.
+    failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false);
+
+    bool has_all() const {
+        return std::ranges::all_of(taken, [](const ref& phrase) { return bool(phrase); });
+    }
+    bool has_any() const { return !aggregates.empty(); }
+    bool add_up() const { return std::ranges::all_of(aggregates, adds_up); }
+
+    // Puts their values, one for each group, where the phrases stand; with `group`, each row's number, one for
+    // each row. Nothing is put when the engine does not know such keys.
+    failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
+                const tal_t* group = nullptr, row_scan* scan = nullptr) const;
+    // The same for groups that are known.
+    failure run(const row_groups& groups, std::vector<ref>* values) const;
+
+private:
+    failure put(ref* next, std::vector<ref>* values, const tal_t* group) const;
+    bool add(tal_t* part, bool alone, failure* problem);
+    bool adds_rows(tal_t* tree);
+    bool add_in_place(const q_known_total& known, bool alone);
+    bool push(agg op, ref column, ref other = {}, int step = expression::refused);
+
+    q_scope* scope = nullptr;
+    reading from = reading::packed;
+    expression own, *program = &own;
+    std::vector<ref> taken; // by phrase, null for those that the engine does not know
+    std::vector<aggregate> aggregates;
+    std::vector<ref> columns;
+};

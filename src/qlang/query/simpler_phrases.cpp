@@ -1,0 +1,177 @@
+#include "qlang/query/simpler_phrases.h"
+
+#include <algorithm>
+
+#include "qlang/ops/sets.h"
+#include "qlang/query/engine_phrases.h"
+#include "qlang/query/select.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/value_of.h"
+#include "qlang/run/views.h"
+#include "qlang/text/parse.h"
+#include "qlang/values/word_row.h"
+#include "vec/sym.h"
+
+namespace {
+
+constexpr int most_levels = 8; // of functions that call others; one that calls itself has no end
+
+std::span<tal_t* const> arguments(const tal_t* call) { return {tal_items(call) + 1, size_t(call->len) - 1}; }
+bool is_call(const tal_t* x) { return x && x->type == TAL_LIST && x->len >= 2 && tal_items(x)[0]; }
+bool is_variable(const tal_t* x) { return x && x->type == -TAL_SYM; }
+
+// ---- functions of one's own ----------------------------------------------------------------------
+
+// The lambda that stands at the head of a call, if it is one expression of its parameters. What a restricted client
+// wrote runs with that client's rights, so it has to be called.
+ref plain_lambda(const tal_t* head, size_t arguments) {
+    ref f = is_variable(head) ? ref() : share(const_cast<tal_t*>(head));
+    if (!f) {
+        if (std::optional<ref> value = q_env_resolve(head->i64)) f = std::move(*value);
+    }
+    if (!f || f.failed() || q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
+    const tal_t *params = q_slot(f, Q_LAM_PARAMS), *locals = q_slot(f, Q_LAM_LOCALS);
+    const bool plain = !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) && params && params->len == int64_t(arguments) &&
+                       q_slot(f, Q_LAM_BODY)->len == 1 && (!locals || locals->len == params->len);
+    return plain ? std::move(f) : ref();
+}
+
+// Whether the engine may know what to do with it: then it has no effects.
+bool is_engine_word(const tal_t* f, size_t arguments) {
+    const q_op_row* row = arguments <= 2 ? q_registry_row_of(f, int(arguments)) : nullptr;
+    if (!row) return false;
+    const q_op_spec& form = row->form(int64_t(arguments));
+    return form.by_item == q_by_item::both || form.by_group.count || row->calls(q_distinct);
+}
+
+// Null for whatever is not plain.
+ref call_of(const ref& lambda, std::span<const ref> args, int level);
+
+// A part of a lambda's body, with arguments in the place of parameters.
+ref said_by(tal_t* part, tal_t* params, std::span<const ref> args, uint64_t* used, int level) {
+    if (!part || q_is_hole(part)) return ref();
+    if (is_variable(part)) {
+        if (part->attrs & Q_SYM_LITERAL) return ref();
+        const int64_t at = tal_keys_find(params, part->i64);
+        if (at >= 0) return *used |= uint64_t{1} << at, args[size_t(at)].share();
+        const tal_t* value = q_env_peek(part->i64);
+        const bool number = value && tal_is_atom(value) && value->type != -TAL_SYM && value->type > -TAL_ENUM;
+        return number ? share(const_cast<tal_t*>(value)) : ref();
+    }
+    if (!is_call(part)) return part->type == TAL_LIST && part->len != 1 ? ref() : share(part);
+    std::vector<ref> inner;
+    for (tal_t* x : arguments(part)) {
+        inner.push_back(said_by(x, params, args, used, level));
+        if (!inner.back()) return ref();
+    }
+    const tal_t* head = tal_items(part)[0];
+    ref word = is_variable(head) && tal_keys_find(params, head->i64) < 0
+                   ? share(q_registry_lookup(head->i64, int(inner.size())))
+                   : share(const_cast<tal_t*>(head));
+    if (!word && q_env_peek(head->i64)) {
+        const ref lambda = plain_lambda(q_env_peek(head->i64), inner.size());
+        return lambda ? call_of(lambda, inner, level + 1) : ref();
+    }
+    if (!word || !is_engine_word(word, inner.size())) return ref();
+    ref out = tal_list_push(tal_list_new(part->len), std::move(word));
+    for (ref& x : inner) out = tal_list_push(std::move(out), std::move(x));
+    return out;
+}
+
+ref call_of(const ref& lambda, std::span<const ref> args, int level) {
+    if (level > most_levels) return ref();
+    uint64_t used = 0;
+    ref said = said_by(tal_items(q_slot(lambda, Q_LAM_BODY))[0], q_slot(lambda, Q_LAM_PARAMS), args, &used, level);
+    for (size_t i = 0; i < args.size(); ++i) { // what nobody asks for may yet fail
+        if (!(used >> i & 1) && is_call(args[i])) return ref();
+    }
+    return said;
+}
+
+ref unfolded(tal_t* part, const q_source& source, bool* any) {
+    if (!is_call(part)) return part ? share(part) : ref();
+    std::vector<ref> inner;
+    for (tal_t* x : arguments(part)) {
+        inner.push_back(unfolded(x, source, any));
+        if (!inner.back() || q_is_hole(inner.back())) return ref();
+    }
+    tal_t* head = tal_items(part)[0];
+    const bool own = head->type == TAL_QFN || (is_variable(head) && !source.has(head->i64) && !q_registry_row(head->i64));
+    if (own) {
+        *any = true;
+        const ref lambda = plain_lambda(head, inner.size());
+        return lambda ? call_of(lambda, inner, 1) : ref();
+    }
+    if (!*any) return share(part);
+    ref out = tal_list_append(tal_list_new(part->len), head);
+    for (ref& x : inner) out = tal_list_push(std::move(out), std::move(x));
+    return out;
+}
+
+bool calls_own(const tal_t* part) {
+    if (!is_call(part)) return false;
+    const tal_t* head = tal_items(part)[0];
+    return head->type == TAL_QFN || head->type == -TAL_SYM || std::ranges::any_of(arguments(part), calls_own);
+}
+
+// ---- what no row decides -------------------------------------------------------------------------
+
+// Words that change nothing, run nothing, and always say the same.
+bool is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source) {
+    const q_op_row* row = q_registry_row_of(f, int(args.size()));
+    if (!row || row->side_effect || !row->deterministic || row->iterator != Q_NO_ITER) return false;
+    const q_op_spec& form = row->form(int64_t(args.size()));
+    if (row->calls(q_bang_or_update)) return is_call(args[0]) || q_is_column(args[0], source); // a number names a deed
+    return form.kind == Q_FORM_NATIVE && form.f1 != q_eval_value && form.f1 != q_view;
+}
+
+// Whether it consists of those, and of what is looked up in variables.
+bool is_quiet(const tal_t* part, const q_source& source) {
+    if (!part || q_is_hole(part)) return false;
+    if (!is_call(part)) return true;
+    const tal_t* head = tal_items(part)[0];
+    const std::span<tal_t* const> args = arguments(part);
+    if (is_variable(head)) {
+        const std::optional<ref> value = source.has(head->i64) ? source.column(head->i64) : q_env_resolve(head->i64);
+        const bool data = value && !value->failed() && (*value)->type >= 0 && (*value)->type < TAL_LAMBDA;
+        if (!data) return false;
+    } else if (args.size() > 2 || !is_quiet_word(head, args, source)) {
+        return false;
+    }
+    return std::ranges::all_of(args, [&](const tal_t* x) { return is_quiet(x, source); });
+}
+
+// Columns, their fields, the row number, and what the time or the process says.
+bool depends_on_rows(const tal_t* part, const q_source& source) {
+    if (is_variable(part)) {
+        const std::string_view name = tal_sym_text(part->i64);
+        return source.has(part->i64) || name == "i" || name.find('.') != name.npos;
+    }
+    if (!is_call(part)) return false;
+    return depends_on_rows(tal_items(part)[0], source) ||
+           std::ranges::any_of(arguments(part), [&](const tal_t* x) { return depends_on_rows(x, source); });
+}
+
+ref settled(tal_t* part, q_scope& scope) {
+    if (!is_call(part)) return part ? share(part) : ref();
+    if (!depends_on_rows(part, scope.source)) {
+        ref value = q_phrase(part).eval(scope);
+        return !value || value.failed() ? share(part) : tal_list_push(tal_list_new(1), std::move(value));
+    }
+    ref out = tal_list_append(tal_list_new(part->len), tal_items(part)[0]);
+    for (tal_t* x : arguments(part)) out = tal_list_push(std::move(out), settled(x, scope));
+    return out;
+}
+
+} // namespace
+
+ref q_unfolded(tal_t* phrase, const q_source& source) {
+    if (!calls_own(phrase)) return ref();
+    bool any = false;
+    ref made = unfolded(phrase, source, &any);
+    return any ? std::move(made) : ref();
+}
+
+ref q_settled(tal_t* phrase, q_scope& scope) {
+    return is_call(phrase) && is_quiet(phrase, scope.source) ? settled(phrase, scope) : share(phrase);
+}

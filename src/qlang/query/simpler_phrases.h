@@ -1,0 +1,11 @@
+// What a phrase says, put so that the engine sees more of it and less is done for each group.
+#pragma once
+
+#include "qlang/query/scope.h"
+
+// The phrase with what functions of one's own say in the place of their calls: `vwap[w;p]` is `(sum w*p)%sum w` after
+// vwap:{(sum x*y)%sum x}. Null where there is none, or where one does more than that.
+ref q_unfolded(tal_t* phrase, const q_source& source);
+
+// The phrase with the value of each part that no row decides: of (distinct t`s)#s!f the list of symbols.
+ref q_settled(tal_t* phrase, q_scope& scope);
