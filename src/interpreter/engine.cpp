@@ -2,6 +2,7 @@
 #include "interpreter/engine.h"
 
 #include "interpreter/machine.h"
+#include "ops/order/symbol_order.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -19,6 +20,7 @@ void tal_runtime_destroy() {
     tal_pool_destroy();
     if (tal_own_language.end) tal_own_language.end();
     spares.free();
+    forget_symbol_order();
     tal_sym_destroy();
     tal_heap_destroy();
 }

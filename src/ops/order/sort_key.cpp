@@ -107,60 +107,16 @@ tal_err_t sort_key::open_all(sort_key* keys, tal_t* const* columns, const uint8_
 }
 
 tal_err_t sort_key::rank_symbols() {
-    const int64_t n = column->len;
-    auto ids_in = [&](int64_t start, int64_t end, auto&& f) {
-        with_ids(column, [&]<class Id>(type_tag<Id>) {
-            const Id* id = tal_data<Id>(column);
-            for (int64_t i = start; i < end; ++i) f(int64_t(id[i]));
-            return 0;
-        });
-    };
-    // Where there are many rows, all symbols that exist are a range that is small enough.
-    int64_t highest = tal_sym_count() - 1;
-    lowest = 0;
-    if (highest >= 4 * n) {
-        highest = 0;
-        lowest = INT64_MAX;
-        ids_in(0, n, [&](int64_t id) {
-            lowest = std::min(lowest, id);
-            highest = std::max(highest, id);
-        });
-    }
-    // Few rows among many symbols compare by their texts; else each text is looked at once.
-    int64_t range = n ? highest - lowest + 1 : 0;
-    if (range > 4 * n || n < 64) {
-        how = kind::text;
-        return TAL_OK;
-    }
-    ranks = buffer<uint32_t>::zeroed(range);
-    if (!ranks) return TAL_ERR_OOM;
-    const bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
-        ids_in(start, end, [&](int64_t id) { // threads share what is read, and wait for what is written
-            uint32_t& present = ranks[id - lowest];
-            if (!__atomic_load_n(&present, __ATOMIC_RELAXED)) __atomic_store_n(&present, 1, __ATOMIC_RELAXED);
-        });
-    });
-    if (!ran) return TAL_ERR_CANCEL;
-    int64_t distinct = 0;
-    for (int64_t i = 0; i < range; ++i) distinct += ranks[i];
-    ref present = tal_vec_of_len(TAL_SYM, distinct);
-    if (present.failed()) return TAL_ERR_OOM;
-    int64_t* next = tal_data<int64_t>(present);
-    for (int64_t i = 0; i < range; ++i) {
-        if (ranks[i]) *next++ = lowest + i;
-    }
-    sort_key texts;
-    texts.column = present.share();
-    texts.how = kind::text;
-    buffer<int64_t> order(distinct);
-    if (!order) return TAL_ERR_OOM;
-    if (tal_err_t status = sort_rows(&texts, 1, distinct, order.get())) return status;
-    for (int64_t i = 0; i < distinct; ++i) {
-        order[i] = tal_data<int64_t>(present)[order[i]];
-        ranks[order[i] - lowest] = uint32_t(i);
-    }
-    ids = std::move(order);
-    return TAL_OK;
+    const tal_err_t status = find_symbol_order(column, &symbols);
+    if (!status && !symbols) how = kind::text;
+    return status;
+}
+
+sort_key sort_key::of_texts(const ref& symbols) {
+    sort_key key;
+    key.column = symbols.share();
+    key.how = kind::text;
+    return key;
 }
 
 template <class Row>
@@ -207,7 +163,7 @@ void sort_key::encode(Row row, int64_t n, int depth, uint64_t* out, uint64_t* fo
     with_items(column, [&]<class T>(type_tag<T>) {
         const auto* x = tal_data<typename T::item>(column);
         if constexpr (T::cls == type_class::symbol) {
-            const uint32_t* rank = ranks.get() - lowest;
+            const uint32_t* rank = symbols->rank.data() - symbols->lowest;
             for (int64_t i = 0; i < n; ++i) out[i] = uint32_t(rank[x[row(i)]] ^ uint32_t(flip));
         } else if constexpr (T::cls != type_class::guid) {
             for (int64_t i = 0; i < n; ++i) out[i] = ((rising<T>(x[row(i)]) ^ flip) + add) & mask;
@@ -233,7 +189,7 @@ void sort_key::decode(const uint64_t* words, int64_t n, tal_t* out, int64_t star
     if (column->type == TAL_SYM) {
         with_ids(out, [&]<class Id>(type_tag<Id>) {
             Id* id = tal_data<Id>(out) + start;
-            for (int64_t i = 0; i < n; ++i) id[i] = Id(ids[uint32_t(words[i]) ^ uint32_t(flip)]);
+            for (int64_t i = 0; i < n; ++i) id[i] = Id(symbols->ids[uint32_t(words[i]) ^ uint32_t(flip)]);
             return 0;
         });
         return;

@@ -6,6 +6,7 @@
 //   | 7 bytes, zero-filled | 0 ... 7: the text ends here after so many; 8: it goes on |
 #pragma once
 
+#include "ops/order/symbol_order.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/column.h"
 
@@ -13,6 +14,8 @@ class sort_key {
 public:
     // TAL_ERR_OOM without memory. A list that is no list of strings leaves all rows equal.
     tal_err_t open(tal_t* column, bool descending, bool nulls_first);
+
+    static sort_key of_texts(const ref& symbols); // where their ranks are not known
 
     // The keys of a sort. Without `descending` all ascend; without `nulls_first` nulls come first where a
     // key ascends and last where it descends.
@@ -50,7 +53,5 @@ private:
     bool descending = false;
     // word = ((u ^ flip) + add) & mask, where u grows with the value and is 0 for the null
     uint64_t flip = 0, add = 0, mask = ~uint64_t{0};
-    buffer<uint32_t> ranks; // by symbol id, from `lowest` on
-    buffer<int64_t> ids;    // and back
-    int64_t lowest = 0;
+    std::shared_ptr<const symbol_order> symbols;
 };
