@@ -386,8 +386,14 @@ q_out store_entry(const q_node& self, tal_t** locals) { // under a constant symb
 }
 q_out change_at_local(const q_node& self, tal_t** locals) {
     const q_out right = q_run(*self.kids[0], locals);
-    const item_place place = place_in_local(self, locals);
     q_out next;
+    if (self.kids[1]->kind < Q_RUN_CONST && !q_is_error(right)) { // `v[i div 1000]+:1`
+        val given(right), i = q_run(*self.kids[1], locals);
+        if (i.failed()) return i;
+        if (i.is(val::i64) && store_number(self, locals[self.slot], i.as_i64(), right, next)) return next;
+        return store_one(self, locals, std::move(given), std::move(i));
+    }
+    const item_place place = place_in_local(self, locals);
     return store_number(self, place.list, place.at, right, next) ? next : store_after(self, locals, right);
 }
 

@@ -307,6 +307,7 @@ private:
         made->value = head->value;
         made->row = head->row;
         if (!made->row && q_is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
+        if (!made->flags && q_is_builtin(head->value)) run::call_directly(*made, int(n));
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);
         }
@@ -329,6 +330,19 @@ private:
         return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
     }
 
+    // `x:x+y` is `x+:y`: the verb, and y in the place of the expression. Null for any other.
+    static const q_op_row* changes(int64_t name, tal_t** expression) {
+        const tal_t* x = *expression;
+        if (!x || x->type != TAL_LIST || x->len != 3 || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT)) return nullptr;
+        tal_t** part = tal_items(x);
+        if (!q_is_builtin(part[0]) || !is_name(part[1]) || part[1]->i64 != name || !part[2] || q_is_hole(part[2]))
+            return nullptr;
+        const q_op_row* row = q_registry_row_of(part[0], 2);
+        if (!q_quick(row)) return nullptr;
+        *expression = part[2];
+        return row;
+    }
+
     q_node* assign(tal_t* target, const q_op_row* op, tal_t* expression) {
         if (!is_target(target)) return error(Q_ERR_NYI);
         bool indexed = !is_name(target);
@@ -337,6 +351,7 @@ private:
         int64_t levels = indexed ? arg_count(target) : 0;
         if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
         if (levels > max_args) return error(Q_ERR_NYI);
+        if (!op && !indexed && slot >= 0) op = changes(sym, &expression);
 
         bool joins = op && op->calls(q_join);
         q_node* made = node(indexed     ? run::store

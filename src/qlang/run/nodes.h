@@ -90,6 +90,8 @@ q_out list(const q_node&, tal_t**);
 q_out block(const q_node&, tal_t**);
 q_out apply(const q_node&, tal_t**);
 q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
+void call_directly(q_node& call,
+                   int n); // where it is one of a built-in word that allows it, with n arguments, all there
 q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);

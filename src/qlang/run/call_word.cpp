@@ -1,0 +1,140 @@
+// Calls of built-in words, `count s` and `x xexp 2`. Most are given plain values, atoms or typed vectors, which every word
+// takes as they are: then its function is called at once. `not`, `neg` and `null` of a number don't need even that.
+#include <cmath>
+
+#include "ops/items/unary.h"
+#include "qlang/ops/arithmetic.h"
+#include "qlang/ops/meta.h"
+#include "qlang/ops/total_words.h"
+#include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
+
+namespace run {
+
+namespace {
+
+bool is_plain(const tal_t* x) { return x && x->type != 0 && -TAL_ENUM < x->type && x->type < TAL_ENUM; }
+
+// Answers for numbers, and for what is looked at in a vector; false when the word has to be called.
+using quick_word = bool (*)(q_out x, val& out);
+
+template <class Whole, class Real>
+bool of_number(q_out x, val& out, Whole&& whole, Real&& real) {
+    if (x.word == val::i64 && x.payload != INT64_MIN) return out = val::of(whole(x.payload)), true;
+    const double y = std::bit_cast<double>(x.payload);
+    return x.word == val::f64 && y == y && (out = val::of(real(y)), true);
+}
+bool quick_not(q_out x, val& out) {
+    if (x.word == val::b8) return out = val::of(!x.payload), true;
+    return x.word == val::i64 && x.payload != INT64_MIN && (out = val::of(x.payload == 0), true);
+}
+bool quick_neg(q_out x, val& out) {
+    return x.word == val::i64 && x.payload != INT64_MIN && (out = val::of(-x.payload), true);
+}
+bool quick_null(q_out x, val& out) { return x.word == val::i64 && (out = val::of(x.payload == INT64_MIN), true); }
+bool quick_abs(q_out x, val& out) {
+    return of_number(
+        x, out, [](int64_t i) { return i < 0 ? -i : i; }, [](double y) { return std::fabs(y); });
+}
+bool quick_sqrt(q_out x, val& out) {
+    const auto root = [](auto y) { return std::sqrt(double(y)); };
+    const bool below = x.word == val::f64 ? std::signbit(std::bit_cast<double>(x.payload)) : x.payload < 0;
+    return !below && of_number(x, out, root, root);
+}
+
+const tal_t* vector_of(q_out x) {
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    return x.word >= val::boxed && v->type > 0 && v->type < TAL_ENUM ? v : nullptr;
+}
+bool quick_count(q_out x, val& out) {
+    const tal_t* v = vector_of(x);
+    return v && (out = val::of(v->len), true);
+}
+bool quick_first(q_out x, val& out) {
+    const tal_t* v = vector_of(x);
+    if (!v || !v->len) return false;
+    if (v->type == TAL_I64) return out = val::of(*tal_data<int64_t>(v)), true;
+    return v->type == TAL_F64 && (out = val::of(*tal_data<double>(v)), true);
+}
+
+// A variable or a constant is only looked at.
+q_out borrowed(tal_t* x) {
+    if (x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF)) return {val::i64, x->i64};
+    return {uintptr_t(x), 0};
+}
+
+template <int N>
+q_out answer_of(const q_node& self, tal_t** args) {
+    bool plain = !tal_interrupted();
+    for (int i = 0; i < N; ++i) plain = plain && is_plain(args[i]);
+    if (__builtin_expect(!plain, 0)) return val(q_apply_row(self.value, self.row, args, N));
+    ref answer = q_catch_full([&] {
+        if constexpr (N == 1) return tal_fn_body1(self.value)(args[0]);
+        else return tal_fn_body2(self.value)(args[0], args[1]);
+    });
+    if (__builtin_expect(!answer, 0)) answer = q_err(Q_ERR_TYPE);
+    if (__builtin_expect(answer.failed(), 0)) return val(q_dbg_filter(std::move(answer), self.value, args, N));
+    if (answer->type == TAL_STR && answer->len == 0) return val(tal_list_new(0));
+    const bool number = answer->type == -TAL_I64 || answer->type == -TAL_F64 || answer->type == -TAL_B8;
+    return number ? val::from(answer) : val(std::move(answer)); // a number needs no box
+}
+
+template <int N>
+q_out call_word(const q_node& self, tal_t** locals) {
+    ref args[N];
+    tal_t* now[N];
+    for (int i = N - 1; i >= 0; --i) {
+        val v = q_run(*self.kids[i + 1], locals);
+        if (__builtin_expect(v.failed(), 0)) return v;
+        args[i] = std::move(v).box();
+        now[i] = args[i];
+    }
+    return answer_of<N>(self, now);
+}
+
+q_out finish_word(const q_node& self, val x) {
+    ref arg = std::move(x).box();
+    tal_t* now[] = {arg};
+    return answer_of<1>(self, now);
+}
+
+template <quick_word Quick>
+q_out call_quick(const q_node& self, tal_t** locals) {
+    const q_node& kid = *self.kids[1];
+    val answer;
+    if (kid.kind >= Q_RUN_CONST) {
+        tal_t* x = kid.kind == Q_RUN_LOCAL ? locals[kid.slot] : kid.value;
+        return Quick(borrowed(x), answer) ? std::move(answer) : val(finish_word(self, val::from(x)));
+    }
+    val x = q_run(kid, locals);
+    if (__builtin_expect(x.failed(), 0)) return x;
+    return Quick(x.look(), answer) ? std::move(answer) : val(finish_word(self, std::move(x)));
+}
+
+constexpr struct {
+    tal_unary_fn word;
+    q_run_fn run;
+} quick_words[] = {{q_not, call_quick<quick_not>},    {q_neg, call_quick<quick_neg>},
+                   {q_null, call_quick<quick_null>},  {abs_fn, call_quick<quick_abs>},
+                   {sqrt_fn, call_quick<quick_sqrt>}, {q_count_fn, call_quick<quick_count>},
+                   {q_first, call_quick<quick_first>}};
+
+} // namespace
+
+void call_directly(q_node& call, int n) {
+    const tal_t* f = call.value;
+    if (!call.row || n > 2 || f->type != (n == 1 ? TAL_UNARY : TAL_BINARY)) return;
+    const q_op_spec& form = call.row->form(n);
+    if ((f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)) || call.row->side_effect || form.kind != Q_FORM_NATIVE ||
+        call.row->iterator != Q_NO_ITER)
+        return;
+    call.run = n == 1 ? call_word<1> : call_word<2>;
+    for (const auto& known : quick_words) {
+        if (n == 1 && form.f1 == known.word) call.run = known.run;
+    }
+}
+
+} // namespace run
