@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <ctime>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "mem/extremes.h"
 #include "mem/limits.h"
@@ -36,6 +38,7 @@ struct large {
     char* p;
     int order;
     int64_t resident; // what it is expected to take: room for growth may never be touched
+    int64_t died = 0; // when, in milliseconds; 0 once its pages are offered to the system
 
     tal_t* value() const { return reinterpret_cast<tal_t*>(p + header_at); }
 };
@@ -49,7 +52,9 @@ void unmap(large* it) {
 }
 
 // Mappings of values that died. Taking pages anew costs more than most operations on them, so the
-// next value of that size gets them as they are, unless the system took them back meanwhile.
+// next value of that size gets them as they are, unless the system took them back meanwhile. They are offered to it
+// where nobody takes them for a while, or when the process has nothing to do: to tell the system at each death would cost
+// more than the death, as all cores must forget where the pages lie.
 class graves {
 public:
     large* take(int order) {
@@ -60,12 +65,17 @@ public:
         return nullptr;
     }
     void keep(large* it) {
-        if (huge_pages()) tal_vm_reclaimable(it->p, size_t(it->resident & -huge_page));
+        it->died = milliseconds();
         std::lock_guard hold(lock);
         if (count == most) unmap(pull(0));
         all[count++] = it;
+        offer_older(it->died - patience);
         bytes += it->resident;
         while (bytes > memory_limit() / 4) unmap(pull(0));
+    }
+    void offer_all() {
+        std::lock_guard hold(lock);
+        offer_older(INT64_MAX);
     }
     void empty() {
         std::lock_guard hold(lock);
@@ -73,6 +83,18 @@ public:
     }
 
 private:
+    static constexpr int64_t patience = 500;
+    static int64_t milliseconds() {
+        timespec now;
+        clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+        return now.tv_sec * 1000 + now.tv_nsec / 1000000 + 1;
+    }
+    void offer_older(int64_t than) {
+        for (int i = 0; i < count && all[i]->died < than; ++i) {
+            if (!std::exchange(all[i]->died, 0) || !huge_pages()) continue;
+            tal_vm_reclaimable(all[i]->p, size_t(all[i]->resident & -huge_page));
+        }
+    }
     large* pull(int i) {
         large* it = all[i];
         std::copy(all + i + 1, all + count--, all + i);
@@ -197,5 +219,6 @@ tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_byte
 
 bool large_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }
 void large_forget() { dead.empty(); }
+void tal_vm_offer() { dead.offer_all(); }
 
 #endif

@@ -10,7 +10,11 @@
 #include <sys/eventfd.h>
 #include <unistd.h>
 
+#include "mem/pages.h"
+
 namespace {
+constexpr int64_t idle_after = 500; // milliseconds without an event
+
 // Left as it is when the process exits: that may happen within a call of the loop, and its selectors need what is gone
 // by then.
 std::unique_ptr<tal_poll_t>& process_loop = *new std::unique_ptr<tal_poll_t>;
@@ -137,7 +141,13 @@ int64_t tal_poll_t::run() {
             n = epoll_wait(epoll, events, 64, 0);
             if (n == 0 && line.empty() && std::exchange(put_off, false)) on_idle();
         }
-        if (n == 0) n = epoll_wait(epoll, events, 64, line.empty() ? int(wait) : 0);
+        if (!line.empty()) wait = 0;
+        const int64_t first = wait < 0 ? idle_after : std::min(wait, idle_after);
+        if (n == 0) n = epoll_wait(epoll, events, 64, int(first));
+        if (n == 0 && wait != first) { // no event for long: memory that is kept for the next one may go
+            tal_vm_offer();
+            n = epoll_wait(epoll, events, 64, wait < 0 ? -1 : int(wait - first));
+        }
         if (n < 0 && errno != EINTR) return -1;
         if (n < 0 && on_interrupt) on_interrupt();
         for (int i = 0; i < n && exit_code < 0; ++i) {

@@ -318,8 +318,8 @@ std::optional<ref> in_portions(int at_once, tal_t* const* keys, int key_count, c
                                const row_set& rows, null_rule nulls, const expression* computed, group_order order) {
     ref out = tal_list_new(key_count + count);
     for (int from = 0; from < count; from += at_once) {
-        const std::optional<ref> got = aggregate_by(keys, key_count, wanted + from, std::min(at_once, count - from),
-                                                    rows, nulls, computed, order);
+        const std::optional<ref> got =
+            aggregate_by(keys, key_count, wanted + from, std::min(at_once, count - from), rows, nulls, computed, order);
         if (!got) return std::nullopt;
         if (got->failed()) return got->share();
         for (int64_t k = from ? key_count : 0; k < (*got)->len; ++k)

@@ -67,9 +67,9 @@ struct fold_plan {
     std::vector<step> steps;
     std::vector<tal_t*> inputs; // borrowed
     std::vector<int> computed;  // by a step of an expression, where there is one
-    bool places = false; // a step asks for them
-    bool counted = true; // somebody asks for the number of rows
-    int state_bytes = 0; // of one group
+    bool places = false;        // a step asks for them
+    bool counted = true;        // somebody asks for the number of rows
+    int state_bytes = 0;        // of one group
 };
 
 // The states of a plan for groups 0 ... capacity - 1.

@@ -65,8 +65,7 @@ outcome grouping::as_one(found_groups* out) {
     const int64_t first = scan ? scan->first() : 0, extent = scan ? scan->end() - first : rows.extent();
     const uint64_t* const in_force = rows.bitmap();
     const bool in_blocks = block_totals::admits(plan);
-    const bool can_drop =
-        std::ranges::all_of(plan.inputs, [](auto* x) { return can_copy_marked(tal_width(x)); });
+    const bool can_drop = std::ranges::all_of(plan.inputs, [](auto* x) { return can_copy_marked(tal_width(x)); });
     const int64_t at_once = scan             ? scan->rows_at_once()
                             : wanted.empty() ? block_rows
                                              : program->rows_at_once(wanted, extent);

@@ -144,9 +144,9 @@ bool row_scan::test_block(expression_run& run, int64_t at, int64_t n, uint64_t* 
         const int64_t alive = count_marks(word, n);
         if (!alive) return true;
         // A set costs more than a comparison, and a word such as `like` far more than to pick rows.
-        const int64_t few = program.calls_words(tests[k])             ? n * 7 / 8
+        const int64_t few = program.calls_words(tests[k])        ? n * 7 / 8
                             : conditions[k].how == condition::in ? n / 8
-                                                                  : n / 16;
+                                                                 : n / 16;
         const auto verdict = known[k].of(std::max(at, start), at + n);
         if (verdict == zone_verdicts::all) continue;
         if (verdict == zone_verdicts::none) {

@@ -78,7 +78,8 @@ tal_err_t find_symbol_order(const tal_t* column, std::shared_ptr<const symbol_or
     std::atomic<int64_t> low = INT64_MAX, high = 0;
     bool ran = parallel_range(n, [&](uint32_t, int64_t start, int64_t end) {
         int64_t least = INT64_MAX, greatest = 0;
-        each_id(column, start, end, [&](int64_t id) { least = std::min(least, id), greatest = std::max(greatest, id); });
+        each_id(column, start, end,
+                [&](int64_t id) { least = std::min(least, id), greatest = std::max(greatest, id); });
         keep_least(low, least);
         keep_greatest(high, greatest);
     });

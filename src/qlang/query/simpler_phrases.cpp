@@ -31,8 +31,9 @@ ref plain_lambda(const tal_t* head, size_t arguments) {
     }
     if (!f || f.failed() || q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
     const tal_t *params = q_slot(f, Q_LAM_PARAMS), *locals = q_slot(f, Q_LAM_LOCALS);
-    const bool plain = !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) && params && params->len == int64_t(arguments) &&
-                       q_slot(f, Q_LAM_BODY)->len == 1 && (!locals || locals->len == params->len);
+    const bool plain = !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) && params &&
+                       params->len == int64_t(arguments) && q_slot(f, Q_LAM_BODY)->len == 1 &&
+                       (!locals || locals->len == params->len);
     return plain ? std::move(f) : ref();
 }
 
@@ -96,7 +97,8 @@ ref unfolded(tal_t* part, const q_source& source, bool* any) {
         if (!inner.back() || q_is_hole(inner.back())) return ref();
     }
     tal_t* head = tal_items(part)[0];
-    const bool own = head->type == TAL_QFN || (is_variable(head) && !source.has(head->i64) && !q_registry_row(head->i64));
+    const bool own =
+        head->type == TAL_QFN || (is_variable(head) && !source.has(head->i64) && !q_registry_row(head->i64));
     if (own) {
         *any = true;
         const ref lambda = plain_lambda(head, inner.size());

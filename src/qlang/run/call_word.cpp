@@ -2,10 +2,6 @@
 // takes as they are: then its function is called at once. `not`, `neg` and `null` of a number don't need even that.
 #include <cmath>
 
-#include "ops/items/unary.h"
-#include "qlang/ops/arithmetic.h"
-#include "qlang/ops/meta.h"
-#include "qlang/ops/total_words.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
@@ -115,12 +111,12 @@ q_out call_quick(const q_node& self, tal_t** locals) {
 }
 
 constexpr struct {
-    tal_unary_fn word;
+    std::string_view word; // the inner name
     q_run_fn run;
-} quick_words[] = {{q_not, call_quick<quick_not>},    {q_neg, call_quick<quick_neg>},
-                   {q_null, call_quick<quick_null>},  {abs_fn, call_quick<quick_abs>},
-                   {sqrt_fn, call_quick<quick_sqrt>}, {q_count_fn, call_quick<quick_count>},
-                   {q_first, call_quick<quick_first>}};
+} quick_words[] = {{"not", call_quick<quick_not>},    {"neg", call_quick<quick_neg>},
+                   {"nil?", call_quick<quick_null>},  {"abs", call_quick<quick_abs>},
+                   {"sqrt", call_quick<quick_sqrt>},  {"count", call_quick<quick_count>},
+                   {"first", call_quick<quick_first>}};
 
 } // namespace
 
@@ -133,7 +129,7 @@ void call_directly(q_node& call, int n) {
         return;
     call.run = n == 1 ? call_word<1> : call_word<2>;
     for (const auto& known : quick_words) {
-        if (n == 1 && form.f1 == known.word) call.run = known.run;
+        if (n == 1 && form.name && form.name == known.word) call.run = known.run;
     }
 }
 

@@ -3,6 +3,7 @@
 #include "ops/groups/aggregate.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/iterators.h"
 #include "qlang/values/items.h"
@@ -117,6 +118,25 @@ ref q_match_texts(const tal_t* x, const tal_t* y) {
     });
 }
 
+// A string vector has a text for each row, and any other text stands in all of them.
+ref q_join_texts(const tal_t* x, const tal_t* y) {
+    const auto side = [](const tal_t* v) {
+        return [v, all = texts(v)](int64_t i) {
+            if (v->type == TAL_STR) return all[i];
+            return v->type > 0 ? chars_of(v) : std::string_view(reinterpret_cast<const char*>(&v->u8), 1);
+        };
+    };
+    const int64_t n = x->type == TAL_STR ? x->len : y->len;
+    return build_texts(n, [left = side(x), right = side(y)](text_builder& out, int64_t i) {
+        const std::string_view a = left(i), b = right(i);
+        char few[256];
+        std::vector<char> many(a.size() + b.size() > sizeof few ? a.size() + b.size() : 0);
+        char* const joined = many.empty() ? few : many.data();
+        std::copy(b.begin(), b.end(), std::copy(a.begin(), a.end(), joined));
+        out.add({joined, a.size() + b.size()});
+    });
+}
+
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
@@ -130,6 +150,11 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
         const tal_t* other = args[1 - text_at];
         const ref nothing = tal_null();
         return q_match_texts(strings, other && other->type != TAL_STR ? other : nothing.get()); // no text is a list
+    }
+    if (n == 2 && row && row->calls(q_join) && strings->len >= long_texts) {
+        const tal_t* other = args[1 - text_at];
+        if (other && std::abs(other->type) == TAL_CHARV && !(other->attrs & ~TAL_ATTR_NOREF))
+            return text_at ? q_join_texts(other, strings) : q_join_texts(strings, other);
     }
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/caller.h"
 #include "qlang/run/spread.h"
 #include "qlang/values/enumeration.h"
@@ -239,9 +240,10 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     if (taken_apart == 1 && text_at >= 0) {
         if (std::optional<ref> out = q_each_text(f, row, from, n, text_at)) return with_keys(dict, std::move(*out));
     }
-    if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row &&
-        row->calls(q_match))
-        return with_keys(dict, q_match_texts(from[0], from[1]));
+    if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row) {
+        if (row->calls(q_match)) return with_keys(dict, q_match_texts(from[0], from[1]));
+        if (row->calls(q_join)) return with_keys(dict, q_join_texts(from[0], from[1]));
+    }
     q_results results(count);
     q_caller call(f, row, n);
     q_call_args now(n);
