@@ -752,6 +752,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
 
 / ---- Registration. A page never takes the place of a name.
 
-.help.i.r'[key g;"\n"sv/:value g:.help.i.exline[36 24]'[.help.i.builtin`call;.help.i.builtin`result;.help.i.builtin`meaning]group .help.i.builtin`name];
+{[lines].help.i.r'[key lines;"\n"sv/:value lines]}
+  .help.i.exline[36 24]'[.help.i.builtin`call;.help.i.builtin`result;.help.i.builtin`meaning]group .help.i.builtin`name;
 {if[not x in key .help.i.argsd;.help.i.r[x;.help.i.exline[36 0;"\\?",string x;"";y," \302\267 page"]]]}'[exec page from .help.i.pages;exec summary from .help.i.pages];
 {if[not x in key .help.i.argsd;.help.i.r[x;.help.i.exline[36 0;"\\?",string x;"";"the same as \\?",string y]]]}'[key .help.i.aliases;value .help.i.aliases];
