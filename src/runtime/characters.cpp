@@ -110,8 +110,7 @@ int64_t tal_width_beyond_ascii(std::string_view text) {
     return width;
 }
 
-std::string_view tal_first_columns(std::string_view text, int64_t columns) {
-    if (int64_t(text.size()) <= columns) return text; // no character has more columns than bytes
+std::string_view tal_cut(std::string_view text, int64_t columns) {
     if (is_ascii(text.substr(0, size_t(columns) + 1))) return text.substr(0, size_t(columns));
     size_t n = 0;
     while (n < text.size()) {

@@ -47,7 +47,11 @@ int64_t tal_width_beyond_ascii(std::string_view text);
 inline int64_t tal_text_width(std::string_view text) {
     return is_ascii(text) ? int64_t(text.size()) : tal_width_beyond_ascii(text);
 }
-std::string_view tal_first_columns(std::string_view text, int64_t columns); // as many letters as have room there
+std::string_view tal_cut(std::string_view text, int64_t columns);
+// As many letters as have room there. No character has more columns than bytes.
+inline std::string_view tal_first_columns(std::string_view text, int64_t columns) {
+    return int64_t(text.size()) <= columns ? text : tal_cut(text, columns);
+}
 int64_t tal_term_visual_width(std::string_view text);                       // colour sequences take no room
 bool tal_has_right_to_left(std::string_view text);
 

@@ -28,30 +28,29 @@ public:
     const text_look look;
 
     void put(char c) {
-        if (!lines) text += c;
-        else put_clipped({&c, 1}, 1);
+        if (!lines || (!ended && offered < columns - 3 && c != '\n')) {
+            text += c;
+            ++offered;
+        } else {
+            put_clipped({&c, 1}, 1);
+        }
     }
     void put(std::string_view s) {
-        if (!lines) {
+        if (!lines || stands_before_cut(s)) {
             text += s;
-            return;
-        }
-        while (!s.empty() && !ended) {
-            if (offered >= columns)
-                s.remove_prefix(std::min(s.find('\n'), s.size())); // the rest of the line is not seen
-            if (const size_t n = plain_bytes(s)) {
-                text += s.substr(0, n);
-                offered += int64_t(n);
-                s.remove_prefix(n);
-            } else if (!s.empty()) {
-                const tal_letter letter = tal_first_letter(s);
-                put_clipped(s.substr(0, letter.bytes), letter.columns);
-                s.remove_prefix(letter.bytes);
-            }
+            offered += int64_t(s.size());
+        } else {
+            put_letters(s);
         }
     }
     void fill(char c, int64_t n) {
-        for (; n > 0; --n) put(c);
+        if (n <= 0) return;
+        if (!lines || (!ended && offered + n <= columns - 3)) {
+            text.append(size_t(n), c);
+            offered += n;
+        } else {
+            for (; n > 0; --n) put(c);
+        }
     }
     void put_int(int64_t x) {
         char digits[24];
@@ -89,12 +88,21 @@ private:
     size_t line_start = 0; // in text
     size_t cut = 0;        // where ".." would stand if the line proves too long
 
-    // ASCII before the place where the line may be cut, but for a letter that has marks.
-    size_t plain_bytes(std::string_view s) const {
-        const size_t most_plain = size_t(std::clamp<int64_t>(columns - 3 - offered, 0, int64_t(s.size())));
-        size_t n = 0;
-        while (n < most_plain && is_ascii(s[n]) && s[n] != '\n') ++n;
-        return n && n < s.size() && !is_ascii(s[n]) ? n - 1 : n;
+    // Most of what comes is ASCII, and none of it can be cut.
+    bool stands_before_cut(std::string_view s) const {
+        if (ended || offered + int64_t(s.size()) > columns - 3) return false;
+        bool plain = true;
+        for (const char c : s) plain &= is_ascii(c) && c != '\n';
+        return plain;
+    }
+    void put_letters(std::string_view s) {
+        while (!s.empty() && !ended) {
+            if (offered >= columns) s.remove_prefix(std::min(s.find('\n'), s.size())); // the rest of the line is not seen
+            if (s.empty()) return;
+            const tal_letter letter = tal_first_letter(s);
+            put_clipped(s.substr(0, letter.bytes), letter.columns);
+            s.remove_prefix(letter.bytes);
+        }
     }
     void put_clipped(std::string_view letter, int64_t wide) {
         if (ended) return;

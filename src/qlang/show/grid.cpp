@@ -437,7 +437,10 @@ std::string q_fmt_pipe(tal_t* value, int lines, int width, text_look look) {
         measure(c, shown);
     }
 
+    int64_t line_width = 2;
+    for (const column& c : view.columns) line_width += c.width + 3;
     std::string text;
+    text.reserve(size_t(std::min<int64_t>((shown + 7) * std::min<int64_t>(line_width, width), text_out::limit)));
     bool names_cut = false;
     auto put_line = [&](std::string line) {
         if (!text.empty()) text += '\n';

@@ -169,7 +169,7 @@ void put_carrier(text_out& out, const tal_t* f) {
 
 void put_enum(text_out& out, tal_t* x) {
     out.put('`');
-    out.put(tal_sym_text(q_enum_domain(x)));
+    put_name(out, tal_sym_text(q_enum_domain(x)));
     out.put(q_enum_domain_kind(q_enum_domain(x)) == Q_ENUM_UNBOUND ? '!' : '$');
     const ref image = q_enum_val_image(x);                             // the positions when there is no domain
     if (image.failed()) out.put("'" + std::string(q_err_text(image))); // names that their list has lost
@@ -383,7 +383,7 @@ void repr_table(text_out& out, const tal_t* table) {
     out.put(n == 1 ? "+(," : "+");
     for (int64_t i = 0; i < n; ++i) {
         out.put('`');
-        out.put(tal_sym_text(tal_table_col_name(table, i)));
+        put_name(out, tal_sym_text(tal_table_col_name(table, i)));
     }
     out.put(n == 1 ? ")!" : n ? "!" : "`!");
     put_in_line(out, n, [&](int64_t i) { q_fmt_repr(out, tal_table_get_col_idx(table, i)); });
