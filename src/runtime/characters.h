@@ -52,7 +52,7 @@ std::string_view tal_cut(std::string_view text, int64_t columns);
 inline std::string_view tal_first_columns(std::string_view text, int64_t columns) {
     return int64_t(text.size()) <= columns ? text : tal_cut(text, columns);
 }
-int64_t tal_term_visual_width(std::string_view text);                       // colour sequences take no room
+int64_t tal_term_visual_width(std::string_view text); // colour sequences take no room
 bool tal_has_right_to_left(std::string_view text);
 
 // Bytes of the character beyond ASCII that text begins with, 0 where none begins that a screen may get.

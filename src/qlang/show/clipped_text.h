@@ -97,7 +97,8 @@ private:
     }
     void put_letters(std::string_view s) {
         while (!s.empty() && !ended) {
-            if (offered >= columns) s.remove_prefix(std::min(s.find('\n'), s.size())); // the rest of the line is not seen
+            if (offered >= columns)
+                s.remove_prefix(std::min(s.find('\n'), s.size())); // the rest of the line is not seen
             if (s.empty()) return;
             const tal_letter letter = tal_first_letter(s);
             put_clipped(s.substr(0, letter.bytes), letter.columns);
