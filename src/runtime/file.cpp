@@ -13,6 +13,7 @@
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
+#include <thread>
 #include <unistd.h>
 
 #include "runtime/interrupt.h"
@@ -56,9 +57,18 @@ int create(const char* path, int mode, int rights) {
 }
 
 tal_err_t lock(const tal_file& file, int how) {
-    int status;
-    do status = file ? flock(file.get(), how) : -1;
-    while (status == -1 && file && errno == EINTR && !tal_interrupted());
+    using namespace std::chrono;
+    const auto until = steady_clock::now() + tal_lock_patience;
+    const bool limited = tal_lock_patience.count() > 0;
+    int status = -1;
+    while (file && (status = flock(file.get(), limited ? how | LOCK_NB : how)) == -1 && !tal_interrupted()) {
+        if (errno == EWOULDBLOCK) {
+            if (steady_clock::now() >= until) return errno = EDEADLK, TAL_ERR_IO;
+            std::this_thread::sleep_for(1ms);
+        } else if (errno != EINTR) {
+            break;
+        }
+    }
     // Some file systems, mostly those of other machines, know no locks. Files can be written there all the same.
     return answer(status == 0 || (file && (errno == ENOLCK || errno == EOPNOTSUPP || errno == ENOSYS)));
 }
@@ -160,11 +170,19 @@ tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, i
     });
 }
 
-std::string tal_file_stamp(const char* path) {
-    struct stat about {};
-    if (stat(path, &about) != 0) return "";
-    const int64_t stamp[] = {about.st_mtim.tv_sec, about.st_mtim.tv_nsec, int64_t(about.st_ino), about.st_size};
-    return {reinterpret_cast<const char*>(stamp), sizeof stamp};
+// The time of the last change to anything: others can set that of the content back, and a file that may be read again has
+// the content that it had.
+static tal_file_stamp stamp_of(const struct stat& about) {
+    const int64_t ns = about.st_ctim.tv_sec * 1'000'000'000 + about.st_ctim.tv_nsec;
+    return {int64_t(about.st_dev), int64_t(about.st_ino), about.st_size, ns};
+}
+tal_file_stamp tal_file_stamp::of(const tal_file& file) {
+    struct stat about;
+    return file && fstat(file.get(), &about) == 0 ? stamp_of(about) : tal_file_stamp();
+}
+tal_file_stamp tal_file_stamp::of(const char* path) {
+    struct stat about;
+    return stat(path, &about) == 0 ? stamp_of(about) : tal_file_stamp();
 }
 
 tal_err_t tal_file_read(const char* path, std::string& content) {

@@ -1,7 +1,9 @@
 // Files: opening, locking, and writing so that a crash leaves the old content or the new, never half of one.
 #pragma once
 
+#include <chrono>
 #include <cstddef>
+#include <cstdint>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -47,6 +49,10 @@ bool tal_file_stands_at(const tal_file& file, const char* path); // no other fil
 // Whether its memory and its locks are the same for all who have it open.
 bool tal_file_is_local(const tal_file& file);
 
+// How long this thread waits for a lock that others keep; 0: as long as it takes. Who holds one of his own that they may
+// be waiting for sets this, and learns by EDEADLK that he has to let go.
+inline thread_local std::chrono::milliseconds tal_lock_patience{0};
+
 // The locks hold for the whole file, and wait. These and all below answer TAL_OK or TAL_ERR_IO.
 tal_err_t tal_file_lock_ex(const tal_file& file);
 tal_err_t tal_file_lock_sh(const tal_file& file);
@@ -61,8 +67,13 @@ tal_err_t tal_file_sync_dir(const char* path);                // of a directory:
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
 tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, int64_t offset);
 tal_err_t tal_file_read(const char* path, std::string& content);
-// Tells one state of a file from another, as far as that can be seen from outside; empty when there is none.
-std::string tal_file_stamp(const char* path);
+// Tells one state of a file from another, as far as that can be seen from outside. All zero where there is none.
+struct tal_file_stamp {
+    int64_t device = 0, inode = 0, size = 0, changed_ns = 0;
+    bool operator==(const tal_file_stamp&) const = default;
+    static tal_file_stamp of(const tal_file& file);
+    static tal_file_stamp of(const char* path);
+};
 // A text may begin with a byte order mark, which is no part of it.
 inline std::string_view tal_text_after_mark(std::string_view text) {
     return text.starts_with("\xef\xbb\xbf") ? text.substr(3) : text;
@@ -83,6 +94,7 @@ public:
     ~tal_new_file(); // removes what has not taken its place
 
     explicit operator bool() const { return bool(file); } // false with errno
+    const std::string& place() const { return beside; }   // for others who write it; empty for what is written directly
     tal_err_t write(const void* bytes, size_t n);
     tal_err_t finish();                               // all of it is on the disk now
     tal_err_t take_place(bool sync_directory = true); // it is the file now; its name stays after a crash once synced

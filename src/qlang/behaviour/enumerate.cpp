@@ -87,6 +87,8 @@ ref q_enum_from_indices(int64_t domain, const void* positions, int64_t n, int wi
 ref q_enum_fit(ref& column, tal_t* values, int64_t column_name) {
     if (column->type == TAL_SYM) return q_enum_plain(values);
     if (column->type != TAL_ENUM) return share(values);
+    if (is_collection(values) && values->len == 0) // of whatever type
+        return q_enum_stamp(tal_vec_new(TAL_I64, 0), q_enum_domain(column));
     ref fitting = q_enum_coerce(column, values);
     if (!q_err_is(fitting, Q_ERR_CAST)) return fitting;
     const int64_t domain = q_enum_domain(column);

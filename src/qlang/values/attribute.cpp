@@ -33,8 +33,22 @@ ref index_problem(ref error, char letter) {
     return code == "type" ? q_err(Q_ERR_TYPE) : std::move(error);
 }
 
+ref set_on_vector(char letter, tal_t* x);
+
+ref saying(char letter, ref enumeration) {
+    ref out = tal_cow(std::move(enumeration));
+    if (!out.failed()) q_enum_attr_set(out, letter);
+    return out;
+}
+
+// An enumeration says what is true of its values, and takes that along to a file.
+ref set_on_enumeration(char letter, tal_t* x) {
+    const ref values = q_enum_val_image(x), marked = values.failed() ? values.share() : set_on_vector(letter, values);
+    return marked.failed() ? marked.share() : saying(letter, share(x));
+}
+
 ref set_on_vector(char letter, tal_t* x) {
-    if (x->type == TAL_ENUM) return q_err(letter == 's' ? Q_ERR_TYPE : Q_ERR_NYI);
+    if (x->type == TAL_ENUM) return set_on_enumeration(letter, x);
     if (x->type == TAL_STR) {
         const ref texts = texts_as_list(x);
         return texts.failed() ? texts.share() : set_on_vector(letter, texts);
@@ -90,10 +104,8 @@ ref sorted_dict(tal_t* dict) {
 }
 
 ref cleared(tal_t* x) {
-    if (x->type == TAL_TABLE) {
-        return q_table_map_cols(
-            x, [](tal_t* column) { return column->type == TAL_ENUM ? share(column) : without_attributes(column); });
-    }
+    if (x->type == TAL_TABLE) return q_table_map_cols(x, cleared);
+    if (x->type == TAL_ENUM) return q_enum_attr(x) ? saying(0, share(x)) : share(x);
     if (x->type != TAL_DICT) return without_attributes(x);
     tal_t* keys = tal_dict_keys(x);
     if (!keys || (keys->type != TAL_TABLE && !is_plain_vector(keys))) return q_err(Q_ERR_TYPE);
@@ -147,11 +159,7 @@ ref q_attr_set_dispatch(tal_t* letter, tal_t* x) {
 ref q_attr_rebuild(ref x, char letter) {
     if (!x || x.failed() || !letter) return x;
     if (letter == 's') {
-        if (x->type == TAL_ENUM) {
-            ref out = tal_cow(std::move(x));
-            if (!out.failed()) q_enum_attr_set(out, 's');
-            return out;
-        }
+        if (x->type == TAL_ENUM) return saying('s', std::move(x));
         return may_be_marked(x) ? marked_sorted(std::move(x)) : std::move(x);
     }
     if (!is_plain_vector(x) || letters.find(letter) == letters.npos) return x;

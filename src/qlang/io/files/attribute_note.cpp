@@ -120,7 +120,7 @@ void q_attr_growth::done() const {
     if (!is_noted) return;
     const std::string beside = path + ".vlattr";
     const tal_file file = letter ? tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR) : tal_file();
-    const int64_t size = q_file_stamp::of(file).size;
+    const int64_t size = tal_file_stamp::of(file).size;
     std::string note;
     // A note is as long as the one before, and says itself whether it is true.
     const bool written = file && !note_of(letter, count, size_t(size), hash_of_data(file, size_t(size)), &note) &&

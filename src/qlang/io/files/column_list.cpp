@@ -23,13 +23,6 @@ void q_text_sum::add(std::string_view more) {
 
 uint64_t q_text_sum::value() const { return state ? XXH64_digest(state.get()) : XXH64(nullptr, 0, 0); }
 
-q_file_stamp q_file_stamp::of(const tal_file& file) {
-    struct stat now;
-    if (!file || fstat(file.get(), &now) != 0) return {};
-    const int64_t ns = now.st_mtim.tv_sec * 1'000'000'000 + now.st_mtim.tv_nsec;
-    return {int64_t(now.st_dev), int64_t(now.st_ino), now.st_size, ns};
-}
-
 // ---- in the header -----------------------------------------------------------------------------
 
 namespace {
@@ -82,7 +75,7 @@ namespace {
 
 // Files that columns may stand on, and the checksums of their beginnings.
 struct looked_at {
-    q_file_stamp file;
+    tal_file_stamp file;
     bool is_list = false;
     std::map<int64_t, uint64_t> sums; // of the first so many bytes of texts
 };
@@ -99,7 +92,7 @@ uint64_t sum_of(const tal_file& list, int64_t bytes) {
     return texts.failed() || texts->len < bytes ? 0 : XXH64(tal_raw_data(texts), size_t(bytes), 0);
 }
 
-looked_at& look_at(const tal_file& list, const q_file_stamp& now) {
+looked_at& look_at(const tal_file& list, const tal_file_stamp& now) {
     if (known_lists.size() > most) known_lists.clear();
     looked_at& known = known_lists[{now.device, now.inode}];
     if (known.file != now) known = {now, is_list(list), {}};
@@ -121,12 +114,12 @@ void each_above(const std::string& directory, std::string_view name, F&& go_on) 
 
 } // namespace
 
-bool q_column_list::fits(const tal_file& list, const q_file_stamp& now) const {
+bool q_column_list::fits(const tal_file& list, const tal_file_stamp& now) const {
     const looked_at& known = look_at(list, now);
     return known.is_list && (!*this || q_list_start(list, now, names, bytes).sum == sum);
 }
 
-q_column_list q_list_start(const tal_file& list, const q_file_stamp& now, int64_t names, int64_t bytes) {
+q_column_list q_list_start(const tal_file& list, const tal_file_stamp& now, int64_t names, int64_t bytes) {
     std::map<int64_t, uint64_t>& sums = look_at(list, now).sums;
     if (sums.size() > most) sums.clear();
     const auto [at, is_new] = sums.try_emplace(bytes);
@@ -145,7 +138,7 @@ q_found_list q_column_list::find(const std::string& directory, std::string_view 
     q_found_list out;
     const auto suits = [&](const std::string& path) {
         tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
-        const q_file_stamp now = q_file_stamp::of(file);
+        const tal_file_stamp now = tal_file_stamp::of(file);
         if (!now.size) return false; // a list that somebody is about to begin is none yet
         if (fits(file, now)) out = {path, std::move(file), now};
         else if (refused && refused->empty()) *refused = path;
@@ -161,7 +154,7 @@ int q_lists_above(const std::string& directory, std::string_view name) {
     int n = 0;
     each_above(directory, name, [&](const std::string& path) {
         const tal_file file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
-        n += file && q_column_list().fits(file, q_file_stamp::of(file));
+        n += file && q_column_list().fits(file, tal_file_stamp::of(file));
         return true;
     });
     return n;
@@ -175,7 +168,7 @@ std::string q_place_of_list(const std::string& directory, const std::string& pat
     return problem || folder.empty() || place.size() >= size_t(room_for_place) ? std::string() : place;
 }
 
-void q_list_has_grown(const q_file_stamp& before, const q_file_stamp& now, const q_text_sum& sum) {
+void q_list_has_grown(const tal_file_stamp& before, const tal_file_stamp& now, const q_text_sum& sum) {
     looked_at& known = known_lists[{now.device, now.inode}];
     if (!(known.file == before)) known = {now, true, {}};
     known.file = now;

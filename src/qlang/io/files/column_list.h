@@ -29,17 +29,10 @@ private:
     std::unique_ptr<XXH64_state_s, void (*)(XXH64_state_s*)> state{nullptr, nullptr};
 };
 
-// Tells whether a file has changed.
-struct q_file_stamp {
-    int64_t device = 0, inode = 0, size = 0, changed_ns = 0;
-    bool operator==(const q_file_stamp&) const = default;
-    static q_file_stamp of(const tal_file& file);
-};
-
 struct q_found_list {
     std::string path;
     tal_file file;
-    q_file_stamp now;
+    tal_file_stamp now;
     explicit operator bool() const { return bool(file); }
 };
 
@@ -55,8 +48,8 @@ struct q_column_list {
     void put(std::string* head) const;
     failure write(const tal_file& column, const q_column_list& old) const;
 
-    bool fits(const tal_file& list, const q_file_stamp& now) const; // whether it is one that begins with these names
-    bool fits(const tal_t* names) const;                            // the same of symbols
+    bool fits(const tal_file& list, const tal_file_stamp& now) const; // whether it is one that begins with these names
+    bool fits(const tal_t* names) const;                              // the same of symbols
     // Where the header says, else the nearest above the folder. `refused`: what stands there and does not fit.
     q_found_list find(const std::string& directory, std::string_view name, std::string* refused = nullptr) const;
 };
@@ -64,6 +57,6 @@ inline constexpr int64_t q_column_list_at = 4048, q_column_list_bytes = 32;
 
 int q_lists_above(const std::string& directory, std::string_view name); // how many a column may mean that says nothing
 std::string q_place_of_list(const std::string& directory, const std::string& path); // seen from there
-q_column_list q_list_start(const tal_file& list, const q_file_stamp& now, int64_t names, int64_t bytes);
+q_column_list q_list_start(const tal_file& list, const tal_file_stamp& now, int64_t names, int64_t bytes);
 // This process has added to a list that it had looked at.
-void q_list_has_grown(const q_file_stamp& before, const q_file_stamp& now, const q_text_sum& sum);
+void q_list_has_grown(const tal_file_stamp& before, const tal_file_stamp& now, const q_text_sum& sum);

@@ -182,15 +182,18 @@ failure q_file_growth::look_through() const {
     return {};
 }
 
+failure q_column_fits(const q_data_file& f, int64_t rows, bool unfinished, const std::string& place) {
+    if (unfinished ? f.count >= rows : f.count == rows && !f.adding) return {};
+    const std::string table = f.path.substr(0, f.path.rfind('/') + 1);
+    q_growth_note note;
+    const bool copied = note.open(place) && note.is_copy();
+    return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows) +
+                                 (copied ? "; `:" + table + " set get`:" + table + " keeps what all have" : ""));
+}
+
 failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
     if (files.empty()) unfinished = f.adding;
-    if (unfinished ? f.count < rows : f.count != rows || f.adding) {
-        const std::string table = f.path.substr(0, f.path.rfind('/') + 1);
-        q_growth_note note;
-        const bool copied = note.open(table_note) && note.is_copy();
-        return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows) +
-                                     (copied ? "; `:" + table + " set get`:" + table + " keeps what all have" : ""));
-    }
+    if (failure problem = q_column_fits(f, rows, unfinished, table_note)) return problem;
     grown ends, one;
     int64_t width = 8;
     const int64_t items_at = f.at;
@@ -334,7 +337,7 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
     for (;;) {
         q_data_file f;
         f.file = tal_file_open_locked(path.c_str(), writable);
-        if (!f.file && errno != ENOENT) return io_error();
+        if (!f.file && errno != ENOENT) return q_io_error(path);
         if (f.file) problem = q_growth_recover(f.file, path);
         if (problem) return problem;
         struct stat about = {};

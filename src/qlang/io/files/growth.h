@@ -11,6 +11,10 @@
 failure q_wirefile_append_path(const std::string& path, tal_t* value);
 ref q_wirefile_append(tal_t* target, tal_t* value);
 
+// Whether a column belongs to a table with so many rows. `unfinished`: its first column says that rows are being added, or
+// were when a writer died; then others may have more. `note`: that of the table.
+failure q_column_fits(const q_data_file& column, int64_t rows, bool unfinished, const std::string& note);
+
 // Values added behind those in files, in all of them or in none. Each header is marked first, then the items are
 // written, then the headers again, the first file's at the very end: until then it says how many items count.
 // Until `keep` nothing changes, and when that fails all the files become again what they were.

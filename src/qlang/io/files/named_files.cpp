@@ -179,8 +179,13 @@ q_io_change::q_io_change(const std::string& path) {
     struct stat about = {};
     stat(path.c_str(), &about);
     changing.emplace_back(about.st_dev, about.st_ino);
+    // Two statements that write to each other's tables give up at different times, so that one of them gets on.
+    tal_lock_patience = std::chrono::milliseconds(3000 + getpid() % 64 * 50);
 }
-q_io_change::~q_io_change() { changing.pop_back(); }
+q_io_change::~q_io_change() {
+    changing.pop_back();
+    if (changing.empty()) tal_lock_patience = {};
+}
 
 failure q_io_change::refuses(const std::string& path) {
     if (changing.empty()) return {};

@@ -19,7 +19,7 @@ constexpr size_t most_lists = 4;
 
 } // namespace
 
-q_symbol_places* q_symbols_known(const q_file_stamp& now) {
+q_symbol_places* q_symbols_known(const tal_file_stamp& now) {
     const auto at = std::ranges::find(last_lists, now, &q_symbol_places::file);
     return !now.size || at == last_lists.end() ? nullptr : &*at;
 }
@@ -34,7 +34,7 @@ void q_symbols_keep(q_symbol_places places) {
 
 void q_symbol_places_forget() { last_lists.clear(); }
 
-void q_symbol_places::learn(const q_file_stamp& of, tal_t* list) {
+void q_symbol_places::learn(const tal_file_stamp& of, tal_t* list) {
     file = of;
     count = list->len;
     places.assign(tal_sym_count(), 0);
@@ -65,7 +65,7 @@ q_symbol_file::q_symbol_file(std::string at, tal_file opened)
       name(tal_sym_intern(std::string_view(path).substr(path.rfind('/') + 1))) {}
 
 failure q_symbol_file::read() {
-    const q_file_stamp now = q_file_stamp::of(file);
+    const tal_file_stamp now = tal_file_stamp::of(file);
     if (!now.size) {
         known.file = now;
         return {};
@@ -152,7 +152,7 @@ failure q_symbol_file::commit() {
     known.sum.add(texts);
     end = q_symbols_begin + known.sum.bytes;
     added.clear();
-    const q_file_stamp now = q_file_stamp::of(file);
+    const tal_file_stamp now = tal_file_stamp::of(file);
     q_list_has_grown(known.file, now, known.sum);
     known.file = now;
     return {};
@@ -193,12 +193,12 @@ failure q_symbol_files::open(const std::vector<std::string>& paths) {
             if (same < long(i) || paths[i].empty()) continue;
             tal_file file;
             if (failure problem = open_list(paths[i], &file)) return problem;
-            const q_file_stamp which = q_file_stamp::of(file);
+            const tal_file_stamp which = tal_file_stamp::of(file);
             by_path[i] = &files.try_emplace({which.device, which.inode}, paths[i], std::move(file)).first->second;
         }
         all_there = true;
         for (auto& [which, list] : files) {
-            if (tal_file_lock_ex(list.file)) return q_err(Q_ERR_IO);
+            if (tal_file_lock_ex(list.file)) return q_io_error(list.path);
             // Who held the lock before may have put another file in its place.
             all_there = all_there && tal_file_stands_at(list.file, list.path.c_str());
             list.locked = all_there;

@@ -12,16 +12,16 @@
 
 // The place of each symbol in the list that a file held when it was looked at.
 struct q_symbol_places {
-    q_file_stamp file; // taken before the file was read
+    tal_file_stamp file; // taken before the file was read
     int64_t count = 0;
     std::vector<uint32_t> places; // by symbol, one more than its place; 0 for none
     q_text_sum sum;               // of the texts, for those who write
 
-    void learn(const q_file_stamp& of, tal_t* list);
+    void learn(const tal_file_stamp& of, tal_t* list);
     bool begins(const tal_t* list) const; // whether a list begins with just these
 };
 // Of a file that was not changed since; null when nobody knows them.
-q_symbol_places* q_symbols_known(const q_file_stamp& now);
+q_symbol_places* q_symbols_known(const tal_file_stamp& now);
 void q_symbols_keep(q_symbol_places places);
 
 // A file that stays locked.

@@ -25,11 +25,11 @@ std::set<int64_t> in_use; // the variables that columns from files stand on
 // changing the list where it lies.
 struct agreement {
     ref list;
-    q_file_stamp file;
+    tal_file_stamp file;
     q_column_list names; // of the file
 
     // Names that were added to the file since then go behind the list.
-    bool holds(int64_t variable, const tal_file& from, const q_file_stamp& now) {
+    bool holds(int64_t variable, const tal_file& from, const tal_file_stamp& now) {
         if (!list || q_env_peek(variable) != list.get()) return false;
         if (file == now) return true;
         if (!names.fits(from, now)) return false;
@@ -82,7 +82,7 @@ binding bind(int64_t name, tal_t* list, failure* problem) {
 
 // `read`: the file's list, where it had to be read.
 binding bind_file(int64_t name, const std::string& path, const tal_file& file, ref* read, failure* problem) {
-    const q_file_stamp now = q_file_stamp::of(file);
+    const tal_file_stamp now = tal_file_stamp::of(file);
     if (agreed[name].holds(name, file, now)) return binding::done;
     const q_symbol_places* known = q_symbols_known(now);
     int64_t count = known && known->begins(q_env_peek(name)) ? known->count : -1;
@@ -113,6 +113,17 @@ ref q_symbols_missing(const std::string& directory, const q_data_file& column, s
     list = std::filesystem::path(list).lexically_normal().string();
     if (list.starts_with(here)) list.erase(0, here.size());
     return tal_error("corrupt", "%s has names that are not in %s", column.path.c_str(), list.c_str());
+}
+
+failure q_symbols_place(const std::string& directory, const q_data_file& column, std::string* path) {
+    path->clear();
+    if (column.domain.empty()) return {};
+    std::string refused;
+    *path = column.list.find(directory, column.domain, &refused).path;
+    if (!path->empty()) return {};
+    if (column.list || column.count || !refused.empty()) return q_symbols_missing(directory, column, refused);
+    *path = q_symbol_path(directory, column.domain);
+    return {};
 }
 
 ref q_symbols_resolve(const std::string& directory, const q_data_file& column_file, ref column) {

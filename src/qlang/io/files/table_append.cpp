@@ -42,14 +42,7 @@ struct stored_columns {
             if (problem) return q_corrupt_in(path, std::move(problem));
             grow = grow && f.grows();
             packed = packed && f.zipped && f.head_at >= 0 && f.attribute <= 1;
-            lists.emplace_back();
-            if (!f.domain.empty()) {
-                std::string refused;
-                lists.back() = f.list.find(directory, f.domain, &refused).path;
-                if (lists.back().empty() && (f.list || !refused.empty()))
-                    return q_symbols_missing(directory, f, refused);
-                if (lists.back().empty()) lists.back() = q_symbol_path(directory, f.domain);
-            }
+            if (failure problem = q_symbols_place(directory, f, &lists.emplace_back())) return problem;
             const ref column = f.domain.empty() ? f.empty() : tal_vec_new(TAL_SYM, 0);
             if (column.failed()) return column.share();
             empty = tal_table_add_col(std::move(empty), tal_sym_at(names, i), column);
@@ -76,9 +69,13 @@ ref rows_for(const stored_columns& table, tal_t* given) {
             const ref none = tal_vec_new(f.type, 0);
             column = none.failed() ? none.share() : q_table_bcast_col(none, tal_table_nrows(more));
         }
+        if (f.kind == q_data_file::nested_vector && f.type == TAL_CHARV && column->type == TAL_CHARV)
+            column = q_list_uncollapse(column); // a letter is a text here, as it is for `set`
         if (column.failed()) return column;
         const int8_t type = tal_table_get_col_idx(table.empty, i)->type;
-        if (column->type != type && !(type == TAL_LIST && q_type_is_general(column))) return q_err(Q_ERR_TYPE);
+        if (column->type != type && !(type == TAL_LIST && q_type_is_general(column)))
+            return tal_error("type", "column %s: its file holds items of another type",
+                             std::string(tal_sym_text(name)).c_str());
         out = tal_table_add_col(std::move(out), name, column);
     }
     return out;
@@ -88,7 +85,7 @@ ref rows_for(const stored_columns& table, tal_t* given) {
 // as lists only grow.
 failure read_through(const q_data_file& f, int64_t rows, const std::string& path, const q_symbol_file& list) {
     static std::map<std::pair<int64_t, int64_t>, int64_t> names; // that there were, by the column's device and inode
-    const q_file_stamp file = q_file_stamp::of(f.file);
+    const tal_file_stamp file = tal_file_stamp::of(f.file);
     int64_t& known = names.try_emplace({file.device, file.inode}, INT64_MAX).first->second;
     if (list.count() >= known) return {};
     const ref column = f.read(rows);

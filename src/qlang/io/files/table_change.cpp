@@ -1,7 +1,9 @@
 // Replacing a stored table, or what a statement changes in it.
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
+#include "qlang/io/files/growth.h"
 #include "qlang/io/files/stored_table.h"
+#include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/files/table_columns.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
@@ -26,10 +28,10 @@ ref changed_by(const std::function<ref(tal_t*)>& statement, const std::string& p
     return statement(value);
 }
 
-// The attribute that the column had, where it still holds. Symbols get it as such.
+// The attribute that the column had, where it still holds and the statement gives none. Symbols get it as such.
 ref with_attribute_of(const tal_t* old, ref column) {
     const char letter = q_attr_letter(old);
-    if (!letter || q_attr_letter(column) == letter) return column;
+    if (!letter || q_attr_letter(column)) return column;
     const ref plain = q_enum_plain(column), marked = plain.failed() ? plain.share() : q_attr_set_letter(letter, plain);
     return marked.failed() ? std::move(column) : marked.share();
 }
@@ -42,6 +44,9 @@ failure change_table(const std::string& directory, const std::function<ref(tal_t
     const ref old = q_splay_read(directory), names = q_column_names(directory);
     if (old.failed()) return old.share();
     if (names.failed()) return names.share();
+    if (names->len == 0) return q_err(Q_ERR_TYPE);
+    q_data_file first;
+    if (failure problem = first.open(q_column_path(directory, names, 0))) return problem;
     const ref plain = q_type_unmounted(old.share()),
               now = plain.failed() ? plain.share() : changed_by(statement, directory, plain);
     if (now.failed()) return now.share();
@@ -62,6 +67,12 @@ failure change_table(const std::string& directory, const std::function<ref(tal_t
             tal_t* before = tal_table_get_col_idx(old, at);
             q_data_file f;
             if (failure problem = f.open(path)) return problem;
+            std::string list; // a variable that stands in for it is no ground to write on
+            if (failure problem = q_symbols_place(directory, f, &list)) return problem;
+            if (f.kind != q_data_file::object) {
+                const std::string note = q_growth_note::path_in(directory);
+                if (failure problem = q_column_fits(f, before->len, first.adding, note)) return problem;
+            }
             // What a dead writer has left behind the last row would count in a new table.
             plan.stays =
                 before == column.get() && !f.adding && (f.kind == q_data_file::object || f.count == before->len);

@@ -18,7 +18,8 @@ struct entry {
     std::string user, secret;
 };
 std::vector<entry> entries;
-std::string file, stamp; // where they stand, from the root on, and its state when it was read; none without passwords
+std::string file;     // where they stand, from the root on; empty without passwords
+tal_file_stamp stamp; // its state when it was read
 
 // Takes as long wherever the first difference is.
 bool same(std::string_view a, std::string_view b) {
@@ -44,7 +45,7 @@ bool matches(std::string secret, std::string_view password) {
 }
 
 tal_err_t read_entries() {
-    stamp = tal_file_stamp(file.c_str());
+    stamp = tal_file_stamp::of(file.c_str());
     std::string text;
     if (const tal_err_t status = tal_file_read(file.c_str(), text)) return status;
     entries.clear();
@@ -62,7 +63,7 @@ tal_err_t read_entries() {
 
 // A file that has changed is read anew; while it can't be, what it said before holds.
 bool is_password(std::string_view user, std::string_view password) {
-    if (tal_file_stamp(file.c_str()) != stamp && read_entries() != TAL_OK)
+    if (tal_file_stamp::of(file.c_str()) != stamp && read_entries() != TAL_OK)
         q_log("the password file " + file + " can't be read; what it said before holds");
     const auto found = std::find_if(entries.begin(), entries.end(), [&](const entry& e) { return e.user == user; });
     return found != entries.end() && matches(found->secret, password);

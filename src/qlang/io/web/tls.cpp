@@ -6,6 +6,7 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <unistd.h>
+#include <vector>
 
 #include "qlang/io/net/connections.h"
 #include "qlang/io/web/openssl.h"
@@ -102,18 +103,20 @@ std::string set_up_client(SSL_CTX* context) {
 struct context_holder {
     std::string (*set_up)(SSL_CTX*);
     SSL_CTX* context = nullptr;
-    std::string values, stamps; // of the settings, and of the files that they name, when it was made
+    std::string values;                 // of the settings when it was made
+    std::vector<tal_file_stamp> stamps; // of the files that they name
     std::string problem;
 };
 context_holder server{set_up_server}, client{set_up_client};
 
 // True when a context made now could differ from the one before.
 bool is_outdated(context_holder& held) {
-    std::string values, stamps;
+    std::string values;
+    std::vector<tal_file_stamp> stamps;
     for (int s = 0; s < settings; ++s) {
         const std::string value = value_of(s);
         values += value + '\n';
-        if (s <= key_file && !value.empty()) stamps += tal_file_stamp(value.c_str());
+        if (s <= key_file && !value.empty()) stamps.push_back(tal_file_stamp::of(value.c_str()));
     }
     if (held.values == values && held.stamps == stamps) return false;
     if (held.values != values && held.context) tls->SSL_CTX_free(std::exchange(held.context, nullptr));

@@ -161,6 +161,35 @@ struct shop : testing::Test {
     }
 };
 
+// Each statement reads what the one before it wrote, whoever that was.
+TEST_F(shop, corrections_count_while_others_add_and_remove_rows) {
+    say(0, "`:t/ set([]id:0 1;n:0 0;s:`a`b;text:(\"\";\"b\"))");
+    wait_for_all();
+    for (int who = 0; who < writers; ++who) {
+        const std::string id = std::to_string(who + 2);
+        say(who, "do[15;update n:n+1,s:rand`3 from`:t/ where id=0;`:t/ upsert(" + id +
+                     ";1;rand`3;\"new\");`:t/ upsert(-" + id + ";1;`gone;\"\");delete from`:t/ where id=-" + id + "]");
+    }
+    wait_for_all();
+    say(1, "-1 .Q.s1 value flip 0!select sum n by id from`:t/");
+    EXPECT_EQ(answer(1), "(0 1 2 3 4;45 0 15 15 15)\n");
+}
+
+// Neither may wait for the other for ever.
+TEST_F(shop, statements_that_write_to_each_others_tables_end) {
+    say(0, "`:a/ set t:([]n:1 2);`:b/ set t");
+    wait_for_all();
+    const auto crossing = [&](int who, const std::string& own, const std::string& other) {
+        say(who, "@[{update n:{`:" + own + "2 set 0;while[not(`$\"" + other + "2\")in key`:.;0];`:" + other +
+                     "/ upsert enlist 0;x+1}n from`:" + own + "/};0;{}]");
+    };
+    crossing(0, "a", "b");
+    crossing(1, "b", "a");
+    wait_for_all();
+    say(2, "-1 .Q.s1 max(sum get[`:a/]`n;sum get[`:b/]`n)");
+    EXPECT_EQ(answer(2), "5\n");
+}
+
 TEST_F(shop, is_what_was_written_after_each_month) { run(12); }
 TEST_F(shop, DISABLED_for_two_years_of_days) { run(730); }
 
