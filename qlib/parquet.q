@@ -35,6 +35,8 @@
   r:.[{.parquet.write[x;get y;z];(1b;x)};(file;place;opts);{(0b;x)}];
   hdel place;
   $[r 0;r 1;'r 1]}
+/ Into a file that somebody else has made, and that stays the same one
+.parquet.i.into:{[file;table].parquet.write[file;table;enlist[`use_tmp_file]!enlist 0b]}
 / A table that is in DuckDB already stays there: its connection and name, else ()
 .parquet.i.far:{
   if[not 98h=type x;:()];
@@ -102,7 +104,7 @@
     there:there lj`col xkey delete dtype from known;
     own:any there[`logical]like/:("*minute*";"*second*";"*time";"*(time)*");
     none:0=first .parquet.i.exec["SELECT num_rows AS n FROM parquet_file_metadata(",old,")"]`n;
-    if[any none,own|there`iskey;:.parquet.write[to;(get file)upsert rows;()]]];
+    if[any none,own|there`iskey;:.parquet.i.into[to;(get file)upsert rows]]];
   codec:first .parquet.i.exec["SELECT any_value(compression) AS c FROM parquet_metadata(",old,")"]`c;
   notes:.parquet.i.exec"SELECT decode(key) AS k, any_value(decode(value)) AS v FROM parquet_kv_metadata(",old,
     ") WHERE decode(key) NOT IN ('geo', 'duckdb.interval_bloom_filter') GROUP BY ALL"; / DuckDB writes those itself

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <memory>
 #include <optional>
+#include <sys/stat.h>
 #include <sys/timerfd.h>
 #include <unistd.h>
 
@@ -38,6 +39,7 @@ struct {
     size_t searched = 0; // no line ends before here
     bool ended = false;
     bool echo = false; // what is not typed is shown behind the prompt, as if it had been
+    bool none = false; // /dev/null, as services have it: their output is a log
 } input;
 
 // The next line without its end; lines may be as long as they like. False when none is complete.
@@ -123,7 +125,7 @@ void on_input(tal_poll_t& loop, tal_selector_t& self) {
     read_more();
     run_lines();
     if (!input.ended) return;
-    if (!q_setting.quiet) q_console_write("", true);
+    if (!q_setting.quiet && !input.none) q_console_write("", true);
     if (q_sys_timer_ms() && !q_sys_listen_port())
         q_console_write_err("q: the timer ends with the script, as there is no port (-p 0W takes a free one)", true);
     end_input(loop, self.id);
@@ -311,6 +313,8 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
     if (!loop) return false;
     const bool edited = terminal && can_edit();
     input.echo = !terminal && !q_setting.quiet;
+    struct stat about;
+    input.none = !terminal && fstat(STDIN_FILENO, &about) == 0 && S_ISCHR(about.st_mode);
     if (edited) {
         editor = std::make_unique<tal_term_t>(tal_term_language{q_highlight, q_complete, is_unfinished});
         q_history_open(&editor->history);
@@ -331,7 +335,7 @@ bool q_repl_run(bool terminal, std::vector<std::string> first) {
         loop->on_wait = before_wait;
         loop->on_work = before_work;
         begin_line();
-    } else {
+    } else if (!input.none) {
         show_prompt();
     }
     loop->run();

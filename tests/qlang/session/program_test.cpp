@@ -70,6 +70,7 @@ TEST_F(program, reads_piped_lines) {
     // Files and the null device are no pipes.
     file("lines", "1+1\n2+2");
     EXPECT_EQ(shell("vorlen -q < lines; vorlen -q < /dev/null; echo end").output, "2\n4\nend\n");
+    EXPECT_EQ(shell("vorlen -eval '-1\"a log\";' < /dev/null").output, "a log\n"); // without a prompt for nobody
 }
 
 TEST_F(program, runs_start_up_texts_in_order) {
@@ -217,7 +218,8 @@ TEST_F(program, ends_when_it_is_told_to) {
 TEST_F(program, ends_a_server_as_it_ends_others) {
     const std::vector<std::string> command = {VORLEN_PROGRAM, "-p", "0W", "-eval", ".z.exit:{-1\"status \",string x;}"};
     for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
-        running_process server(command);
+        running_process server(command, {.takes_input = true});
+        server.end_input();
         EXPECT_NE(server.line().find(", process " + std::to_string(server.id)), std::string::npos);
         EXPECT_EQ(server.line(), "q)");
         kill(server.id, signal);
@@ -238,7 +240,7 @@ TEST_F(program, leaves_files_to_their_owners) {
     const process_outcome owners =
         shell("mkdir db; chown 1234:1235 db; vorlen -q -eval '`:db/new/t/ set([]s:`a`b);`:db/f set 1;`:db/j 1:0x01;"
               "(hopen`:db/log)\"x\";' </dev/null; chown 77 db/f; vorlen -q -eval '`:db/f set 2;`:db/new/t/ "
-              "upsert([]s:1#`c);' "
+              "upsert([]s:1#`c);`:db/p.parquet set([]s:`a`b);`:db/p.parquet upsert([]s:1#`c);' "
               "</dev/null; find db -printf '%U %p\\n' | sort");
     EXPECT_EQ(owners.output.substr(0, 8), "1234 db\n") << owners.output;
     EXPECT_NE(owners.output.find("77 db/f\n"), std::string::npos) << owners.output;

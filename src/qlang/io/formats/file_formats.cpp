@@ -3,9 +3,8 @@
 // type.
 #include "qlang/io/formats/file_formats.h"
 
-#include <filesystem>
-
 #include "qlang/io/files/file_format.h"
+#include "qlang/io/files/named_files.h"
 #include "qlang/io/formats/append_rows.h"
 #include "qlang/io/formats/csv.h"
 #include "qlang/io/formats/csv_write.h"
@@ -30,23 +29,34 @@ ref read_parquet(tal_t* file) {
 failure write_csv(const std::string& path, tal_t* table) { return q_csv_write(path, table, ','); }
 failure write_tsv(const std::string& path, tal_t* table) { return q_csv_write(path, table, '\t'); }
 
-// DuckDB writes a file with the old rows and the new ones, which then takes the old one's place.
+ref file_symbol(const std::string& path) { return tal_sym(tal_sym_intern(":" + path)); }
+
+// DuckDB writes to a file of ours, which then takes the place of the old one, with its owner and rights. Others who write
+// there wait meanwhile, and then go on from what we made.
+template <class F>
+failure write_beside(const std::string& path, F&& write) {
+    if (failure refused = q_io_write_refused(path)) return refused;
+    if (!q_io_mkdir_parents(path)) return q_io_error(path);
+    tal_new_file file(path.c_str());
+    if (!file) return q_io_error(path);
+    const ref to = file_symbol(file.place().empty() ? path : file.place()), written = write(to);
+    if (written.failed()) return written.share();
+    return file.finish() || file.take_place() ? failure(q_io_error(path)) : failure();
+}
+
+failure write_parquet(const std::string& path, tal_t* table) {
+    return write_beside(path, [&](tal_t* to) {
+        tal_t* args[] = {to, table};
+        return q_apply_name(tal_sym_intern(".parquet.i.into"), args, 2);
+    });
+}
+
 failure append_parquet(const std::string& path, tal_t* rows) {
-    std::error_code gone;
-    const std::filesystem::path place = std::filesystem::canonical(path, gone); // where a link leads
-    if (gone) return q_err(Q_ERR_IO);
-    const tal_new_file turn(place.c_str()); // others who add to it wait, and then read what we made
-    if (!turn) return q_err(Q_ERR_IO);
-    const std::string beside = place.parent_path() / ("." + place.filename().string() + ".more");
-    const auto file = [](const std::string& name) { return tal_sym(tal_sym_intern(":" + name)); };
-    const ref from = file(place), to = file(beside);
-    tal_t* args[] = {from, rows, to};
-    const ref written = q_apply_name(tal_sym_intern(".parquet.i.append"), args, 3);
-    const auto rights = std::filesystem::status(place, gone).permissions();
-    if (!written.failed() && !gone) std::filesystem::permissions(beside, rights, gone);
-    if (!written.failed() && !gone && !tal_file_rename(beside.c_str(), place.c_str())) return {};
-    std::filesystem::remove(beside, gone);
-    return written.failed() ? written.share() : q_err(Q_ERR_IO);
+    return write_beside(path, [&](tal_t* to) {
+        const ref from = file_symbol(path);
+        tal_t* args[] = {from, rows, to};
+        return q_apply_name(tal_sym_intern(".parquet.i.append"), args, 3);
+    });
 }
 
 constexpr q_file_format formats[] = {
@@ -60,7 +70,7 @@ constexpr q_file_format formats[] = {
     {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv, write_tsv, q_csv_append},
     {"xml",     "text/plain",                     ".h.xd",        nullptr, nullptr, nullptr},
     {"xls",     "application/msexcel",            ".h.ed",        nullptr, nullptr, nullptr},
-    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, nullptr, append_parquet},
+    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, write_parquet, append_parquet},
     // clang-format on
 };
 

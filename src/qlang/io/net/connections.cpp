@@ -365,11 +365,17 @@ void keep_spare() {
     if (spare < 0) spare = open("/dev/null", O_RDONLY | O_CLOEXEC);
 }
 
+// Whether it was for want of descriptors that a client got none, or no number of its own.
+bool turned_away() {
+    if (errno != EMFILE && errno != ENFILE) return false;
+    q_log("ipc: a client was turned away, as no more files may be open");
+    return true;
+}
+
 void turn_away(int listener) {
     if (spare >= 0) close(std::exchange(spare, -1));
     tal_sock_close(tal_sock_accept(listener));
     keep_spare();
-    q_log("ipc: a client was turned away, as no more files may be open");
 }
 
 // One in each turn of the loop, more when turns take long. Most say at once what they want; to listen then saves another
@@ -381,11 +387,14 @@ void on_knock(tal_poll_t& loop, tal_selector_t& self) {
     for (int64_t i = 0; i < most; ++i) {
         const int socket = tal_sock_accept(self.descriptor);
         if (socket < 0) {
-            if (errno == EMFILE || errno == ENFILE) turn_away(self.descriptor);
+            if (turned_away()) turn_away(self.descriptor);
             break;
         }
         const q_connection_ref c = q_ipc_adopt(loop, socket, false);
-        if (!c) continue;
+        if (!c) {
+            turned_away();
+            continue;
+        }
         c->greeting = q_tls_server_mode() != 0;
         q_ipc_set_deadline(*c, login_ms);
         came[i] = c;

@@ -1,6 +1,8 @@
 // A server among strangers: whatever one client does, the others are served, and nobody gets more than the owner gives.
 #include <fstream>
+#include <memory>
 #include <regex>
+#include <sys/resource.h>
 #include <thread>
 
 #include "server.h"
@@ -134,6 +136,19 @@ TEST(strangers, leave_without_a_word) {
 }
 
 // Whoever asks may be answered, and nobody else.
+TEST(strangers, are_turned_away_when_no_more_files_may_be_open) {
+    server s;
+    const rlimit few{40, 40};
+    ASSERT_EQ(prlimit(s.id, RLIMIT_NOFILE, &few, nullptr), 0);
+    {
+        std::vector<std::unique_ptr<stranger>> many;
+        for (int i = 0; i < 50; ++i) many.push_back(std::make_unique<stranger>(s));
+        EXPECT_EQ(s.line(), "ipc: a client was turned away, as no more files may be open");
+        EXPECT_TRUE(many.back()->sent_away());
+    }
+    EXPECT_EQ(s.ask("h\"1+1\""), "2\n");
+}
+
 TEST(strangers, are_answered_when_restricted) {
     server s(".z.ws:{(neg .z.w)x}", {"-u", "1"});
     EXPECT_EQ(s.ask("got:()\nh\"(neg .z.w)\\\"got,:1\\\";-25!(.z.w;\\\"got,:2\\\");0\"\ngot"), "0\n1 2\n");
