@@ -4,6 +4,7 @@
 #include "ops/totals/totals.h"
 #include "qlang/io/files/damaged_table.h"
 #include "qlang/io/files/named_files.h"
+#include "qlang/io/files/set_get.h"
 #include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/formats/csv_write.h"
 #include "qlang/io/formats/file_formats.h"
@@ -41,6 +42,7 @@ void bind_dotq() {
     bind(".Q.c.atob", q_dotq_atob_fn);
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
+    bind(".Q.c.change", q_dotq_change_fn);
     bind(".Q.c.middle", middle_fn);
     bind(".Q.c.cov", cov_fn);
     bind(".Q.c.scov", scov_fn);

@@ -11,6 +11,7 @@
 #include "qlang/io/files/stored_table.h"
 #include "qlang/run/call.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/value_of.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
@@ -133,4 +134,17 @@ ref q_setg(tal_t* x, tal_t* y) {
     if (failure damage = q_damage()) return damage;
     if (failure problem = q_env_handle_set(x->i64, y)) return problem;
     return share(x);
+}
+
+ref q_dotq_change_fn(tal_t* name, tal_t* f) {
+    if (name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
+    const std::string path = q_io_is_fsym(name) && !q_is_vl(name) ? q_io_file_path(name) : "";
+    if (!path.empty() && !q_io_format(path)) {
+        failure problem =
+            q_catch_full([&] { return q_stored_change(path, [&](tal_t* value) { return q_apply1(f, value); }); });
+        return problem ? ref(std::move(problem)) : share(name);
+    }
+    const ref old = q_eval_value(name), now = old.failed() ? old.share() : q_apply1(f, old);
+    const ref done = now.failed() ? now.share() : q_setg(name, now);
+    return done.failed() ? done.share() : share(name);
 }

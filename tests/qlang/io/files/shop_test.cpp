@@ -168,7 +168,8 @@ TEST_F(shop, corrections_count_while_others_add_and_remove_rows) {
     for (int who = 0; who < writers; ++who) {
         const std::string id = std::to_string(who + 2);
         say(who, "do[15;update n:n+1,s:rand`3 from`:t/ where id=0;`:t/ upsert(" + id +
-                     ";1;rand`3;\"new\");`:t/ upsert(-" + id + ";1;`gone;\"\");delete from`:t/ where id=-" + id + "]");
+                     ";1;rand`3;\"new\");`:t/ upsert(-" + id + ";1;`gone;\"\");delete from`:t/ where id=-" + id +
+                     ";`s xasc`:t/]");
     }
     wait_for_all();
     say(1, "-1 .Q.s1 value flip 0!select sum n by id from`:t/");
