@@ -176,7 +176,7 @@ ref q_attr_stamp_byte(ref x, uint8_t byte) {
 // What sorting has just made is known to be in order, whoever holds it. One item or none needed no
 // sorting: there x may still be a variable's own value.
 ref q_attr_stamp_sorted(tal_t* x) {
-    if (x->type == TAL_ENUM && x->len > 1) q_enum_attr_set(x, 's');
+    if (x->type == TAL_ENUM) return x->len > 1 && q_enum_attr_set(x, 's') ? share(x) : saying('s', share(x));
     if (!may_be_marked(x) || x->type >= TAL_TABLE || tal_is_slice(x) || (x->attrs & TAL_ATTR_NOREF)) return share(x);
     if (x->len < 2) return marked_sorted(share(x));
     x->attrs |= TAL_ATTR_SORTED;
