@@ -11,6 +11,7 @@
 
 #include "columns.h"
 #include "measure.h"
+#include "ops/rows/texts.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/session/startup.h"
 
@@ -89,6 +90,18 @@ int main(int argc, char** argv) {
          [=] {
              return column<double>(TAL_F64, rows, [](uint64_t i) { return double(scatter(i + 13) % 1'000'003) / 8; });
          }},
+        {"s1m",
+         [=] {
+             return column<uint32_t>(TAL_SYM, rows, [](uint64_t i) {
+                 return uint32_t(tal_sym_intern("s" + std::to_string(scatter(i) % 1'000'000)));
+             });
+         }},
+        {"text",
+         [=] {
+             return build_texts(rows, [](text_builder& out, int64_t i) {
+                 out.add(std::to_string(scatter(uint64_t(i) + 7) % 1'000'003));
+             });
+         }},
         {"tm", [=] {
              ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
              time->attrs |= TAL_ATTR_SORTED;
@@ -105,6 +118,7 @@ int main(int argc, char** argv) {
     if (argv[argc - 1] == std::string("u") && q_eval_text("u:update`g#s10k from t").failed())
         return fprintf(stderr, "no table\n"), 1;
 
+    (void)q_eval_text("vwap:{(sum x*y)%sum x}");
     const ref table = q_eval_text("t");
     const auto loops = plain_loops(table);
     puts("ready");

@@ -13,6 +13,7 @@ const sum = (name, x, condition = '') => Object.fromEntries([['', ''], [' by sym
     [`sum ${name}${condition && ', filtered'}${by}`,
         [`select sum ${x} ${key && 'by ' + key} from t ${condition && 'where v>500000'}`,
             `select ${key && key + ','} sum(${x.replace('*1+', '*(1+')}${x.includes('*1+') ? ')' : ''}) from t ${condition && 'where v>500000'} ${key && 'group by ' + key}`]]));
+const forty = f => Array.from({ length: 40 }, f).join();
 const queries = {
     'where one column > another': count('v>w', 'v>w'),
     'where a product': count('(k100*w)>5000000', 'k100*w>5000000'),
@@ -51,6 +52,19 @@ const queries = {
         "select * from t where tm between '2000-01-01 00:10' and '2000-01-01 00:20'"],
     'rows of one symbol, grouped': ['select from u where s10k=`s77', "select * from t where s10k='s77'"],
     'rows of one symbol': ['select from t where s10k=`s77', "select * from t where s10k='s77'"],
+    'sum by two wide keys': ['select sum k100 by v,w from t', 'select v, w, sum(k100) from t group by v, w'],
+    'sum by two wide keys, filtered': ['select sum k100 by v,w from t where k100=7', 'select v, w, sum(k100) from t where k100=7 group by v, w'],
+    'sum by keys that follow': ['select sum v by k10m,m:k10m div 60,h:k10m div 3600 from t', 'select k10m, k10m//60 m, k10m//3600 h, sum(v) from t group by k10m, m, h'],
+    'forty sums': [`select ${forty((x, i) => `x${i}:sum v+${i}`)} from t`, `select ${forty((x, i) => `sum(v+${i}) x${i}`)} from t`],
+    'first ten by one of a million symbols': ['select[10;<s1m] from t', 'select * from t order by s1m::varchar limit 10'],
+    'square of floats': ['select x:w*w from t', 'select w*w x from t'],
+    'where like, among few': ['exec count i from t where k100<30,text like "*123*"', "select count(*) from t where k100<30 and text like '%123%'"],
+    'texts joined': ['select x:(text,\\:"-x") from t', "select text||'-x' x from t"],
+    'pivot': ['exec(distinct t`s100)#s100!w by k:k10k from t',
+        `select k10k, ${Array.from({ length: 100 }, (_, i) => `first(w) filter (where s100='s${i}') s${i}`)} from t group by k10k`],
+    'sum by text': ['select sum v by text from t', 'select text, sum(v) from t group by text'],
+    'deviation and correlation by symbol': ['select dev v,cor[v;w]by s100 from t', 'select s100, stddev_pop(v), corr(v, w) from t group by s100'],
+    'own function by symbol': ['select vwap[v;w]by s10k from t', 'select s10k, sum(v * w) / sum(v) from t group by s10k'],
 };
 
 // By name, what DuckDB makes them of; a table has those that its queries read.
@@ -58,6 +72,7 @@ const scatter = i => `((${i}) * 2654435761 % 4294967291)`;
 const columns = {
     k100: `${scatter('i')} % 100`, k10k: `${scatter('i')} % 10000`, k10m: `${scatter('i')} % 10000000`,
     s100: `('s' || ${scatter('i')} % 100)::s100`, s10k: `('s' || ${scatter('i')} % 10000)::s10k`,
+    s1m: `('s' || ${scatter('i')} % 1000000)::s1m`, text: `(${scatter('i+7')} % 1000003)::varchar`,
     v: `${scatter('i+7')} % 1000003`, w: `(${scatter('i+13')} % 1000003 / 8.0)::double`, tm: 'make_timestamp(946684800000000 + i * 1000)',
 };
 
@@ -79,6 +94,7 @@ for (const million of numbers.length ? numbers : [10, 100]) {
     const database = await connect();
     await database.run(`create type s100 as enum (select 's' || i from range(100) r(i))`);
     await database.run(`create type s10k as enum (select 's' || i from range(10000) r(i))`);
+    if (read.includes('s1m')) await database.run(`create type s1m as enum (select 's' || i from range(1000000) r(i))`);
     await database.run(`create table t as select ${read.map(name => `${columns[name]} ${name}`)} from range(${rows}) r(i)`);
 
     for (const threads of [1, 8]) {
