@@ -289,6 +289,9 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     if (a.op == agg::cov || a.op == agg::scov)
         return covariances(rows.column(a.other), source.at(a, rows), numbers, a.op == agg::scov);
     auto in_groups = [&](const ref& column) { return column.failed() ? column.share() : arrange(column, numbers); };
+    ref left; // of a pair
+    if (a.op == agg::cor) left = last.column == a.other ? last.items.share() : in_groups(rows.column(a.other));
+    if (left.failed()) return left;
     if (last.column != a.column) last = {a.column, in_groups(source.at(a, rows))};
     const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
     if (reorders) last.column = nullptr;
@@ -296,11 +299,7 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     if (arranged.failed()) return arranged;
     if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, numbers, a.op == agg::max);
     switch (a.op) {
-    case agg::cor: {
-        ref left = in_groups(rows.column(a.other));
-        if (left.failed()) return left;
-        return values_by_group(pearson_corr_fn, left, arranged, numbers);
-    }
+    case agg::cor: return values_by_group(pearson_corr_fn, left, arranged, numbers);
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
     case agg::med: return median_by_group(arranged, numbers);

@@ -91,13 +91,21 @@ tal_err_t arrange_items(const Item* from, const row_groups& numbers, Item* to) {
     for (int64_t p = 0, sum = 0; p < parts; ++p) {
         for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
     }
+    constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
     ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
         int64_t* next = &place[c * parts];
-        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) {
-            uint32_t g = number[i];
-            int64_t at = next[g >> shift]++;
-            if (shift) dealt[at] = from[i], group[at] = g;
-            else to[at] = from[i];
+        const int64_t end = std::min(n, (c + 1) * chunk);
+        for (int64_t i = c * chunk; !shift && i < end; ++i) {
+            const int64_t at = next[number[i]]++;
+            to[at] = from[i];
+            __builtin_prefetch(to + at + line, 1);
+        }
+        for (int64_t i = c * chunk; shift && i < end; ++i) {
+            const uint32_t g = number[i];
+            const int64_t at = next[g >> shift]++;
+            dealt[at] = from[i], group[at] = g;
+            __builtin_prefetch(&dealt[at] + line, 1);
+            __builtin_prefetch(&group[at] + 16, 1);
         }
     });
     if (!ran || !shift) return ran ? TAL_OK : TAL_ERR_CANCEL;

@@ -275,6 +275,23 @@ q_out extend(const q_node& self, tal_t** locals) {
     return nothing_or(self, std::move(joined));
 }
 
+// `x,y` at the end of a lambda, which has no other use for its local x: that grows where it lies.
+q_out join_last(const q_node& self, tal_t** locals) {
+    val right = q_run(*self.kids[2], locals);
+    if (right.failed()) return right;
+    tal_t*& slot = locals[self.slot];
+    if (append_number(slot, right.look())) return val(share(slot));
+    const ref more = std::move(right).box();
+    if (is_collection(slot) && slot->rc == 1) {
+        ref x = std::exchange(owner(slot), tal_list_new(0));
+        ref joined = q_catch_full([&] { return q_join_grow(std::move(x), more); });
+        if (!joined.failed()) return val(std::move(joined));
+        owner(slot) = std::move(x);
+    }
+    tal_t* args[] = {slot, more};
+    return val(q_apply_row(self.value, self.row, args, 2));
+}
+
 // `x+:y` with any other verb
 q_out change(const q_node& self, tal_t** locals) {
     variable target(self, locals);

@@ -389,6 +389,20 @@ private:
     }
 };
 
+bool uses(const q_node* n, int slot) {
+    return n->slot == slot || std::any_of(n->kids, n->kids + (n->kids ? n->count : 0),
+                                          [slot](const q_node* kid) { return uses(kid, slot); });
+}
+
+// What is made last of a lambda's own value may take that, and need not copy it.
+void give_away(q_node* last) {
+    const bool joins = last->kind == Q_RUN_OTHER && last->count == 3 && !last->flags && last->value &&
+                       last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);
+    if (!joins || last->kids[1]->kind != Q_RUN_LOCAL || uses(last->kids[2], last->kids[1]->slot)) return;
+    last->slot = last->kids[1]->slot;
+    last->run = run::join_last;
+}
+
 ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda,
           bool only_globals) {
     lowering l;
@@ -412,6 +426,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->types = types ? tal_data<int64_t>(types) : nullptr;
     }
     const q_node** statements = l.statements(trees, count);
+    if (statements && lambda && count) give_away(const_cast<q_node*>(statements[count - 1]));
     if (statements && q_fn_is_restricted(lambda)) {
         std::transform(statements, statements + count, statements, [&](const q_node* n) { return l.restricted(n); });
     }
