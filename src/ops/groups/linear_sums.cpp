@@ -41,7 +41,7 @@ void linear_sums::open(std::span<const aggregate> wanted, const expression* prog
     for (const auto& [column, unused] : distance) {
         if (column) passes += !is_summed(column) + (tal_width(column) == 8);
     }
-    if (passes > sums.size()) return sums.clear();
+    if (passes && passes >= sums.size()) return sums.clear();
     for (auto& [column, greatest] : distance) {
         if (column) greatest = greatest_distance(const_cast<tal_t*>(column), rows);
     }

@@ -313,6 +313,9 @@ failure q_totals(const q_phrases& phrases, q_scope& scope, std::vector<ref>* val
     engine_phrases aggregates;
     if (failure problem = aggregates.open(wanted, scope, reading::table)) return problem;
     if (!aggregates.has_any()) return {};
+    for (size_t k = 0; phrases.size() > 1 && k < phrases.size(); ++k) { // what one changes, the next may read
+        if (!aggregates.has(k) && !q_is_quiet(phrases[k], scope.source)) return {};
+    }
     row_scan* const scan = aggregates.add_up() ? scope.scan() : nullptr;
     const row_set everything = row_set::all(scope.source.rows);
     const row_set& rows = scan ? everything : scope.rows();

@@ -40,6 +40,7 @@ public:
     bool has_all() const {
         return std::ranges::all_of(taken, [](const ref& phrase) { return bool(phrase); });
     }
+    bool has(size_t phrase) const { return bool(taken[phrase]); }
     bool has_any() const { return !aggregates.empty(); }
     bool add_up() const { return std::ranges::all_of(aggregates, adds_up); }
 

@@ -127,22 +127,6 @@ bool is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source&
     return form.kind == Q_FORM_NATIVE && form.f1 != q_eval_value && form.f1 != q_view;
 }
 
-// Whether it consists of those, and of what is looked up in variables.
-bool is_quiet(const tal_t* part, const q_source& source) {
-    if (!part || q_is_hole(part)) return false;
-    if (!is_call(part)) return true;
-    const tal_t* head = tal_items(part)[0];
-    const std::span<tal_t* const> args = arguments(part);
-    if (is_variable(head)) {
-        const std::optional<ref> value = source.has(head->i64) ? source.column(head->i64) : q_env_resolve(head->i64);
-        const bool data = value && !value->failed() && (*value)->type >= 0 && (*value)->type < TAL_LAMBDA;
-        if (!data) return false;
-    } else if (args.size() > 2 || !is_quiet_word(head, args, source)) {
-        return false;
-    }
-    return std::ranges::all_of(args, [&](const tal_t* x) { return is_quiet(x, source); });
-}
-
 // Columns, their fields, the row number, and what the time or the process says.
 bool depends_on_rows(const tal_t* part, const q_source& source) {
     if (is_variable(part)) {
@@ -167,6 +151,21 @@ ref settled(tal_t* part, q_scope& scope) {
 
 } // namespace
 
+bool q_is_quiet(const tal_t* part, const q_source& source) {
+    if (!part || q_is_hole(part)) return false;
+    if (!is_call(part)) return true;
+    const tal_t* head = tal_items(part)[0];
+    const std::span<tal_t* const> args = arguments(part);
+    if (is_variable(head)) {
+        const std::optional<ref> value = source.has(head->i64) ? source.column(head->i64) : q_env_resolve(head->i64);
+        const bool data = value && !value->failed() && (*value)->type >= 0 && (*value)->type < TAL_LAMBDA;
+        if (!data) return false;
+    } else if (args.size() > 2 || !is_quiet_word(head, args, source)) {
+        return false;
+    }
+    return std::ranges::all_of(args, [&](const tal_t* x) { return q_is_quiet(x, source); });
+}
+
 ref q_unfolded(tal_t* phrase, const q_source& source) {
     if (!calls_own(phrase)) return ref();
     bool any = false;
@@ -175,5 +174,5 @@ ref q_unfolded(tal_t* phrase, const q_source& source) {
 }
 
 ref q_settled(tal_t* phrase, q_scope& scope) {
-    return is_call(phrase) && is_quiet(phrase, scope.source) ? settled(phrase, scope) : share(phrase);
+    return is_call(phrase) && q_is_quiet(phrase, scope.source) ? settled(phrase, scope) : share(phrase);
 }

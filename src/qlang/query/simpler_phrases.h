@@ -7,5 +7,8 @@
 // vwap:{(sum x*y)%sum x}. Null where there is none, or where one does more than that.
 ref q_unfolded(tal_t* phrase, const q_source& source);
 
+// Whether it consists of words that change nothing and of what is looked up in variables.
+bool q_is_quiet(const tal_t* phrase, const q_source& source);
+
 // The phrase with the value of each part that no row decides: of (distinct t`s)#s!f the list of symbols.
 ref q_settled(tal_t* phrase, q_scope& scope);
