@@ -409,6 +409,9 @@ ref q_search_find(tal_t* x, tal_t* y) {
 }
 
 ref q_in(tal_t* x, tal_t* y) {
+    constexpr int64_t few = 32; // found before anything else would have been asked
+    if (x->type == -TAL_I64 && y->type == TAL_I64 && y->len <= few)
+        return tal_bool(std::ranges::find(items<int64_t>(y), x->i64) != items<int64_t>(y).end());
     if (q_type_is_plain_dict(y)) return q_in(x, tal_dict_vals(y));
     if (q_type_is_plain_dict(x) && !q_type_is_general(y) && y->type != TAL_TABLE) {
         ref found = q_in(tal_dict_vals(x), y);

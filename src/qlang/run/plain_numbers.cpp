@@ -9,9 +9,19 @@
 
 namespace {
 
+// Two letters or two symbols are the same or not, whatever else they mean. False for others.
+bool same_names(tal_op op, q_out x, q_out y, val& out) {
+    if ((op != tal_op::eq && op != tal_op::ne) || x.word < val::boxed || y.word < val::boxed) return false;
+    const auto *a = reinterpret_cast<const tal_t*>(x.word), *b = reinterpret_cast<const tal_t*>(y.word);
+    if (a->type != b->type || (a->type != -TAL_CHARV && a->type != -TAL_SYM)) return false;
+    const bool same = a->type == -TAL_SYM ? a->i64 == b->i64 : a->u8 == b->u8;
+    return out = val::of(same == (op == tal_op::eq)), true;
+}
+
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
 [[gnu::noinline]] q_out properly(const q_node& self, tal_op op, q_out x, q_out y) {
     ref left = val(x).box(), right = val(y).box();
+    if (val same; same_names(op, {uintptr_t(left.get()), 0}, {uintptr_t(right.get()), 0}, same)) return same;
     if (tal_is_vector(left) || tal_is_vector(right)) {
         if (std::optional<ref> answer = apply_binary_in_place(op, left, right)) return val(std::move(*answer));
     }
