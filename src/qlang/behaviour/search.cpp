@@ -295,6 +295,8 @@ ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
 bool q_search_admits(const tal_t* x, const tal_t* probe) {
     if (!tal_is_vector(x) || x->type > TAL_TIME) return true;
     if (probe->type == TAL_LIST) {
+        nesting level;
+        if (level.too_deep()) return false;
         return std::all_of(tal_items(probe), tal_items(probe) + probe->len,
                            [&](tal_t* item) { return !item || q_search_admits(x, item); });
     }

@@ -10,6 +10,7 @@
 #include "qlang/values/levels.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/word_values.h"
+#include "runtime/interrupt.h"
 
 tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
 
@@ -64,7 +65,8 @@ bool q_holds_free_fn(const tal_t* v) {
     case TAL_TABLE:
     case TAL_DICT: {
         const q_depth depth;
-        return depth.exceeded() || std::any_of(tal_items(v), tal_items(v) + v->len, q_holds_free_fn);
+        return depth.exceeded() || tal_interrupted() ||
+               std::any_of(tal_items(v), tal_items(v) + v->len, q_holds_free_fn);
     }
     case TAL_ERROR: return q_holds_free_fn(v->payload); // `:x` on its way out of a call
     case TAL_QFN: return !v->bytes[2];

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "runtime/characters.h"
+#include "runtime/interrupt.h"
 
 q_provided_access q_provided = {};
 
@@ -17,7 +18,7 @@ constexpr std::string_view prefix = ":vl:";
 static bool holds_carrier(const tal_t* x, int levels) {
     if (q_provider_carrier_is(x)) return true;
     if (x && x->type == TAL_DICT) return holds_carrier(tal_dict_vals(x), levels);
-    if (!x || x->type != TAL_LIST || !levels) return false;
+    if (!x || x->type != TAL_LIST || !levels || tal_interrupted()) return false;
     return std::any_of(tal_items(x), tal_items(x) + x->len,
                        [&](const tal_t* item) { return holds_carrier(item, levels - 1); });
 }

@@ -13,6 +13,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -40,6 +41,7 @@ void put_value(text_buffer& to, tal_t* x, std::string_view between) {
         });
     }
     const q_depth level;
+    if (tal_interrupted()) return; // nobody gets what comes of it
     if (q_enum_is(x) || (x->type >= 0 && x->type <= TAL_STR && !level.exceeded())) {
         const ref plain = q_enum_plain(x);
         if (plain.failed() || plain->type < 0) return plain.failed() ? void() : put_value(to, plain, between);

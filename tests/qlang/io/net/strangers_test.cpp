@@ -54,6 +54,8 @@ TEST(strangers, take_their_time_and_no_more) {
         "distinct({(x;x)}/[40;0];{(x;x)}/[40;0])",
         "iasc({(x;x)}/[40;0];{(x;x)}/[40;0])",
         "eval{(x;x)}/[40;0]",
+        "raze{1000#enlist x}/[5;1 2]",
+        ".h.cd([]a:2#enlist{(x;x)}/[40;1 2])",
     };
     for (const std::string& code : never_ends) {
         EXPECT_EQ(s.ask(tried(code) + "\nh\"1+1\""), "\"stop\"\n2\n") << code;
