@@ -41,7 +41,10 @@ sleep 1
 for ((i = 1; i <= copies; i++)); do
     sleep 1.$((RANDOM % 9))
     date +%s%N > "time$i"
+    kill -STOP $writer # all blocks of the copy are of the same moment
+    sleep 0.1
     cp --sparse=always image "copy$i"
+    kill -CONT $writer
 done
 wait $writer
 for ((i = 1; i <= copies; i++)); do

@@ -377,8 +377,10 @@ void on_missing_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
     if (info->si_code != BUS_ADRERR || !put_zeros(info->si_addr)) return pass_on(bus_before, signal, info, state);
     const std::lock_guard lock(plain_change);
-    if (plain_column* c = plain_column_at(info->si_addr)) c->cut = true;
-    interrupt_as_damaged();
+    plain_column* c = plain_column_at(info->si_addr);
+    if (c) c->cut = true;
+    if (!c && q_mapped_writing::now) q_mapped_writing::now->lost = true;
+    else interrupt_as_damaged();
     errno = error;
 }
 
@@ -458,6 +460,8 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 }();
 
 } // namespace
+
+constinit thread_local q_mapped_writing* q_mapped_writing::now = nullptr;
 
 int64_t q_column_mapped_bytes() { return mapped; }
 int64_t q_column_expanded_blocks() { return expanded_blocks; }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <optional>
+#include <utility>
 
 #include "mem/error.h"
 #include "runtime/file.h"
@@ -15,6 +16,20 @@ std::optional<ref> q_column_map_zipped(const tal_file& file, int64_t at, int8_t 
 // Texts that lie one behind another in `bytes`, as a string vector: `ends` says where each ends. Both are mapped
 // files, and the elements are made when something first touches them.
 std::optional<ref> q_column_map_texts(ref ends, ref bytes);
+
+// While it lives this thread may write to files that are mapped. Some file systems need room for that also where there
+// was something before. On a full disk such a page is lost: it reads as zeros, and nothing of it reaches the file any more.
+class q_mapped_writing {
+public:
+    q_mapped_writing() : before(std::exchange(now, this)) {}
+    ~q_mapped_writing() { now = before; }
+    q_mapped_writing(const q_mapped_writing&) = delete;
+    bool lost = false;
+    static constinit thread_local q_mapped_writing* now;
+
+private:
+    q_mapped_writing* before;
+};
 
 int64_t q_column_mapped_bytes();
 int64_t q_column_expanded_blocks();

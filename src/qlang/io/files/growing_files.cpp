@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "qlang/io/files/column_map.h"
 #include "runtime/os.h"
 
 namespace {
@@ -54,6 +55,7 @@ struct q_growing::kept {
     uint64_t own_state = 0;
     std::atomic<uint64_t> last_turn = 0;
     std::atomic<bool> has_changed = false;
+    std::atomic<bool> lost = false; // a full disk has no room for the note
     std::mutex lock;
     std::vector<tal_file> changed; // under the lock
     int64_t quiet_since = tal_monotonic_ns();
@@ -66,7 +68,7 @@ struct q_growing::kept {
         });
     }
     bool stands_at(std::span<const file> files) {
-        if (state() & note_t::ENDED) return false;
+        if (state() & note_t::ENDED || lost) return false;
         if (!note) return true;
         return note->is_of_this_start() && (note->turn(note_t::NOW) == now.turn || note->read(note_t::NOW, &now)) &&
                std::ranges::equal(files, now.files,
@@ -76,6 +78,7 @@ struct q_growing::kept {
     // False when the note has ended meanwhile.
     bool add(std::span<const file> files) {
         if (note) {
+            const q_mapped_writing writing;
             if (note->turn(note_t::SYNCED) != synced.turn && note->read(note_t::SYNCED, &synced)) {
                 for (size_t i = 0; i < files.size(); ++i) { // checksums begin where the disk has everything
                     const q_growing_file& s = synced.files[i];
@@ -94,13 +97,14 @@ struct q_growing::kept {
             ++now.turn;
             note->write(note_t::NOW, now);
             last_turn.store(now.turn, std::memory_order_relaxed);
+            if (writing.lost) lost = true;
         }
         if (!has_changed) {
             const std::lock_guard guard(lock);
             changed = copies_of(files);
             has_changed = note || !changed.empty();
         }
-        return !(state() & note_t::ENDED);
+        return !(state() & note_t::ENDED || lost);
     }
 
     // What was added between two records.
@@ -125,6 +129,15 @@ struct q_growing::kept {
 
     // False when there is nothing left to do.
     bool keep(bool ending) {
+        const q_mapped_writing writing;
+        const bool goes_on = keep_note(ending);
+        if (!writing.lost) return goes_on;
+        lost = true;
+        unlink(path.c_str()); // it would tell of less than is on the disk
+        return false;
+    }
+
+    bool keep_note(bool ending) {
         std::vector<tal_file> files;
         {
             const std::lock_guard guard(lock);
@@ -259,6 +272,7 @@ failure make_note(std::span<const q_growing::file> files, q_growing::kept* out) 
 } // namespace
 
 failure q_growing::begin(std::span<const file> files, const std::function<failure()>& look) {
+    const q_mapped_writing writing;
     const bool alone = note.empty();
     const keeper::key key = alone ? files.back().who : q_growth_note::member{note, 0, 0};
     if (!at_work || !at_work->stands_at(files)) at_work = the_keeper().find(key);
@@ -273,7 +287,11 @@ failure q_growing::begin(std::span<const file> files, const std::function<failur
             q_growth_note& there = fresh->note.emplace();
             const bool found = there.open(fresh->path, true) && !there.is_copy() && fresh->is_of(files, there.members);
             if (!found || !fresh->stands_at(files)) {
-                failure problem = q_growth_settle(fresh->path, found && alone ? files.back().open : nullptr);
+                // What an earlier start has left was settled before, or is about what the file once was.
+                const bool old = !there.members.empty() && !there.is_of_this_start();
+                failure problem;
+                if (old) unlink(fresh->path.c_str());
+                else problem = q_growth_settle(fresh->path, found && alone ? files.back().open : nullptr);
                 if (!problem) problem = make_note(files, fresh.get());
                 if (problem) return problem;
                 fresh->stands_at(files);

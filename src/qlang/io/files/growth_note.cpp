@@ -150,8 +150,6 @@ bool q_growth_note::make(const std::string& path, std::vector<member> of, const 
 void q_growth_note::end(const std::string& path) const {
     state() |= ENDED;
     unlink(path.c_str());
-    if (is_of_table(path)) return;
-    for (const tal_file& file : open_files(folder_of(path), TAL_FILE_READ)) tell(file, "");
 }
 
 bool q_growth_note::is_at(const tal_file& place) const {
@@ -238,8 +236,12 @@ std::vector<std::string> q_growth_note::told_places(const tal_file& file) {
     char told[PATH_MAX];
     const ssize_t n = fgetxattr(file.get(), note_attribute, told, sizeof told);
     if (n <= 0) return {};
-    const std::string place(told, size_t(n));
-    return {folder_of(real_path(file)) + place.substr(folder_of(place).size()), place};
+    const std::string place(told, size_t(n)),
+        beside = folder_of(real_path(file)) + place.substr(folder_of(place).size());
+    struct stat mine, there; // a copy of the file system may be mounted beside it
+    const bool elsewhere =
+        fstat(file.get(), &mine) != 0 || stat(place.c_str(), &there) != 0 || mine.st_dev != there.st_dev;
+    return elsewhere ? std::vector{beside} : std::vector{beside, place};
 }
 
 q_growth_note::member q_growth_note::member::named(const tal_file& file) {
@@ -261,9 +263,7 @@ std::string q_growth_note::path_of(const tal_file& file) {
 bool q_growth_note::is_told_by(const tal_file& file) { return fgetxattr(file.get(), note_attribute, nullptr, 0) > 0; }
 
 void q_growth_note::tell(const tal_file& file, const std::string& note) {
-    if (!note.empty())
-        fsetxattr(file.get(), note_attribute, note.data(), note.size(), 0); // where there are none, its name has to do
-    else if (is_told_by(file)) fremovexattr(file.get(), note_attribute);
+    fsetxattr(file.get(), note_attribute, note.data(), note.size(), 0); // where there are none, its name has to do
 }
 
 bool q_growth_note::is_about(const tal_file& file) const {

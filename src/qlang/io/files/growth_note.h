@@ -68,8 +68,8 @@ public:
     static std::string path_beside(const std::string& file);
     static std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
     // The file's attribute, which says where. The note may lie beside the file all the same, when their folder was moved or
-    // is mounted elsewhere.
-    static void tell(const tal_file& file, const std::string& note); // nothing: there is none
+    // is mounted elsewhere. The attribute stays when the note goes: no other note that lies beside the file is about it.
+    static void tell(const tal_file& file, const std::string& note);
     static bool is_told_by(const tal_file& file);
     static std::vector<std::string> told_places(const tal_file& file);
     static tal_file left_at(const std::string& path); // the note there if an earlier start of the machine has left it

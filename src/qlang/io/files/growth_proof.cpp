@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "qlang/io/files/column_map.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/growth_note.h"
 #include "qlang/io/wire/number_bytes.h"
@@ -112,10 +113,11 @@ std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal
     const std::string folder = q_growth_note::folder_of(path), name = path.substr(folder.size());
     if (name.starts_with('.')) return std::nullopt; // nothing is added to those
     std::vector<std::string> places = q_growth_note::told_places(file);
-    places.push_back(q_growth_note::path_beside(path));
+    if (places.empty()) places = {q_growth_note::path_beside(path)};
     for (const std::string& place : places) {
         q_growth_note note;
-        if (!q_growth_note::left_at(place) || !note.open(place) || !note.is_about(file)) continue;
+        if (!note.open(place) || !note.is_about(file)) continue;
+        if (note.is_of_this_start()) return std::nullopt;
         const std::optional<q_growth_record> proven = note.proven(folder, &file);
         return proven ? std::optional(proven->files.back()) : std::nullopt;
     }
@@ -157,12 +159,10 @@ int64_t q_growth_synced(const tal_file& file) {
 }
 
 failure q_growth_settle(const std::string& path, const tal_file* only) {
-    if (access(path.c_str(), F_OK) != 0) {
-        if (only) q_growth_note::tell(*only, "");
-        return {};
-    }
+    if (access(path.c_str(), F_OK) != 0) return {};
     const tal_file place = tal_file_open_locked(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
     if (!place) return errno == ENOENT ? failure() : failure(q_io_error(path));
+    const q_mapped_writing writing;
     q_growth_note note;
     if (!note.open(path, true)) { // its writer died before it wrote anything else
         return unlink(path.c_str()) == 0 ? failure() : failure(q_io_error(path));
@@ -178,16 +178,7 @@ failure q_growth_settle(const std::string& path, const tal_file* only) {
     // Files that have been moved are on the disk when everything is.
     if (files.empty() && note.is_of_this_start() && syncfs(place.get()) != 0) return q_io_error(path);
     note.end(path);
-    if (only) q_growth_note::tell(*only, "");
     return tal_file_sync_dir((folder + ".").c_str()) ? failure(q_io_error(path)) : failure();
-}
-
-// Most files have none.
-static bool may_have_note(const tal_file& file, const std::string& path) {
-    return q_growth_note::is_told_by(file) || access(q_growth_note::path_beside(path).c_str(), F_OK) == 0;
-}
-failure q_growth_settle(const tal_file& file, const std::string& path) {
-    return may_have_note(file, path) ? q_growth_settle(q_growth_note::path_of(file), &file) : failure();
 }
 
 failure q_growth_recover(const std::string& path, const tal_file* only) {
@@ -197,6 +188,22 @@ failure q_growth_recover(const std::string& path, const tal_file* only) {
     const bool in_pieces = note.open(path) && note.is_copy() && !note.proven(q_growth_note::folder_of(path), only);
     return in_pieces ? failure() : q_growth_settle(path, only);
 }
+
+// Where a note about the file stands that counts; of an earlier start, if `left`.
+static std::string standing(const tal_file& file, const std::string& path, bool left) {
+    std::vector<std::string> places = q_growth_note::told_places(file);
+    if (places.empty()) places = {q_growth_note::path_beside(path)};
+    for (const std::string& place : places) {
+        q_growth_note note;
+        if ((!left || q_growth_note::left_at(place)) && note.open(place) && note.is_about(file)) return place;
+    }
+    return "";
+}
+failure q_growth_settle(const tal_file& file, const std::string& path) {
+    const std::string place = standing(file, path, false);
+    return place.empty() ? failure() : q_growth_settle(place, &file);
+}
 failure q_growth_recover(const tal_file& file, const std::string& path) {
-    return may_have_note(file, path) ? q_growth_recover(q_growth_note::path_of(file), &file) : failure();
+    const std::string place = standing(file, path, true);
+    return place.empty() ? failure() : q_growth_recover(place, &file);
 }

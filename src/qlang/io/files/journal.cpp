@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "qlang/io/files/column_map.h"
 #include "qlang/io/wire/value_bytes.h"
 #include "qlang/values/frame.h"
 #include "qlang/values/items.h"
@@ -89,6 +90,7 @@ q_journal::farewell::farewell(const std::string& path) {
 }
 
 void q_journal::farewell::tell() {
+    const q_mapped_writing writing;
     struct stat about;
     uint32_t first = 0;
     q_mapped_file head;
@@ -111,6 +113,8 @@ bool q_journal::add(tal_t* given, failure* problem) {
         return true;
     }
     if (more == 0) return true;
+    const q_mapped_writing writing;
+    if (head.bytes.empty()) return false; // it was lost the last time
     const uint32_t ours = mark ? mark : is_mark;
     uint64_t expected = header(uint32_t(count));
     const bool quick = mark && count >= 0 && word(head).compare_exchange_strong(expected, header(ours));
@@ -121,8 +125,9 @@ bool q_journal::add(tal_t* given, failure* problem) {
         }
         if (!replace_header(file, head, header(ours))) {
             tal_file_unlock(file);
-            if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
-            return tal_interrupted();
+            if (writing.lost) *problem = q_err(Q_ERR_IO);
+            else if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
+            return bool(*problem);
         }
     }
     // Whatever happens, others have their turn again.
@@ -137,6 +142,7 @@ bool q_journal::add(tal_t* given, failure* problem) {
     });
     word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
     if (!quick) tal_file_unlock(file);
+    if (writing.lost) head = {};
     return true;
 }
 
@@ -186,7 +192,8 @@ failure q_journal::write(ref bytes, int64_t more) {
         if (written < bytes->len) {
             forget_last();
             const off_t now = lseek(file.get(), 0, SEEK_CUR);
-            return q_err(written > 0 && ftruncate(file.get(), now - written) != 0 ? Q_ERR_CORRUPT : Q_ERR_IO);
+            if (written > 0 && ftruncate(file.get(), now - written) != 0) count = -1; // the next writer cuts it off
+            return q_err(Q_ERR_IO);
         }
         const bool look = tal_time_now_ms() != proven_at || unproven_text.size() > most_unproven;
         const off_t now = look ? lseek(file.get(), 0, SEEK_CUR) : end + written;
@@ -196,7 +203,7 @@ failure q_journal::write(ref bytes, int64_t more) {
             end = now;
             count += more;
             if (look) prove();
-            return problem;
+            return {};
         }
         if (failure problem = take_back(now, &bytes, &more)) return problem;
         if (more == 0) return {};

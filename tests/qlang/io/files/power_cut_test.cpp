@@ -199,6 +199,17 @@ TEST_F(power_cut, is_the_same_for_all_names_of_a_file) {
         add(writer); // cuts off the rest
         EXPECT_EQ(answer("-11!(-2;`:j)"), std::to_string(n)) << writer;
     }
+    // A note of long ago that came back with a backup says nothing of what was added by another name since.
+    q_growth_finish();
+    add("j");
+    fs::copy(".j.growing", "old");
+    q_growth_finish();
+    fs::rename("old", ".j.growing");
+    q_growth_restart();
+    add("away/hard");
+    q_growth_finish();
+    q_growth_restart();
+    EXPECT_EQ(answer("-11!(-2;`:j)"), std::to_string(n));
     // Moved away while it is open, and another takes its place.
     answer("h:hopen`:j;h enlist entry " + std::to_string(n++));
     fs::rename("j", "away/old");
