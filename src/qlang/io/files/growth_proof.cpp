@@ -47,7 +47,7 @@ bool is_written_whole(const tal_file& file, int64_t from) {
     q_data_file f;
     f.file = tal_file_open_again(file, TAL_FILE_READ);
     q_mapped_file all;
-    if (!f.file || f.open("") || f.zipped || f.adding || !all.open(f.file)) return false;
+    if (!f.file || f.open("") || f.zipped || !all.open(f.file)) return false;
     constexpr int64_t sector = 512; // what a disk writes whole
     const bool symbols = f.kind == q_data_file::object && f.type == TAL_SYM;
     int64_t items = 0, last = 16; // bytes of a sector, of which one must not be zero
@@ -60,9 +60,10 @@ bool is_written_whole(const tal_file& file, int64_t from) {
         items = wire_load<int64_t>(q_bytes(f.head).data() + 8, false);
         last = f.kind == q_data_file::vector ? tal_type_sizes[f.type] : 8;
     }
-    if (items != f.count) return false;
-    for (int64_t end; from < f.size; from = end) {
-        end = std::min(f.size, (from / sector + 1) * sector);
+    const int64_t whole = f.adding ? f.at + f.count * last : f.size; // what a dead writer began does not count
+    if (items != f.count || whole < from) return false;
+    for (int64_t end; from < whole; from = end) {
+        end = std::min(whole, (from / sector + 1) * sector);
         const byte_span ending =
             all.bytes.subspan(size_t(std::max(from, end - last)), size_t(std::min(end - from, last)));
         if (std::ranges::count(ending, 0) == std::ssize(ending)) return false;
@@ -104,7 +105,7 @@ std::optional<q_growth_record> q_growth_note::proven(const std::string& folder, 
                 best = std::move(one);
         }
     }
-    const bool replaced = !copied && sizes.size() == 1 && sizes[0] > best->files[0].size;
+    const bool replaced = sizes.size() == 1 && sizes[0] > best->files[0].size;
     if (replaced && is_written_whole(files[0], best->files[0].size)) return std::nullopt;
     return best;
 }
