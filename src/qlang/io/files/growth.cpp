@@ -183,7 +183,7 @@ failure q_file_growth::look_through() const {
 }
 
 failure q_column_fits(const q_data_file& f, int64_t rows, bool unfinished, const std::string& place) {
-    if (unfinished ? f.count >= rows : f.count == rows && !f.adding) return {};
+    if (unfinished ? f.count >= rows : f.count == rows) return {};
     const std::string table = f.path.substr(0, f.path.rfind('/') + 1);
     q_growth_note note;
     const bool copied = note.open(place) && note.is_copy();
