@@ -545,9 +545,9 @@
   (".z.pg";"";"";"{[query]} answers a request");
   (".z.ph";".z.ph:{.h.hy[`txt]first x}";"";"answers HTTP GET: the path and query, then the header");
   (".z.pi";"";"";"{[text]} is given each console line");
-  (".z.pm";"";"";"{[request]} answers PUT, PATCH, DELETE: method, path and query, headers");
+  (".z.pm";"";"";"{[request]} answers PUT, PATCH, DELETE: method, path and query, headers; x[2]`:body");
   (".z.po";"";"";"{[handle]} is called when a connection has opened");
-  (".z.pp";"";"";"{[request]} answers HTTP POST: the body, then the headers");
+  (".z.pp";"";"";"{[request]} answers HTTP POST: the body, then the headers; x[1]`:path");
   (".z.pq";"";"";"{[query]} answers remote consoles");
   (".z.ps";"";"";"{[query]} takes a message that wants no answer");
   (".z.pw";"";"";"{[user;password]} decides who may log in");

@@ -13,6 +13,7 @@
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/value_of.h"
 #include "qlang/values/items.h"
@@ -206,6 +207,7 @@ ref q_phrase::eval(q_scope& scope) const {
     if (!q_frame_push({.table = &scope})) return q_err(Q_ERR_STACK);
     ref value = code ? q_run(*q_code_of(code)->statements[0], nullptr).box() : q_name_value(tree->i64);
     q_frame_pop();
+    if (value.failed()) q_dbg_locate_phrase(value, tree);
     if (!value) return q_err(Q_ERR_TYPE);
     if (!q_type_is_empty_list(value) || scope.count()) return value;
     if (std::optional<ref> item = q_item_of_none(tree, scope.source)) return std::move(*item);

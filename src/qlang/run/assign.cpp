@@ -28,12 +28,13 @@ bool locked(int64_t name) {
 class variable {
 public:
     variable(const q_node& self, tal_t** locals)
-        : name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr),
+        : node(self), name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr),
           free(self.flags & Q_NODE_FREE) {
         if (!slot && !locals) slot = q_env_local_slot(name);
     }
 
     bool refused() const { return !free && refused_name(); }
+    val refusal() const { return q_works(node), val(q_err_why(Q_ERR_ASSIGN, tal_sym_text(name))); }
     bool refused_name() const { return slot ? q_registry_is_reserved(name) : locked(name); }
 
     // Where the value lies, when that is known without a search.
@@ -65,6 +66,7 @@ public:
 
     // Fails when the variable refuses the value.
     failure write(tal_t* value) {
+        q_works(node);
         if (__builtin_expect(tal_interrupted(), 0)) { // the value may be half made
             if (taken) q_env_bind(name, value);
             failure damage = q_damage();
@@ -90,6 +92,7 @@ public:
     }
 
 private:
+    const q_node& node;
     int64_t name;
     q_env_cell& cell;
     tal_t** slot;
@@ -186,6 +189,7 @@ inline bool append_number(tal_t* v, q_out right) {
 
 // Answers what was stored; with a verb, the new items.
 val store_at(const q_node& self, variable& target, ref right, tal_t* const* path, int64_t n) {
+    q_works(self);
     if (right.failed()) return val(std::move(right));
     ref value = target.read();
     if (value.failed()) return val(std::move(value));
@@ -237,7 +241,7 @@ q_out shorten(const q_node& self, tal_t** locals) {
 
 q_out set_name(const q_node& self, tal_t** locals) {
     variable target(self, locals);
-    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    if (target.refused()) return target.refusal();
     ref value = q_run(*self.kids[0], locals).box();
     if (value.failed()) return val(std::move(value));
     if (failure problem = target.write(value)) return val(std::move(problem));
@@ -247,7 +251,7 @@ q_out set_name(const q_node& self, tal_t** locals) {
 // `x,:y`
 q_out extend(const q_node& self, tal_t** locals) {
     variable target(self, locals);
-    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    if (target.refused()) return target.refusal();
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
@@ -257,6 +261,7 @@ q_out extend(const q_node& self, tal_t** locals) {
         }
         return nothing_or(self, std::move(value));
     }
+    q_works(self);
     ref more = std::move(right).box(), value = target.read();
     if (value.failed()) {
         if (!q_err_is(value, Q_ERR_NAME)) return val(std::move(value));
@@ -295,7 +300,7 @@ q_out join_last(const q_node& self, tal_t** locals) {
 // `x+:y` with any other verb
 q_out change(const q_node& self, tal_t** locals) {
     variable target(self, locals);
-    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    if (target.refused()) return target.refusal();
     val y = q_run(*self.kids[0], locals), next;
     if (y.failed()) return y;
     tal_t** at = target.place();
@@ -308,6 +313,7 @@ q_out change(const q_node& self, tal_t** locals) {
 }
 
 q_out change_by(const q_node& self, tal_t** locals, val y) {
+    q_works(self);
     variable target(self, locals);
     ref value = target.read();
     if (value.failed()) {
@@ -444,7 +450,7 @@ q_out store_cell(const q_node& self, tal_t** locals) {
 
 q_out store(const q_node& self, tal_t** locals) {
     variable target(self, locals);
-    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    if (target.refused()) return target.refusal();
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     int levels = self.count - 1;

@@ -10,7 +10,7 @@
 
 namespace run {
 
-static val error(q_err_kind kind) { return val(q_err(kind)); }
+static val error(const q_node& self, q_err_kind kind) { return q_works(self), val(q_err(kind)); }
 
 // An item of a list at a plain position, or under a symbol that a dictionary has, without an atom for either.
 static bool quick_item(tal_t* v, int64_t i, val& out) {
@@ -54,6 +54,7 @@ ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
 
 [[gnu::noinline]] val finish(const q_node& self, const ref& f, const q_op_row* row, tal_t** args, int64_t n) {
     if (f.failed()) return val(f.share());
+    q_works(self);
     if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
     if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
     return val(q_apply_row(f, row, args, n));
@@ -64,7 +65,7 @@ ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
 q_out apply(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
     call_args args(n);
-    if (!args) return error(Q_ERR_STACK);
+    if (!args) return error(self, Q_ERR_STACK);
     for (int i = n; i > 0; --i) {
         const q_node& kid = *self.kids[i];
         if (kid.kind == Q_RUN_HOLE) {
@@ -84,7 +85,7 @@ q_out apply(const q_node& self, tal_t** locals) {
 q_out call_named(const q_node& self, tal_t** locals) {
     int n = self.count - 1;
     call_args args(n);
-    if (__builtin_expect(!args, 0)) return error(Q_ERR_STACK);
+    if (__builtin_expect(!args, 0)) return error(self, Q_ERR_STACK);
     for (int i = n; i > 0; --i) {
         val v = q_run(*self.kids[i], locals);
         if (v.failed()) return v;
@@ -95,6 +96,7 @@ q_out call_named(const q_node& self, tal_t** locals) {
         failure problem;
         const q_code* code = q_lambda_code(f, &problem);
         if (code && code->params == n) {
+            q_works(self);
             val answer = q_run_lambda(f, *code, args.data());
             args.taken();
             if (__builtin_expect(!answer.failed(), 1)) return answer;
@@ -120,7 +122,7 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
         return item;
     }
     call_args args(n);
-    if (!args) return error(Q_ERR_STACK);
+    if (!args) return error(self, Q_ERR_STACK);
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
     ref named = q_run(*self.kids[0], locals).box();
     return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n) : nullptr, args.data(), n);
@@ -150,6 +152,7 @@ static q_out call_few(const q_node& self, tal_t** locals) {
     const q_code& code = *q_code_of(lowered);
     for (int i = 0; i < N; ++i) slots[i] = val(given[i]).detach();
     ref running = share(f); // it may assign its own variable
+    q_works(self);
     q_out answer =
         __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
     return q_is_error(answer) ? call_failed(answer, f) : answer;

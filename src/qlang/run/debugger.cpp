@@ -3,11 +3,12 @@
 #include "qlang/run/debugger.h"
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 #include <vector>
 
 #include "qlang/run/call.h"
-#include "qlang/run/nodes.h"
+#include "qlang/run/places.h"
 #include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
 #include "qlang/show/value_text.h"
@@ -21,25 +22,45 @@
 namespace {
 
 struct statement {
-    std::string text;
+    std::string_view text;
     int64_t file = -1, line = 0;
+    std::span<const int64_t> gaps;
     q_dbg_mode mode = Q_DBG_OFF;
     int traps = 0;
+    const q_evaluation* outside = nullptr;   // what was being evaluated when it began
+    std::shared_ptr<const std::string> kept; // the text, once a snapshot needs it for longer
 };
 
-// Calls of one lambda, each by the one before.
+// Calls of one lambda, each by the one before, and the node of the innermost that was at work.
 struct calls {
     ref lambda;
+    const q_node* node = nullptr;
     int last = 0, times = 0; // the number of the innermost
 };
 
 struct snapshot {
     uint64_t error = 0;        // the serial number: an address may be that of a later error
     std::vector<calls> frames; // outermost first
+    ref tree, lowered;         // the statement's, which runs outside all functions
+    const q_node* node = nullptr;
+    std::vector<ref> phrases;  // of queries that failed with it
     ref fn;
     std::vector<ref> args;
     statement at;
-    bool reported = false;
+    std::vector<int64_t> gaps; // of the statement
+    bool seen = false, reported = false;
+
+    void clear() {
+        error = 0;
+        frames.clear(); // its room stays: a trap may catch a million errors
+        for (ref* value : {&tree, &lowered, &fn}) *value = ref();
+        node = nullptr;
+        phrases.clear();
+        args.clear();
+        gaps.clear();
+        at = {};
+        seen = reported = false;
+    }
 };
 
 std::vector<statement> statements;
@@ -53,7 +74,7 @@ int first_frame = 0; // that is shown
 // The prompt: how many are open, the frame it looks at, the frames when it opened.
 int prompts = 0, cursor = 0, prompt_frames = 0;
 
-constexpr size_t kept_frames = 64, kept_args = 8, shown_text = 2000;
+constexpr size_t kept_frames = 64, kept_args = 8, kept_phrases = 8, shown_text = 2000;
 
 // A trace shows where it was, not megabytes of data that stand in the source.
 std::string beginning(std::string_view text, size_t most = shown_text) {
@@ -77,30 +98,60 @@ std::vector<int> live_frames() {
     return live;
 }
 
-std::vector<calls> calls_in(const std::vector<int>& frames) {
-    std::vector<calls> out;
-    for (size_t i = 0; i < frames.size(); ++i) {
-        tal_t* lambda = q_frame_at(frames[i])->lambda;
-        if (out.empty() || out.back().lambda.get() != lambda) {
-            if (out.size() == kept_frames) break;
-            out.push_back({share(lambda)});
+// The node at work in a frame, or outside all of them: not that of a text which is evaluated there.
+const q_node* working(int depth, const q_evaluation* until = nullptr) {
+    const q_node* node = q_working[depth];
+    for (const q_evaluation* e = q_evaluations; e && e != until; e = e->before)
+        if (e->depth == depth) node = e->outside;
+    return node;
+}
+
+void add_calls(int first, std::vector<calls>* out) {
+    for (int i = first, number = 0, depth = q_frame_depth(); i < depth; ++i) {
+        tal_t* lambda = q_frame_at(i)->lambda;
+        if (!lambda) continue;
+        if (out->empty() || out->back().lambda.get() != lambda) {
+            if (out->size() == kept_frames) break;
+            out->push_back({share(lambda)});
         }
-        out.back().last = int(i) + 1;
-        ++out.back().times;
+        calls& c = out->back();
+        c.node = working(i + 1);
+        c.last = ++number;
+        ++c.times;
     }
-    return out;
+}
+
+// What the statement's own text is evaluated by; null before and after.
+const q_evaluation* outermost_of(const statement& s) {
+    const q_evaluation* found = nullptr;
+    for (const q_evaluation* e = q_evaluations; e && e != s.outside; e = e->before) found = e;
+    return found;
+}
+
+void keep_args(tal_t* fn, tal_t** args, int64_t n) {
+    if (!fn) return;
+    last.fn = share(fn);
+    for (int64_t i = 0; i < n && last.args.size() < last.args.capacity(); ++i) last.args.push_back(share(args[i]));
 }
 
 void take_snapshot(const tal_t* error, tal_t* fn, tal_t** args, int64_t n) {
-    last = {};
+    last.clear();
     last.error = q_err_serial(error);
     try {
-        std::vector<int> frames = live_frames();
-        if (prompts) std::erase_if(frames, [](int i) { return i < prompt_frames; }); // those have failed before
-        last.frames = calls_in(frames);
-        if (fn) last.fn = share(fn);
-        for (int64_t i = 0; fn && i < n && last.args.size() < kept_args; ++i) last.args.push_back(share(args[i]));
-        last.at = current();
+        last.args.reserve(kept_args);
+        add_calls(prompts ? std::max(first_frame, prompt_frames) : first_frame, &last.frames); // others failed before
+        keep_args(fn, args, n);
+        statement& now = current();
+        if (!now.kept) now.kept = std::make_shared<const std::string>(now.text);
+        if (const q_evaluation* e = outermost_of(now)) {
+            last.tree = share(e->tree);
+            last.lowered = share(e->lowered);
+            last.node = working(e->depth, e);
+        }
+        last.at = now;
+        last.at.text = *now.kept;
+        last.gaps.assign(now.gaps.begin(), now.gaps.end());
+        last.at.gaps = last.gaps;
     } catch (const std::bad_alloc&) { // whoever puts things back after an error must hear of the error itself
     }
 }
@@ -112,25 +163,46 @@ std::string origin_text(int64_t file, int64_t line) {
     return std::string(tal_sym_text(file)) + ":" + std::to_string(line) + ": ";
 }
 
-std::string frame_line(int number, tal_t* lambda, const statement& at, bool marked, int times = 1) {
-    std::string out = (marked ? ">>[" : "  [") + std::to_string(number) + "]  ";
-    if (!lambda) return out + origin_text(at.file, at.line) + at.text;
+std::string frame_head(int number, bool marked) { return (marked ? ">>[" : "  [") + std::to_string(number) + "]  "; }
+
+std::string lambda_line(int number, const calls& c, std::span<const ref> phrases, bool marked = false) {
+    std::string out = frame_head(number, marked);
+    tal_t* lambda = c.lambda;
     tal_t *name = q_slot(lambda, Q_LAM_NAME), *source = q_slot(lambda, Q_LAM_SOURCE);
-    tal_t *file = q_slot(lambda, Q_LAM_FILE), *line = q_slot(lambda, Q_LAM_LINE);
-    if (file) out += origin_text(file->i64, line ? line->i64 : 0);
-    std::string_view text;
+    tal_t *file = q_slot(lambda, Q_LAM_FILE), *line = q_slot(lambda, Q_LAM_LINE), *gaps = q_slot(lambda, Q_LAM_GAPS);
+    std::string_view text = "{}";
+    if (source) q_text_of(source, &text);
+    int64_t row;
+    const std::string shown = q_text_with_mark(text, q_place_in_lambda(lambda, c.node, phrases), &row);
+    const std::span<const int64_t> left_out = gaps ? items<int64_t>(gaps) : std::span<int64_t>();
+    if (file) out += origin_text(file->i64, line ? q_line_number(line->i64, left_out, row) : 0);
     if (name && q_text_of(name, &text) && !text.ends_with('@'))
         out.append(text.substr(text.rfind('.') + 1)).append(":");
-    out += source && q_text_of(source, &text) ? beginning(text) : "{}";
-    return times == 1 ? out : out + " / " + std::to_string(times) + " times";
+    return out + shown + (c.times > 1 ? " / " + std::to_string(c.times) + " times" : "");
+}
+
+std::string statement_line(const statement& at, size_t place, bool marked = false) {
+    int64_t row;
+    const std::string shown = q_text_with_mark(at.text, place, &row);
+    return frame_head(0, marked) + origin_text(at.file, q_line_number(at.line, at.gaps, row)) + shown;
+}
+
+// The lines of a snapshot, innermost first; the numbers of its functions begin behind `below`.
+void add_functions(std::vector<std::string>* lines, int below, size_t most = kept_frames) {
+    for (size_t i = last.frames.size(); i > 0 && most; --i, --most)
+        lines->push_back(lambda_line(last.frames[i - 1].last + below, last.frames[i - 1], last.phrases));
+}
+std::string snapshot_statement() {
+    return statement_line(last.at,
+                          q_place_in_statement(last.at.text, last.tree, last.lowered, last.node, last.phrases));
 }
 
 std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
     std::string line = "'" + beginning(text.empty() ? "eval" : text);
     // A connection or file says why it failed, which code that traps it need not know.
-    constexpr std::string_view telling[] = {"io",     "os",      "conn",   "access", "csv",      "parse", "option",
-                                            "duckdb", "corrupt", "schema", "cast",   "mismatch", "loop"};
+    constexpr std::string_view telling[] = {"io",     "os",     "conn",    "access", "csv",  "parse",    "assign",
+                                            "option", "duckdb", "corrupt", "schema", "cast", "mismatch", "loop"};
     const std::string_view why = tal_error_msg(error);
     const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling) ||
                        why.starts_with("line ") || why.starts_with("record ") ||
@@ -155,11 +227,21 @@ ref evaluate_there(std::string_view text) {
     return answer;
 }
 
+std::string live_statement(bool marked) {
+    return statement_line(prompts && last.error ? last.at : current(), std::string::npos, marked);
+}
+std::string live_line(const std::vector<int>& live, int number, bool marked) {
+    if (number > 0 && number <= int(live.size())) {
+        const int frame = live[number - 1];
+        return lambda_line(number, {share(q_frame_at(frame)->lambda), working(frame + 1)}, {}, marked);
+    }
+    return live_statement(marked);
+}
+
 void print_banner(const tal_t* error) {
     std::vector<int> live = live_frames();
     if (error) q_console_report(error_line(error));
-    tal_t* lambda = cursor > 0 && cursor <= int(live.size()) ? q_frame_at(live[cursor - 1])->lambda : nullptr;
-    q_console_report(frame_line(cursor, lambda, current(), false));
+    q_console_report(live_line(live, cursor, false));
 }
 
 // The console's, whose namespace may change meanwhile.
@@ -250,16 +332,18 @@ ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
         error = tal_error("oom", nullptr);
         serial = q_err_serial(error);
     }
-    if (serial && serial == last.error) return error;
-    // The results so far would stay in memory, and be in the way of whatever is tried next.
-    take_snapshot(error, fn, args, q_err_memory_ended(error) ? 0 : n);
+    if (serial && serial == last.error && last.seen) return error;
+    if (q_err_memory_ended(error)) n = 0; // results so far would stay, and be in the way of whatever is tried next
+    if (serial && serial == last.error) keep_args(fn, args, n);
+    else take_snapshot(error, fn, args, n);
+    last.seen = true;
     if (last.frames.empty() || !suspends(error)) return error;
     if (std::optional<ref> instead = ask(error)) {
         if (!instead->failed()) q_dbg_snapshot_clear();
         return std::move(*instead);
     }
     if (last.error != serial) take_snapshot(error, fn, args, n);
-    last.reported = true;
+    last.seen = last.reported = true;
     return error;
 }
 
@@ -273,6 +357,11 @@ void q_dbg_locate(const tal_t* error) {
         take_snapshot(error, nullptr, nullptr, 0);
 }
 
+void q_dbg_locate_phrase(const tal_t* error, tal_t* phrase) {
+    q_dbg_locate(error);
+    if (last.phrases.size() < kept_phrases) last.phrases.push_back(share(phrase));
+}
+
 std::optional<ref> q_dbg_load_filter(const tal_t* error) {
     if (current().mode != Q_DBG_STATEMENTS || !suspends(error) || q_err_is(error, Q_ERR_RETURN)) return std::nullopt;
     if (last.reported && last.error == q_err_serial(error)) return std::nullopt;
@@ -284,8 +373,8 @@ std::optional<ref> q_dbg_load_filter(const tal_t* error) {
     return instead;
 }
 
-q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t file, int64_t line) {
-    statement s{beginning(text), file, line, mode, 0};
+q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, const q_parse_place& place) {
+    statement s{text, place.file ? place.file : -1, place.line, place.gaps, mode, 0, q_evaluations, nullptr};
     if (mode == Q_DBG_INHERIT) {
         s.mode = current().mode == Q_DBG_OFF ? Q_DBG_OFF : Q_DBG_STATEMENTS;
         s.traps = current().traps;
@@ -315,10 +404,11 @@ void q_dbg_set_reader(q_dbg_reader r, bool by_somebody) {
     attended = by_somebody;
 }
 int q_dbg_prompt_frames() { return prompt_frames; }
-void q_dbg_snapshot_clear() { last = {}; }
+void q_dbg_snapshot_clear() { last.clear(); }
 
 void q_dbg_reset() {
-    last = {};
+    last.clear();
+    q_places_forget();
     statements.clear();
     reader = nullptr;
     prompts = cursor = prompt_frames = first_frame = 0;
@@ -326,15 +416,14 @@ void q_dbg_reset() {
 }
 
 namespace {
-std::string trace(const tal_t* error, size_t most_frames) {
-    std::string out = error_line(error);
-    bool known = last.error && last.error == q_err_serial(error);
-    for (size_t i = known ? last.frames.size() : 0; i > 0 && most_frames; --i, --most_frames) {
-        const calls& c = last.frames[i - 1];
-        out += "\n" + frame_line(c.last, c.lambda, last.at, false, c.times);
-    }
-    const statement& at = known ? last.at : current();
-    if (!at.text.empty()) out += "\n" + frame_line(0, nullptr, at, false);
+std::string trace(const tal_t* error, size_t most_calls) {
+    std::vector<std::string> lines{error_line(error)};
+    const bool known = last.error && last.error == q_err_serial(error);
+    if (known) add_functions(&lines, 0, most_calls);
+    if (known && !last.at.text.empty()) lines.push_back(snapshot_statement());
+    if (!known && !current().text.empty()) lines.push_back(statement_line(current(), std::string::npos));
+    std::string out;
+    for (const std::string& line : lines) out.append(out.empty() ? "" : "\n").append(line);
     return out;
 }
 } // namespace
@@ -367,13 +456,13 @@ namespace {
 
 // The snapshot's frames as the handler of a trap sees them, the trap itself below them.
 ref backtrace(const char* trap) {
-    ref lines = tal_list_new(int64_t(last.frames.size()) + 2);
-    for (size_t i = last.frames.size(); i > 0; --i) {
-        const calls& c = last.frames[i - 1];
-        lines = tal_list_push(std::move(lines), tal_charv(frame_line(c.last + 1, c.lambda, last.at, false, c.times)));
-    }
-    lines = tal_list_push(std::move(lines), tal_charv(std::string("  [1]  (") + trap + ")"));
-    return tal_list_push(std::move(lines), tal_charv(frame_line(0, nullptr, last.error ? last.at : current(), false)));
+    std::vector<std::string> lines;
+    add_functions(&lines, 1);
+    lines.push_back(std::string("  [1]  (") + trap + ")");
+    lines.push_back(last.error ? snapshot_statement() : statement_line(current(), std::string::npos));
+    ref list = tal_list_new(int64_t(lines.size()));
+    for (const std::string& line : lines) list = tal_list_push(std::move(list), tal_charv(line));
+    return list;
 }
 
 ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
@@ -386,10 +475,11 @@ ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
     if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;
     tal_t* payload = q_err_payload(result);
     ref value = payload ? share(payload) : tal_charv(q_err_text(result));
-    ref lines = backtrace(dot ? ".Q.trpd" : ".Q.trp");
+    const bool tells = q_fn_rank(args[2]) != 1;
+    ref lines = tells ? backtrace(dot ? ".Q.trpd" : ".Q.trp") : ref();
     if (lines.failed()) return lines;
     q_dbg_snapshot_clear();
-    return q_fn_rank(args[2]) == 1 ? q_apply1(args[2], value) : q_apply2(args[2], value, lines);
+    return tells ? q_apply2(args[2], value, lines) : q_apply1(args[2], value);
 }
 
 } // namespace
@@ -403,13 +493,14 @@ ref q_dbg_trp_dot(tal_t* x) {
 
 ref q_dbg_bt_fn(tal_t**, int64_t) {
     const auto show = [](std::string line) { q_console_write(q_fmt_printable(std::move(line), true), true); };
-    const std::vector<calls> live = calls_in(live_frames());
-    for (size_t i = live.size(); i > 0; --i) {
-        const calls& c = live[i - 1];
+    std::vector<calls> live;
+    add_calls(first_frame, &live);
+    for (; !live.empty(); live.pop_back()) {
+        const calls& c = live.back();
         const bool is_here = prompts && cursor <= c.last && cursor > c.last - c.times;
-        show(frame_line(is_here ? cursor : c.last, c.lambda, {}, is_here, c.times));
+        show(lambda_line(is_here ? cursor : c.last, c, {}, is_here));
     }
-    show(frame_line(0, nullptr, prompts ? last.at : current(), prompts && cursor == 0));
+    show(live_statement(prompts && cursor == 0));
     return tal_null();
 }
 

@@ -12,14 +12,15 @@
 ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n);
 ref q_dbg_lambda_filter(ref error);
 std::optional<ref> q_dbg_load_filter(const tal_t* error); // of a script's statement; nothing when the error stands
-void q_dbg_locate(
-    const tal_t* error); // keeps the statement that runs now for the trace, unless the error has its place
+// Keep for the trace, unless the error has its place already: what runs now, and the phrase of a query that failed.
+void q_dbg_locate(const tal_t* error);
+void q_dbg_locate_phrase(const tal_t* error, tal_t* phrase);
 
 // The statement that runs while this lives. The mode says when the debug prompt opens.
 enum q_dbg_mode { Q_DBG_INHERIT = -1, Q_DBG_OFF = 0, Q_DBG_CALLS = 1, Q_DBG_STATEMENTS = 2 };
 class q_dbg_statement {
 public:
-    q_dbg_statement(std::string_view text, q_dbg_mode mode, int64_t file = -1, int64_t line = 0);
+    q_dbg_statement(std::string_view text, q_dbg_mode mode, const q_parse_place& place = {}); // the text lives as long
     ~q_dbg_statement();
     q_dbg_statement(const q_dbg_statement&) = delete;
     q_dbg_statement& operator=(const q_dbg_statement&) = delete;

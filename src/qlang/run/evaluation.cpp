@@ -2,6 +2,7 @@
 // plain_numbers.cpp, assignment in assign.cpp.
 #include "qlang/behaviour/dollar.h"
 #include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
@@ -9,17 +10,19 @@
 
 namespace {
 
-val error(q_err_kind kind) { return val(q_err(kind)); }
+val failed(const q_node& self, ref error) { return q_works(self), val(std::move(error)); }
+val error(const q_node& self, q_err_kind kind) { return failed(self, q_err(kind)); }
+// A value that only now turns out to be an error.
+val checked(const q_node& self, ref value) { return value.failed() ? failed(self, std::move(value)) : val(std::move(value)); }
 
 // The truth of a condition. When it has none, or failed, the answer is false and `v` says why.
-[[gnu::noinline]] bool truth_of_value(val& v) {
+[[gnu::noinline]] bool truth_of_value(const q_node& condition, val& v) {
     if (v.failed()) return false;
     bool yes = false;
     ref boxed = std::move(v).box();
-    if (failure problem = q_truth_err(boxed, &yes)) v = val(std::move(problem));
+    if (failure problem = q_truth_err(boxed, &yes)) v = failed(condition, std::move(problem));
     return yes;
 }
-inline bool truth(val& v) { return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(v); }
 
 // Runs a condition; `v` as above.
 inline bool holds(const q_node& condition, tal_t** locals, val& v) {
@@ -27,7 +30,7 @@ inline bool holds(const q_node& condition, tal_t** locals, val& v) {
         if (int quick = condition.test(condition, locals); quick >= 0) return quick;
     }
     v = q_run(condition, locals);
-    return truth(v);
+    return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(condition, v);
 }
 
 // Statements for what they do; false when one failed, with `v` its error.
@@ -89,13 +92,13 @@ namespace run {
 
 q_out constant(const q_node& self, tal_t**) { return val::from(self.value); }
 q_out local(const q_node& self, tal_t** locals) { return val::from(locals[self.slot]); }
-q_out fail(const q_node& self, tal_t**) { return val(share(self.value)); }
-q_out name(const q_node& self, tal_t**) { return val(variable(self.name)); }
+q_out fail(const q_node& self, tal_t**) { return failed(self, share(self.value)); }
+q_out name(const q_node& self, tal_t**) { return checked(self, variable(self.name)); }
 
 q_out global(const q_node& self, tal_t**) {
     tal_t* value = q_env_cell_get(&self.cell, self.name);
     if (!value || value->type == TAL_QFN)
-        return value && q_carrier(value) != Q_VIEW ? val(share(value)) : val(variable(self.name));
+        return value && q_carrier(value) != Q_VIEW ? val(share(value)) : checked(self, variable(self.name));
     return val::from(value);
 }
 
@@ -104,7 +107,7 @@ q_out self(const q_node&, tal_t**) { return val(share(q_frame_top()->lambda)); }
 q_out list(const q_node& self, tal_t** locals) {
     int n = self.count;
     call_args items(n);
-    if (!items) return error(Q_ERR_STACK);
+    if (!items) return error(self, Q_ERR_STACK);
     int holes = 0;
     for (int i = n - 1; i >= 0; --i) {
         const q_node& kid = *self.kids[i];
@@ -117,8 +120,8 @@ q_out list(const q_node& self, tal_t** locals) {
         if (v.failed()) return v;
         items.push(std::move(v).box());
     }
-    if (holes == 0) return val(q_collect(items.data(), n));
-    if (holes > 8) return error(Q_ERR_RANK);
+    if (holes == 0) return checked(self, q_collect(items.data(), n));
+    if (holes > 8) return error(self, Q_ERR_RANK);
     return val(q_projection_new(q_registry_list_value(), nullptr, items.data(), n, n));
 }
 
@@ -141,7 +144,7 @@ q_out while_(const q_node& self, tal_t** locals) {
     const int n = self.count - 1;
     for (val v;;) {
         if (!holds(condition, locals, v)) return v.failed() ? std::move(v) : val(tal_null());
-        if (tal_interrupted()) return error(Q_ERR_STOP);
+        if (tal_interrupted()) return error(self, Q_ERR_STOP);
         if (!run_all(statements, n, locals, v)) return v;
     }
 }
@@ -151,11 +154,11 @@ q_out do_(const q_node& self, tal_t** locals) {
     if (times.failed()) return val(std::move(times));
     int64_t n = 0;
     if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
-        return error(Q_ERR_TYPE);
+        return error(self, Q_ERR_TYPE);
     const q_node* const* statements = self.kids + 1;
     const int count = self.count - 1;
     for (val v; n > 0; --n) {
-        if (tal_interrupted()) return error(Q_ERR_STOP);
+        if (tal_interrupted()) return error(self, Q_ERR_STOP);
         if (!run_all(statements, count, locals, v)) return v;
     }
     return val(tal_null());
@@ -176,9 +179,9 @@ q_out signal(const q_node& self, tal_t** locals) {
     ref x = q_run(*self.kids[0], locals).box();
     if (x.failed()) return val(std::move(x));
     std::string_view text;
-    if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return error(Q_ERR_STYPE);
+    if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return error(self, Q_ERR_STYPE);
     ref payload = tal_charv(text);
-    return payload.failed() ? val(std::move(payload)) : val(q_err_signal(Q_ERR_SIGNAL, payload));
+    return failed(self, payload.failed() ? std::move(payload) : q_err_signal(Q_ERR_SIGNAL, payload));
 }
 
 q_out give_back(const q_node& self, tal_t** locals) {
@@ -191,10 +194,21 @@ q_out derive(const q_node& self, tal_t** locals) {
     ref operand = q_run(*self.kids[0], locals).box();
     if (operand.failed()) return val(std::move(operand));
     const q_op_row* row = self.row ? self.row : q_registry_operand_row(operand);
-    return val(q_derived_new(q_iter_id(self.slot), operand, row));
+    return checked(self, q_derived_new(q_iter_id(self.slot), operand, row));
 }
 
 } // namespace run
+
+constinit thread_local q_evaluation* q_evaluations = nullptr;
+
+q_evaluation::q_evaluation(tal_t* tree, tal_t* lowered)
+    : tree(tree), lowered(lowered), depth(q_frames.depth), outside(q_working[depth]), before(q_evaluations) {
+    q_evaluations = this;
+}
+q_evaluation::~q_evaluation() {
+    q_evaluations = before;
+    q_working[depth] = outside;
+}
 
 ref q_eval(tal_t* tree) {
     if (!tree) return tal_null();
@@ -210,7 +224,11 @@ ref q_eval(tal_t* tree) {
     tal_t** top = call_values.top;
     ref answer = q_catch_full([&] {
         ref code = q_lower_tree(tree, q_frames.depth == 0);
-        return code.failed() ? std::move(code) : q_run(*q_code_of(code)->statements[0], nullptr).box();
+        if (code.failed()) return code;
+        const q_evaluation here(tree, code);
+        ref value = q_run(*q_code_of(code)->statements[0], nullptr).box();
+        if (value.failed()) q_dbg_locate(value); // while the nodes are there
+        return value;
     });
     if (top) call_values.top = top;
     if (!q_frames.depth) spares.free();

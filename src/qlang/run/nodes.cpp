@@ -37,6 +37,7 @@ public:
         q_node* n = form(tree, unused);
         --depth;
         if (n && unused) n->flags |= Q_NODE_UNUSED;
+        if (n && q_places_wanted) q_places_wanted->carry_over(tree, n);
         return store.failed() ? nullptr : n;
     }
 
@@ -83,8 +84,9 @@ private:
         if (n) n->kind = q_is_hole(value) ? Q_RUN_HOLE : Q_RUN_CONST;
         return n;
     }
-    q_node* error(q_err_kind kind) {
-        tal_t* made = store.keep_any(q_err(kind));
+    q_node* error(q_err_kind kind) { return error(q_err(kind)); }
+    q_node* error(ref why) {
+        tal_t* made = store.keep_any(std::move(why));
         return made ? node(run::fail, made) : nullptr;
     }
 
@@ -349,7 +351,7 @@ private:
         int64_t sym = indexed ? tal_items(target)[0]->i64 : target->i64;
         int slot = slot_of(sym);
         int64_t levels = indexed ? arg_count(target) : 0;
-        if (slot >= 0 && q_registry_is_reserved(sym)) return error(Q_ERR_ASSIGN);
+        if (slot >= 0 && q_registry_is_reserved(sym)) return error(q_err_why(Q_ERR_ASSIGN, tal_sym_text(sym)));
         if (levels > max_args) return error(Q_ERR_NYI);
         if (!op && !indexed && slot >= 0) op = changes(sym, &expression);
 

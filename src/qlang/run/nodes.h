@@ -61,6 +61,19 @@ struct q_code {
     const q_node* only;
 };
 
+// Trees that are being evaluated, the innermost first.
+struct q_evaluation {
+    tal_t *tree, *lowered;
+    int depth;
+    const q_node* outside; // what worked in the same frame before
+    q_evaluation* before;
+
+    q_evaluation(tal_t* tree, tal_t* lowered);
+    ~q_evaluation();
+    q_evaluation(const q_evaluation&) = delete;
+};
+extern constinit thread_local q_evaluation* q_evaluations;
+
 // Keeps what a code refers to and the tree does not: nodes, symbols taken out of their quotes.
 // Answers the list that owns it all; its first item begins with the q_code.
 ref q_lower_lambda(tal_t* lambda);

@@ -26,6 +26,7 @@ bool same_names(tal_op op, q_out x, q_out y, val& out) {
         if (std::optional<ref> answer = apply_binary_in_place(op, left, right)) return val(std::move(*answer));
     }
     tal_t* args[] = {left, right};
+    q_works(self);
     return val(q_apply_row(self.value, self.row, args, 2));
 }
 

@@ -53,12 +53,15 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
     q_open_state construct;
     bool in_comment = false;
     bool good = true;
-    int64_t number = 0, started = 0, comment_began = 0;
+    int64_t number = 0, started = 0, comment_began = 0, rows = 0;
+    std::vector<int64_t> gaps;
     auto finish = [&] {
         if (statement.empty()) return;
         q_parse_origin.line = started;
+        q_parse_origin.gaps = gaps;
         good = run(std::string_view(statement));
         statement.clear();
+        gaps.clear();
     };
     for (size_t at = 0; at < text.size();) {
         const size_t end = std::min(text.find('\n', at), text.size());
@@ -68,8 +71,12 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
         at = end + 1;
         ++number;
         if (number == 1 && whole.starts_with("#!")) continue; // names the program that runs the script
+        const auto left_out = [&] {
+            if (!statement.empty()) gaps.push_back(rows + 1);
+        };
         if (in_comment) {
             in_comment = content != "\\";
+            left_out();
             continue;
         }
         const bool inside = construct.is_open();
@@ -77,12 +84,14 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
             if (content == "\\") break;
             if (content.size() > 1 && content[0] == '/') {
                 comments.line(content);
+                left_out();
                 continue;
             }
             if (content.empty() || content == "/") {
                 comments.gap();
                 in_comment = !content.empty();
                 comment_began = number;
+                left_out();
                 continue;
             }
         }
@@ -91,9 +100,11 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
         if (!good) break;
         if (statement.empty()) {
             started = number;
+            rows = 0;
             comments.statement(number);
         } else {
             statement += '\n';
+            ++rows;
             comments.gap();
         }
         statement += line;
@@ -164,8 +175,7 @@ void run_typed_line(std::string_view text, bool debugging) {
 }
 
 failure run_script_statement(std::string_view text, bool show) {
-    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin.file ? q_parse_origin.file : -1,
-                                      q_parse_origin.line);
+    const q_dbg_statement in_debugger(text, Q_DBG_INHERIT, q_parse_origin);
     bool parsed = true;
     ref answer = q_eval_statement(text, &parsed);
     if (tal_interrupted()) answer = q_ctx_whole(std::move(answer));

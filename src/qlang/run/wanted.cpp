@@ -160,6 +160,7 @@ private:
     ref answer(int n) const {
         tal_t* given[6];
         for (int i = 0; i < n; ++i) given[i] = args[i];
+        q_works(*query);
         return q_apply_row(query->value, query->row, given, n);
     }
     const q_node* query = nullptr;
@@ -189,6 +190,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
         if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
     }
     tal_t* args[] = {x, y};
+    q_works(n);
     return val(q_apply_row(n.value, n.row, args, 2));
 }
 
@@ -215,6 +217,7 @@ q_out run::query_of_join(const q_node& self, tal_t** locals) {
     if (table.failed()) return table;
     made[0] = std::move(table).box();
     args[0] = made[0];
+    q_works(self);
     return val(q_apply_row(self.value, self.row, args, n));
 }
 
@@ -254,8 +257,10 @@ q_out run::first_rows(const q_node& self, tal_t** locals) {
     if (y.failed()) return val(y.share());
     if (std::optional<ref> rows = ::first_rows(x, y, self.number != 0, count->i64)) return val(std::move(*rows));
     tal_t* args[] = {x, y};
+    q_works(order);
     const ref sorted = q_apply_row(order.value, order.row, args, 2);
     if (sorted.failed()) return val(sorted.share());
     tal_t* taken[] = {count, sorted};
+    q_works(self);
     return val(q_apply_row(self.value, self.row, taken, 2));
 }

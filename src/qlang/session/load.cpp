@@ -1,6 +1,7 @@
 #include "qlang/session/load.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 
@@ -61,7 +62,8 @@ std::optional<ref> q_sys_load(std::string_view text) {
     } else {
         std::error_code ignored;
         if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
-        return q_err_name(path);
+        errno = ENOENT;
+        return q_io_error(path);
     }
     if (problem) return problem;
     return std::nullopt;

@@ -145,7 +145,12 @@ q_expr q_parser::expression(q_place phrase) {
         if (value.failed()) return value;
         return q_expr::noun(char_node(returns ? ':' : '\'', value.take()));
     }
-    if (at->kind == Q_TOK_NAME && q_is_query_word(text.substr(at->start, at->len))) return query();
+    const uint32_t start = at->start;
+    if (at->kind == Q_TOK_NAME && q_is_query_word(text.substr(at->start, at->len))) {
+        q_expr whole = query();
+        place(whole, start);
+        return whole;
+    }
     if (at->kind == Q_TOK_VERB) {
         // Glyphs have two arguments; the words for one are spelt out.
         if (const char glyph = single_glyph(at->sym)) {
@@ -160,7 +165,7 @@ q_expr q_parser::expression(q_place phrase) {
     if (level.too_deep()) return q_expr::error(Q_ERR_LIMIT);
     if (left.kind == q_expr::NOUN && is_assignable(left.tree) && assigns_what_follows(at)) {
         const int64_t verb = at++->sym;
-        return dyadic(std::move(left), {q_expr::VERB, false, verb, ref()}, phrase);
+        return dyadic(std::move(left), {q_expr::VERB, false, verb, ref(), start}, phrase);
     }
     return continued(std::move(left), phrase);
 }
@@ -196,6 +201,7 @@ q_expr q_parser::continued(q_expr left, q_place phrase) {
 
 q_expr q_parser::dyadic(q_expr left, q_expr verb, q_place phrase) {
     const bool assigns = verb.sym == q_sym_colon;
+    const uint32_t start = verb.start;
     if (assigns && !q_is_name(left.tree) && left.tree->type != TAL_LIST && left.tree->type != TAL_SYM) {
         return q_expr::error(Q_ERR_PARSE);
     }
@@ -215,7 +221,9 @@ q_expr q_parser::dyadic(q_expr left, q_expr verb, q_place phrase) {
     ref node = tal_list_of(head, left.tree, right.tree);
     if (right.open) mark(node, Q_NODE_OPEN);
     if (missing && builtin) mark(node, Q_NODE_NO_RIGHT);
-    return q_expr::noun(std::move(node), right.open || missing);
+    q_expr made = q_expr::noun(std::move(node), right.open || missing);
+    place(made, start);
+    return made;
 }
 
 q_expr q_parser::prefix(q_expr verb, q_expr argument) {
@@ -228,10 +236,13 @@ q_expr q_parser::prefix(q_expr verb, q_expr argument) {
         if (q_is_name(operand) || q_is_builtin(operand) || (operand && operand->type == TAL_QFN))
             return q_expr::error(Q_ERR_PARSE);
     }
+    const uint32_t start = verb.start;
     ref head = q_embed(std::move(verb), 1), value = or_null(argument.take());
     ref node = tal_list_of(head, value);
     if (argument.open) mark(node, Q_NODE_OPEN);
-    return q_expr::noun(std::move(node), argument.open);
+    q_expr made = q_expr::noun(std::move(node), argument.open);
+    place(made, start);
+    return made;
 }
 
 q_expr q_parser::juxtaposition(q_expr left, q_expr argument) {
@@ -244,13 +255,17 @@ q_expr q_parser::juxtaposition(q_expr left, q_expr argument) {
     }
     ref node = tal_list_of(left.tree, value);
     if (argument.open) mark(node, Q_NODE_OPEN);
-    return q_expr::noun(std::move(node), argument.open);
+    q_expr made = q_expr::noun(std::move(node), argument.open);
+    place(made, left.start);
+    return made;
 }
 
 // ---- terms ---------------------------------------------------------------------------------------
 
 q_expr q_parser::term(q_place phrase) {
+    const uint32_t start = at->start;
     q_expr e = plain_term(phrase);
+    place(e, start);
     while (e.kind == q_expr::NOUN || e.kind == q_expr::VERB) {
         if (at->kind == Q_TOK_LBRACKET) {
             ++at;
@@ -259,10 +274,12 @@ q_expr q_parser::term(q_place phrase) {
             if (!take(Q_TOK_RBRACKET)) return q_expr::error(Q_ERR_PARSE);
             ref head = e.kind == q_expr::VERB ? q_embed(std::move(e), 2) : std::move(e.tree);
             e = q_expr::noun(arguments.node(std::move(head), arguments.size() == 1 ? &__tal_null : &q_hole_obj));
+            place(e, start);
         } else if (at->kind == Q_TOK_ITER) {
             ref iterator = share(q_registry_iter_value(q_iter_id(at++->sym)));
             ref operand = e.kind == q_expr::VERB ? q_embed(std::move(e), 2) : std::move(e.tree);
             e = q_expr::noun(tal_list_of(iterator, operand));
+            place(e, start);
             if (!e.failed()) e.kind = q_expr::VERB;
         } else {
             break;
@@ -342,7 +359,7 @@ failure q_parser::parameters(ref* names, ref* types) {
     bool typed = false;
     while (at->kind != Q_TOK_RBRACKET || !ids.empty()) {
         if (at->kind != Q_TOK_NAME) return q_err(Q_ERR_PARSE);
-        if (q_registry_is_reserved(at->sym)) return q_err(Q_ERR_ASSIGN);
+        if (q_registry_is_reserved(at->sym)) return q_err_why(Q_ERR_ASSIGN, tal_sym_text(at->sym));
         if (ids.size() == max_parameters) return q_err(Q_ERR_PARAMS);
         ids.push_back(at++->sym);
         int64_t code = 0;
@@ -399,8 +416,13 @@ q_expr q_parser::lambda() {
     if (statements.failed()) return q_expr::noun(std::move(statements));
     ref fn = q_lambda_new(names, statements, source, types);
     if (!fn.failed() && q_parse_origin.file) {
-        const int64_t line = q_parse_origin.line + std::count(text.begin(), text.begin() + int64_t(from), '\n');
-        q_lambda_set_origin(fn, q_parse_origin.file, line);
+        const int64_t before = std::count(text.begin(), text.begin() + int64_t(from), '\n');
+        const int64_t lines = std::count(source.begin(), source.end(), '\n');
+        std::vector<int64_t> gaps;
+        for (const int64_t gap : q_parse_origin.gaps)
+            if (gap > before && gap <= before + lines) gaps.push_back(gap - before);
+        const int64_t line = q_line_number(q_parse_origin.line, q_parse_origin.gaps, before);
+        q_lambda_set_origin(fn, q_parse_origin.file, line, gaps);
     }
     return q_expr::noun(std::move(fn));
 }
@@ -413,7 +435,7 @@ namespace {
 ref table_lit_dict(ref columns) {
     if (columns.failed()) return columns;
     if (columns->len == 1 && !tal_items(columns)[0]) columns->len = 0;
-    if (names_have_reserved(columns)) return q_err(Q_ERR_ASSIGN);
+    if (failure taken = names_are_free(columns)) return taken;
     std::vector<int64_t> names;
     for (tal_t*& column : items<tal_t*>(columns)) {
         int64_t name;
@@ -468,14 +490,47 @@ q_expr q_parser::table_literal() {
 
 namespace {
 
+// The error of a text that is no q, with the word at which reading stopped.
+ref stopped_at(std::string_view text, size_t start, size_t len, bool open) {
+    if (q_places_wanted) q_places_wanted->stopped = start;
+    constexpr size_t shown = 40;
+    const std::string_view word = text.substr(start, std::min(len, shown));
+    if (open) return q_err_why(Q_ERR_PARSE, std::string(word.substr(0, word.find('\n'))) + " is never closed");
+    return word.empty() ? q_err_why(Q_ERR_PARSE, "something is missing at the end") : q_err_why(Q_ERR_PARSE, word);
+}
+
+// Where the parser gave up. At the end of the text the bracket that is still open says more.
+ref stopped_at(std::string_view text, const q_token* first, const q_token* last) {
+    if (last->kind != Q_TOK_END) return stopped_at(text, last->start, last->len, false);
+    int closed = 0;
+    for (const q_token* t = last; t != first;) {
+        --t;
+        const bool opens = t->kind == Q_TOK_LPAREN || t->kind == Q_TOK_LBRACE || t->kind == Q_TOK_LBRACKET;
+        closed += t->kind == Q_TOK_RPAREN || t->kind == Q_TOK_RBRACE || t->kind == Q_TOK_RBRACKET;
+        if (opens && closed-- == 0) return stopped_at(text, t->start, t->len, true);
+    }
+    return stopped_at(text, last->start, 0, false);
+}
+
 ref parse_text(std::string_view text) {
     q_tokens tokens;
-    if (!tokens.scan(text)) return tokens.problem();
+    if (!tokens.scan(text)) {
+        if (tokens.full || !tokens.foreign.empty()) {
+            if (q_places_wanted) q_places_wanted->stopped = tokens.stopped;
+            return tokens.problem();
+        }
+        const size_t end = std::min(text.find_first_of(" \t\n;)]}", tokens.stopped + 1), text.size());
+        const bool open = tokens.open_string || tokens.open_fence;
+        return stopped_at(text, tokens.stopped, (open ? text.size() : end) - tokens.stopped, open);
+    }
     q_parser parser{text, tokens.all.data()};
     parser.pending.reserve(64);
     q_parser::collector all(parser);
-    if (failure error = parser.statements(all)) return error;
-    return parser.at->kind == Q_TOK_END ? sequence_of(all) : q_err(Q_ERR_PARSE);
+    ref problem = parser.statements(all);
+    if (!problem && parser.at->kind == Q_TOK_END) return sequence_of(all);
+    if (!problem || q_err_is(problem, Q_ERR_PARSE)) return stopped_at(text, tokens.all.data(), parser.at);
+    if (q_places_wanted) q_places_wanted->stopped = parser.at->start;
+    return problem;
 }
 
 // A keyword or handler applied to text.

@@ -14,7 +14,9 @@
 // An assignment is an application of the name `:`, of `::` for a global, or of a name such as `+:`.
 #pragma once
 
+#include <span>
 #include <string_view>
+#include <unordered_map>
 
 #include "vec/vec.h"
 
@@ -33,8 +35,21 @@ ref q_parse_lang_tree(char letter, std::string_view text); // text in another la
 // Where the text being parsed stands; lambdas remember it. Set by who reads a script, 0 for nowhere.
 struct q_parse_place {
     int64_t file = 0, line = 0;
+    std::span<const int64_t> gaps = {}; // as q_line_number takes them
 };
 extern q_parse_place q_parse_origin;
+
+// Where trees, and the nodes made of them, begin in their text. Nothing keeps this: when a trace is shown, the text is
+// read again with one of these in force.
+struct q_text_places {
+    std::unordered_map<const void*, size_t> starts;
+    size_t stopped = std::string_view::npos; // where reading ended, when the text is no q
+    void add(const void* what, size_t start) { starts.insert_or_assign(what, start); }
+    void carry_over(const void* from, const void* to) {
+        if (auto at = starts.find(from); at != starts.end()) add(to, at->second);
+    }
+};
+inline constinit thread_local q_text_places* q_places_wanted = nullptr;
 
 // Drops prefixes such as `k)` from the text and answers the last one's letter, 0 without one.
 char intake_lang(std::string_view* text);

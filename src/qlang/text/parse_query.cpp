@@ -180,16 +180,16 @@ bool binding_node(const tal_t* tree, int64_t* name, tal_t** value) {
     return true;
 }
 
-bool names_have_reserved(const tal_t* phrases) {
+failure names_are_free(const tal_t* phrases) {
     for (int64_t i = 0; i < phrases->len; ++i) {
         const tal_t* phrase = tal_items(phrases)[i];
         int64_t name;
         tal_t* value;
         if (q_is_name(phrase)) name = phrase->i64;
         else if (!binding_node(phrase, &name, &value)) continue;
-        if (q_registry_is_reserved(name)) return true;
+        if (q_registry_is_reserved(name)) return q_err_why(Q_ERR_ASSIGN, tal_sym_text(name));
     }
-    return false;
+    return {};
 }
 
 // What a column without a name of its own is called: after the column that it is made of.
@@ -299,7 +299,8 @@ q_expr q_parser::query() {
         if (!where->len) return q_expr::error(Q_ERR_PARSE);
     }
     if (!ends_statement(*at)) return q_expr::error(Q_ERR_PARSE);
-    if (names_have_reserved(columns) || names_have_reserved(by)) return q_expr::error(Q_ERR_ASSIGN);
+    for (const ref* phrases : {&columns, &by})
+        if (failure taken = names_are_free(*phrases)) return q_expr::noun(std::move(taken));
 
     ref what = columns_part(std::move(columns), kind);
     ref groups = by_part(std::move(by), kind, distinct);

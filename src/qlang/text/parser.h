@@ -13,6 +13,7 @@ struct q_expr {
     bool open = false; // ends in a verb without its right argument: a function behind it composes
     int64_t sym = -1;  // a verb that is still its name; otherwise the tree holds what was found
     ref tree;
+    uint32_t start = 0;
 
     bool failed() const { return kind == FAILED; }
     ref take() { return sym >= 0 ? tal_sym(sym) : std::move(tree); } // as a value; absent when there is nothing
@@ -65,6 +66,10 @@ struct q_parser {
         return at->kind == Q_TOK_NAME && text.substr(at->start, at->len) == word;
     }
     bool take(q_token_kind kind) { return at->kind == kind && ++at; }
+    static void place(q_expr& e, uint32_t start) { // where what was found begins
+        e.start = start;
+        if (__builtin_expect(q_places_wanted != nullptr, 0) && e.tree) q_places_wanted->add(e.tree.get(), start);
+    }
 
     failure statements(collector& out); // expressions between semicolons
     q_expr expression(q_place phrase = Q_PLAIN);
@@ -93,7 +98,7 @@ ref bang_tree(ref x, ref y); // x!y
 inline bool q_is_name(const tal_t* x) { return x && x->type == -TAL_SYM && !(x->attrs & Q_SYM_LITERAL); }
 // (`:`; name; value): a named column.
 bool binding_node(const tal_t* tree, int64_t* name, tal_t** value);
-bool names_have_reserved(const tal_t* phrases);
+failure names_are_free(const tal_t* phrases); // fails with the first that the language has taken
 // A text block in SQL: the text alone, or with a dictionary of the q variables that it names as `$x`.
 ref text_capture(ref sql, uint8_t* implicit);
 

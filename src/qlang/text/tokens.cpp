@@ -281,7 +281,7 @@ struct scanner {
                 pos = std::min(text.find('\n', pos), text.size());
                 continue;
             }
-            if (!next() || tal_interrupted()) return false;
+            if (!next() || tal_interrupted()) return out.stopped = pos, false;
         }
         add(Q_TOK_END, pos);
         return true;

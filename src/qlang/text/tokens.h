@@ -38,6 +38,7 @@ struct q_tokens {
     int open_fence = 0;       // or inside a block opened by so many backticks,
     bool full = false;        // or there is no memory for a name,
     std::string_view foreign; // or it goes on with a character beyond ASCII that begins nothing
+    size_t stopped = 0;       // where that was
 
     q_tokens();
     q_tokens(const q_tokens&) = delete;

@@ -43,6 +43,10 @@ ref q_err_name(std::string_view text) {
     return q_err_signal(Q_ERR_NAME, payload);
 }
 
+ref q_err_why(q_err_kind kind, std::string_view why) {
+    return tal_error(q_err_names[kind], "%.*s", int(why.size()), why.data());
+}
+
 ref q_err_from_text(std::string_view text) {
     for (int i = 0; i < Q_ERR_SIGNAL; ++i) {
         if (text == q_err_names[i]) return q_err(q_err_kind(i));

@@ -6,6 +6,7 @@
 
 thread_local constinit q_frame_stack q_frames;
 thread_local constinit q_frame q_frame_slots[q_frame_limit] = {};
+thread_local constinit const q_node* q_working[q_frame_limit + 1] = {};
 int64_t q_env_scope_now = -1;
 
 namespace {

@@ -34,6 +34,9 @@ struct q_frame_stack {
 };
 extern thread_local constinit q_frame_stack q_frames;
 extern thread_local constinit q_frame q_frame_slots[q_frame_limit];
+// By depth, 0 outside all frames: the node that was the last to call something, or to fail. A trace finds its line.
+extern thread_local constinit const struct q_node* q_working[q_frame_limit + 1];
+inline void q_works(const q_node& node) { q_working[q_frames.depth] = &node; }
 
 // A frame that is not in use is as a new one, apart from what every call sets: so a call sets
 // nothing else. It keeps the frame's address, which would otherwise be worked out again and again.

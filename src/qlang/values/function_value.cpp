@@ -266,10 +266,16 @@ void q_lambda_set_name(tal_t* lambda, std::string_view name) {
     name_inner(q_slot(lambda, Q_LAM_BODY), inner);
 }
 
-void q_lambda_set_origin(tal_t* lambda, int64_t file, int64_t line) {
+int64_t q_line_number(int64_t first, std::span<const int64_t> gaps, int64_t k) {
+    return first + k + (std::upper_bound(gaps.begin(), gaps.end(), k) - gaps.begin());
+}
+
+void q_lambda_set_origin(tal_t* lambda, int64_t file, int64_t line, std::span<const int64_t> gaps) {
     if (q_carrier(lambda) != Q_LAMBDA || q_slot(lambda, Q_LAM_FILE) || file <= 0) return;
     ref f = tal_sym(file), l = tal_i64(line);
-    if (f.failed() || l.failed()) return;
+    ref left_out = gaps.empty() ? ref() : tal_vec_from_raw(TAL_I64, gaps.data(), int64_t(gaps.size()));
+    if (f.failed() || l.failed() || left_out.failed()) return;
+    tal_data<tal_t*>(lambda)[Q_LAM_GAPS] = left_out.detach();
     tal_data<tal_t*>(lambda)[Q_LAM_FILE] = f.detach();
     tal_data<tal_t*>(lambda)[Q_LAM_LINE] = l.detach();
 }

@@ -3,6 +3,7 @@
 // restricted request made.
 #pragma once
 
+#include <span>
 #include <vector>
 
 #include "interpreter/function.h"
@@ -34,6 +35,7 @@ enum q_lambda_slot {
     Q_LAM_LINE,   // long atom
     Q_LAM_LOCALS, // symbol vector, parameters first: position is the slot in the frame
     Q_LAM_CODE,
+    Q_LAM_GAPS, // long vector, absent when the file has nothing between the source's lines: see q_line_number
     Q_LAM_SLOTS,
 };
 enum q_projection_slot { Q_PROJ_FN, Q_PROJ_ROW, Q_PROJ_ARGS };
@@ -86,4 +88,7 @@ int q_fn_rank(const tal_t* v);                                // arguments it ta
 const q_op_row* q_fn_row(const tal_t* carrier);               // the operand's row in a projection or derived function
 q_iter_id q_fn_iter(const tal_t* v);                          // of an iterator or a derived function
 void q_lambda_set_name(tal_t* lambda, std::string_view name); // once; inner lambdas get name@, name@@ ...
-void q_lambda_set_origin(tal_t* lambda, int64_t file, int64_t line);
+void q_lambda_set_origin(tal_t* lambda, int64_t file, int64_t line, std::span<const int64_t> gaps);
+// The line of the file in which line k of a text lies that began in `first`. Comments and blank lines were left out of the
+// text; for each there is the number of the line behind it, ascending.
+int64_t q_line_number(int64_t first, std::span<const int64_t> gaps, int64_t k);

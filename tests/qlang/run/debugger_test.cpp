@@ -1,7 +1,10 @@
 // The debug prompt, as somebody who types at the console sees it.
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "process.h"
+#include "temporary_folder.h"
 
 TEST(debug, an_error_in_a_function_can_be_looked_at_and_given_a_value) {
     process_outcome session = run_process({VORLEN_PROGRAM, "-e", "1"}, R"(f:{[a]b:a*2;b+`s}
@@ -119,4 +122,41 @@ q))z
 7
 q))q)
 )");
+}
+
+TEST(trace, shows_where_it_was) {
+    const struct {
+        const char *script, *trace; // `@` stands for the script's name
+    } cases[] = {
+        {"g:{x+`a}\nf:{[x]\n  a:1;\n  / why\n\n  b:g x;\n  a+b}\nf 3\n",
+         "'type\n  [2]  @:1: g:{x+`a}\n  [1]  @:6: f:{[x]\n  a:1;\n>>b:g x;\n  a+b}\n  [0]  @:8: f 3\n"},
+        {"t:([]a:1 2;\n  b:3 4;\n    c:1+`a)\n", "'type\n  [0]  @:3: t:([]a:1 2;\n  b:3 4;\n>>  c:1+`a)\n"},
+        {"t:([]s:`a`b;v:1 2)\nf:{\n  select sum v,\n\t  max w\n    by s from t}\nf[]\n",
+         "'w\n  [1]  @:4: f:{\n  select sum v,\n>>\t  max w\n    by s from t}\n  [0]  @:6: f[]\n"},
+        {"f:{[x]\n  select from\n  }\n", "'parse: }\n  [0]  @:3: f:{[x]\n  select from\n>>}\n"},
+        {"x:1\nf:{\n  a:\"abc;\n  a}\n",
+         "'parse: \"abc; is never closed\n  [0]  @:3: f:{\n>>a:\"abc;\n  a}\n"},
+        {"f:{\n  (1;2\n  }\n", "'parse: }\n  [0]  @:3: f:{\n  (1;2\n>>}\n"},
+        {"y:1+(2;3\n", "'parse: ( is never closed\n  [0]  @:1: y:1+(2;3\n"},
+        {"f:{\n  til:x}\nf 1\n", "'assign: til\n  [1]  @:2: f:{\n>>til:x}\n  [0]  @:3: f 1\n"},
+        {"sum:3\n", "'assign: sum\n  [0]  @:1: sum:3\n"},
+    };
+    const temporary_folder folder;
+    const std::string path = folder + "/s.q";
+    for (const auto& c : cases) {
+        std::ofstream(path) << c.script;
+        std::string expected = c.trace;
+        for (size_t at; (at = expected.find('@')) != std::string::npos;) expected.replace(at, 1, path);
+        EXPECT_EQ(run_process({VORLEN_PROGRAM, path}, "").output, expected);
+    }
+}
+
+TEST(trace, of_a_long_function_shows_the_lines_around) {
+    std::string function = "f:{[x]\n";
+    for (int i = 0; i < 20; ++i) function += "  a" + std::to_string(i) + (i == 9 ? ":x+`a;\n" : ":x;\n");
+    const temporary_folder folder;
+    std::ofstream(folder + "/s.q") << function << "  x}\n.Q.trp[f;1;{[e;calls]-1 calls 0;}];\n";
+    EXPECT_EQ(run_process({VORLEN_PROGRAM, folder + "/s.q"}, "").output,
+              "  [2]  " + folder + "/s.q:11: f:{[x]\n  ..\n  a6:x;\n  a7:x;\n  a8:x;\n>>a9:x+`a;\n  a10:x;\n" +
+                  "  a11:x;\n  a12:x;\n  ..\nq)\n");
 }

@@ -116,7 +116,8 @@ failure enumerate(const std::string& directory, const stored_columns& table, tal
     for (size_t i = 0; i < table.files.size(); ++i) {
         tal_t* column = tal_table_get_col_idx(rows, int64_t(i));
         out->push_back(lists[i] ? lists[i]->enumerate(column) : share(column));
-        if (out->back().failed()) return std::move(out->back());
+        if (out->back().failed())
+            return q_column_refused(std::move(out->back()), tal_table_col_name(rows, int64_t(i)));
     }
     if (failure problem = lists.commit()) return problem;
     for (size_t i = 0; i < table.files.size(); ++i)
@@ -124,7 +125,7 @@ failure enumerate(const std::string& directory, const stored_columns& table, tal
     return {};
 }
 
-failure grow(const std::string& directory, stored_columns& table, const std::vector<ref>& rows,
+failure grow(const std::string& directory, stored_columns& table, const tal_t* names, const std::vector<ref>& rows,
              const std::vector<q_column_list>& lists) {
     const int64_t count = table.files[0].count;
     for (size_t i = 0; i < rows.size(); ++i) {
@@ -134,7 +135,8 @@ failure grow(const std::string& directory, stored_columns& table, const std::vec
     }
     q_file_growth growth(q_growth_note::path_in(directory));
     for (size_t i = 0; i < rows.size(); ++i) {
-        if (failure problem = growth.add(table.files[i], rows[i], count)) return problem;
+        if (failure problem = growth.add(table.files[i], rows[i], count))
+            return q_column_refused(std::move(problem), tal_sym_at(names, int64_t(i)));
     }
     return growth.keep();
 }
@@ -197,7 +199,8 @@ failure pack(q_table_writer& writer, const std::string& directory, const stored_
         byte_span more(static_cast<const uint8_t*>(tal_raw_data(rows[i])), size_t(rows[i]->len) * tal_width(rows[i]));
         q_nested_items nested;
         if (f.kind == q_data_file::nested_vector) {
-            if (failure problem = pack_items(writer, name + "#", f, rows[i], &nested)) return problem;
+            if (failure problem = pack_items(writer, name + "#", f, rows[i], &nested))
+                return q_column_refused(std::move(problem), tal_sym_at(names, int64_t(i)));
             more = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
         }
         const ref packed = q_io_zip_more(f.file, head, more);
@@ -239,7 +242,7 @@ failure q_splay_append(const std::string& directory, tal_t* rows) {
         if (table.packed) return pack(writer, directory, table, names, columns, lists);
         std::vector<q_attr_growth> attributes;
         for (size_t i = 0; i < columns.size(); ++i) attributes.emplace_back(table.files[i], columns[i]);
-        if (failure problem = grow(directory, table, columns, lists)) return problem;
+        if (failure problem = grow(directory, table, names, columns, lists)) return problem;
         for (const q_attr_growth& attribute : attributes) attribute.done();
         return {};
     }

@@ -117,6 +117,11 @@ std::string q_chosen_lists::of(int64_t column_name, const tal_t* column) const {
     return other ? *other : q_symbol_path(directory, list.empty() ? "sym" : list);
 }
 
+failure q_column_refused(failure problem, int64_t name) {
+    if (!q_err_is(problem.get(), Q_ERR_TYPE)) return problem;
+    return q_err_why(Q_ERR_TYPE, "column " + std::string(tal_sym_text(name)));
+}
+
 failure q_write_columns(q_table_writer& writer, const std::string& directory, const std::vector<q_column_plan>& plans,
                         tal_t* table) {
     std::vector<std::string> paths;
@@ -130,7 +135,8 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
         for (size_t i = 0; i < paths.size(); ++i) {
             tal_t* column = tal_table_get_col_idx(table, int64_t(i));
             columns.push_back(files[i] ? files[i]->enumerate(column) : share(column));
-            if (columns.back().failed()) return std::move(columns.back());
+            if (columns.back().failed())
+                return q_column_refused(std::move(columns.back()), tal_table_col_name(table, int64_t(i)));
         }
         if (failure problem = files.commit()) return problem;
         for (size_t i = 0; i < paths.size(); ++i)
@@ -158,7 +164,7 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
         if (!problem && !how.algorithm && !image.has_items)
             problem = q_attr_note_for(q_attr_letter(column), column->len, image.main, &note);
         if (!problem && !note.empty()) problem = writer.write(name + ".vlattr", {q_bytes(note)});
-        if (problem) return problem;
+        if (problem) return q_column_refused(std::move(problem), id);
     }
     if (names.failed()) return names;
     q_file_image dot_d;

@@ -9,6 +9,7 @@
 
 ref q_column_names(const std::string& directory); // what `.d` says
 std::string q_column_path(const std::string& directory, const tal_t* names, int64_t i);
+failure q_column_refused(failure problem, int64_t name); // a 'type then says which column it was
 // Whether the columns can all have their files, which may be three for each. Lists of symbols may lie there, too.
 bool q_columns_name_files(tal_t* table, const std::string& directory, const std::vector<std::string>& lists = {});
 

@@ -58,20 +58,26 @@ int64_t name_symbol(std::string_view name) { // -1: none
     return tal_sym_intern(name);
 }
 
-ref header_dictionary(const q_http_head& request) {
-    ref names = tal_vec_new(TAL_SYM, int64_t(request.headers.size())),
-        values = tal_list_new(int64_t(request.headers.size()));
-    for (const q_http_header& header : request.headers) {
-        const int64_t name = name_symbol(header.name);
-        if (name < 0) continue;
+// `more`: what a callback's other arguments do not say. No header's name has a colon, so no client can send it.
+struct q_http_part {
+    std::string_view name;
+    ref value;
+};
+ref header_dictionary(const q_http_head& request, q_http_part more = {}) {
+    ref names = tal_vec_new(TAL_SYM, int64_t(request.headers.size()) + 1),
+        values = tal_list_new(int64_t(request.headers.size()) + 1);
+    const auto add = [&](int64_t name, ref value) {
         if (!names.failed()) names = tal_vec_append(std::move(names), &name);
-        if (!values.failed()) values = tal_list_push(std::move(values), tal_charv(header.value));
-    }
+        if (!values.failed()) values = tal_list_push(std::move(values), std::move(value));
+    };
+    for (const q_http_header& header : request.headers)
+        if (const int64_t name = name_symbol(header.name); name >= 0) add(name, tal_charv(header.value));
+    if (more.value) add(tal_sym_intern(more.name), std::move(more.value));
     return tal_dict_new(std::move(names), std::move(values));
 }
 
-ref with_headers(ref first, const q_http_head& request) {
-    return tal_list_push(tal_list_push(tal_list_new(2), std::move(first)), header_dictionary(request));
+ref with_headers(ref first, const q_http_head& request, q_http_part more = {}) {
+    return tal_list_push(tal_list_push(tal_list_new(2), std::move(first)), header_dictionary(request, std::move(more)));
 }
 
 // What the handler answers is the whole response. Nothing: it leaves the request to others.
@@ -145,15 +151,28 @@ ref get(const q_http_head& request) {
 ref post(const q_http_head& request, std::string_view body) {
     const std::optional<ref> function = handler(".z.pp");
     if (!function) return q_http_status(501);
-    return *call(".z.pp", *function, with_headers(tal_charv(body), request), false);
+    return *call(".z.pp", *function, with_headers(tal_charv(body), request, {":path", target_text(request)}), false);
 }
 
-ref change(const q_http_head& request) {
+// A load balancer asks so whether a page is there.
+ref head(const q_http_head& request) {
+    const ref answer = get(request);
+    std::string_view text;
+    q_text_of(answer, &text);
+    const size_t end = text.find("\r\n\r\n");
+    return end == text.npos ? answer.share() : tal_charv(text.substr(0, end + 4));
+}
+
+constexpr std::string_view changing[] = {"PUT", "PATCH", "DELETE", "OPTIONS"};
+bool changes(std::string_view method) { return std::ranges::find(changing, method) != std::end(changing); }
+
+ref change(const q_http_head& request, std::string_view body) {
     const std::optional<ref> function = handler(".z.pm");
     if (!function) return q_http_status(501);
     ref argument = tal_list_push(tal_list_new(3), tal_sym(tal_sym_intern(request.method)));
     argument = tal_list_push(std::move(argument), target_text(request));
-    return *call(".z.pm", *function, tal_list_push(std::move(argument), header_dictionary(request)), false);
+    ref headers = header_dictionary(request, {":body", tal_charv(body)});
+    return *call(".z.pm", *function, tal_list_push(std::move(argument), std::move(headers)), false);
 }
 
 } // namespace
@@ -166,7 +185,7 @@ bool q_http_is_request(std::string_view start) {
 
 int q_http_body_size(const q_http_head& request, size_t* size) {
     *size = 0;
-    if (request.method != "POST") return 200; // others are answered without it
+    if (request.method != "POST" && !changes(request.method)) return 200; // others are answered without it
     if (request.find("Transfer-Encoding")) return 400;
     if (request.body_size > q_http_body_limit) return 413;
     *size = size_t(request.body_size);
@@ -231,8 +250,6 @@ ref q_http_respond(const q_http_head& request, std::string_view body) {
     const std::string_view method = request.method;
     if (method == "GET") return get(request);
     if (method == "POST") return post(request, body);
-    if (method == "HEAD") return plain("501 Not Implemented", "");
-    for (const char* changes : {"PUT", "PATCH", "DELETE", "OPTIONS"})
-        if (method == changes) return change(request);
-    return q_http_status(501);
+    if (method == "HEAD") return head(request);
+    return changes(method) ? change(request, body) : q_http_status(501);
 }

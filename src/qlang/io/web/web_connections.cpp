@@ -157,8 +157,8 @@ bool step_request(q_connection& c) {
         return q_http_respond(request, text.substr(request.size, body));
     }();
     if (c.closed) return false;
-    const bool has_body = request.method != "GET" && request.method != "POST"; // one that nobody reads
-    return finish(c, response, !has_body && text.size() == request.size + body);
+    const bool more_comes = request.body_size > body || request.find("Transfer-Encoding"); // that nobody reads
+    return finish(c, response, !more_comes && text.size() == request.size + body);
 }
 
 } // namespace

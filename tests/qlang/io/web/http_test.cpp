@@ -55,17 +55,25 @@ TEST(http, serves_documents) {
 }
 
 TEST(http, hands_requests_to_callbacks) {
-    server s("r:.h.hy`txt;.z.ph:{r(x 0),\" \",x[1]`Host};.z.pp:{r reverse x 0};.z.pm:{r\" \"sv string[x 0],2#x}");
+    server s("r:.h.hy`txt;.z.ph:{r(x 0),\" \",x[1]`Host};.z.pp:{r reverse[x 0],x[1]`:path};"
+             ".z.pm:{r\" \"sv(string x 0;x 1;x[2]`:body)}");
     const auto post = [&](const std::string& headers, const std::string& text) {
         return request(s, "POST /p HTTP/1.1\r\n" + headers + "\r\n" + text);
     };
     EXPECT_EQ(body(get(s, "//a?b=1")), "/a?b=1 localhost");
-    EXPECT_EQ(body(post("Content-Length:  5 \r\n", "hello")), "olleh");
+    EXPECT_EQ(body(post("Content-Length:  5 \r\n", "hello")), "ollehp");
+    for (const char* method : {"PUT", "PATCH", "DELETE", "OPTIONS"}) {
+        const std::string line = std::string(method) + " /p/1?a=b HTTP/1.1\r\n";
+        EXPECT_EQ(body(request(s, line + "Content-Length: 2\r\n\r\nhi")), std::string(method) + " p/1?a=b hi");
+        EXPECT_EQ(body(request(s, line + "\r\n")), std::string(method) + " p/1?a=b ");
+        EXPECT_EQ(status(request(s, line + "Transfer-Encoding: chunked\r\n\r\n0\r\n\r\n")), "400");
+    }
     EXPECT_EQ(status(post("Content-Length: 5\r\nContent-Length: 6\r\n", "")), "400");
     EXPECT_EQ(status(post("Transfer-Encoding: chunked\r\n", "")), "400");
     EXPECT_EQ(status(post("Content-Length: 33554433\r\n", "")), "413");
     EXPECT_EQ(status(post("Content-Length: 99999999999999999999999\r\n", "")), "413");
-    EXPECT_EQ(status(request(s, "HEAD / HTTP/1.1\r\n\r\n")), "501");
+    const std::string whole = get(s, "/a"), head = request(s, "HEAD /a HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    EXPECT_EQ(head + body(whole), whole);
     EXPECT_EQ(status(request(s, "TRACE / HTTP/1.1\r\n\r\n")), "501");
     EXPECT_EQ(status(request(s, "GET  / HTTP/1.1\r\nbad header\r\n\r\n")), "400");
     EXPECT_EQ(status(get(s, "/", "A: " + std::string(17000, 'a'))), "431");
