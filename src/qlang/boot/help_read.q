@@ -172,7 +172,7 @@
   "  VORLEN_DUCKDB_LIB                   / DuckDB's library, when it is not beside the program";
   "  VORLEN_SSL_CERT_FILE, .._KEY_FILE   / for encrypted connections; README.md lists the rest");
 .help.usage:{[]
-  -1"\n"sv enlist["usage: q [file] [-option [parameters] ...]"],.help.i.pages[`cmdline;`blurb],("  ",/:.help.i.flaglines[]),
+  -1"\n"sv raze .help.i.fold[80]each enlist["usage: q [file] [-option [parameters] ...]"],.help.i.pages[`cmdline;`blurb],("  ",/:.help.i.flaglines[]),
     .help.i.client,.help.i.surroundings;};
 
 / ---- Types and options

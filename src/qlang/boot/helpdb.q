@@ -298,6 +298,10 @@
   ("timezone";"ltime .z.p";"";"local time, by \\o or the system; gtime goes back");
   ("epoch";"1970.01.01D0+1000000000*1700000000";"2023.11.14D22:13:20.000000000";"a time from its seconds");
   ("epoch";"(\"j\"$2023.11.14D22:13:20-1970.01.01D0)div 1000000000";"1700000000";"the seconds of a time");
+  ("query string";"(!/)\"S=&\"0:\"a=1&b=x\"";"`a`b!(,\"1\";,\"x\")";"its names and values; .h.uh undoes %20");
+  ("weekday";"2024.03.04 mod 7";"2i";"0 is Saturday, 1 Sunday, 2 Monday");
+  ("current date";".z.d";"";"by UTC; .z.D by local time, .z.p with the time of day");
+  ("primary key";"exec v from([id:1 2]v:3 4)where id=2";",4";"([id:..]..) has one: upsert replaces rows by it, insert refuses a second");
   ("uuid";"count string first -1?0Ng";"36";"a new one; -n?0Ng draws n of them");
   ("hash";"md5\"abc\"";"0x900150983cd24fb0d6963f7d28e17f72";"and .Q.sha1; more: \\?.crypto and \\?.hash");
   ("tls";"VORLEN_SSL_CERT_FILE=cert.pem VORLEN_SSL_KEY_FILE=key.pem vorlen -p 5001 -E 1";"";"a port for encrypted connections, too");
@@ -429,7 +433,7 @@
   (".h.hb";".h.hb[\"/t\";\"table\"]";"\"<a target=v href=\\\"/t\\\">table</a>\"";"a link that opens in the other frame");
   (".h.hc";".h.hc\"a<b\"";"\"a&lt;b\"";"text without markup of its own");
   (".h.he";"";"";"the response 400 with an error");
-  (".h.hn";"";"";"a response: status, format, body");
+  (".h.hn";".h.hn[\"404 Not Found\";`txt;\"none\"]";"";"a response: status, format, body");
   (".h.hp";"";"";"the response with a page of these lines");
   (".h.hr";".h.hr\"abc\"";"\"---\"";"a line as long as the text");
   (".h.hta";".h.hta[`a;enlist[`href]!enlist\"/t\"]";"\"<a href=\\\"/t\\\">\"";"an opening tag with attributes");
@@ -580,7 +584,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
 
 / ---- Pages: a summary, lines that open the page, and the names that it lists; without names, its own namespace
 
-.help.i.aliases:`iterators`tutorial`debug`pandas!`adverbs`started`debugger`python;
+.help.i.aliases:`iterators`tutorial`debug`pandas`rest`http!`adverbs`started`debugger`python`web`web;
 .help.i.pages:1!flip`page`summary`webtopic`blurb`members!flip(
   (`started;"first steps";`started;(
     "q)2*3+4                         / right to left, without precedence";
@@ -652,6 +656,22 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "  \"a\"                                    is a letter; a text: enlist\"a\"";
     "  f(2;3)                                 is one argument, a list; two: f[2;3]";
     "  x 0 -1                                 is two places; x[0]-1 subtracts");0#`);
+  (`web;"answering browsers and programs: REST";`web;(
+    "The port of -p serves browsers and programs; this is a small REST service:";
+    "t:([id:1 2]room:`a`b)";
+    "answer:{.h.hy[`json].j.j x}";
+    "none:.h.hn[\"404 Not Found\";`txt;\"there is none\\n\"]";
+    "id:{\"J\"$last\"/\"vs first\"?\"vs x}";
+    "/ GET /bookings, GET /bookings/1: the path, then the headers";
+    ".z.ph:{$[not x[0]like\"bookings*\";none;null i:id x 0;answer 0!t;";
+    "  i in exec id from t;answer t i;none]}";
+    "/ POST /bookings {\"id\":3,\"room\":\"c\"}: the body, then headers, with `:path";
+    ".z.pp:{`t upsert(\"j\"$r`id;`$(r:.j.k x 0)`room);answer r}";
+    "/ PUT, PATCH, DELETE: method, path, then headers, with `:body";
+    ".z.pm:{n:id x 1;delete from`t where id=n;";
+    "  if[`PUT~x 0;`t upsert(n;`$(.j.k x[2]`:body)`room)];answer n}";
+    "What follows ? in a path: (!/)\"S=&\"0:\"room=a&day=1\"; .h.uh undoes %20.";
+    "With -e 2 the server tells why a function failed. Who may come in: \\?.z.ac");`.z.ph`.z.pp`.z.pm`.z.ac`.z.ws`.h.hy`.h.hn`.h.he`.h.uh`.h.hu`.j.j`.j.k);
   (`debugger;"where an error stops, and how to look around";`debugger;(
     "An error in a function that was called at the prompt stops there:";
     "q)f:{[a]b:2*a;b+`s}";
@@ -671,7 +691,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "\\e 2 has a server show why requests fail, \\e 1 stops there.");0#`);
   (`math;"numbers, totals and running totals";`math;enlist"q)(asc x)floor .9*count x         / a percentile of x";`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
   (`strings;"text and patterns";`strings;();`string`lower`upper`trim`ltrim`rtrim`like`rlike`ss`ssr`vs`sv`md5);
-  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
+  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down. \"P\"$\"2024-03-04T10:00:00\" reads one, with its seconds.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
   (`table;"making, reading and changing tables";`table;(
     "q)t:([]s:`a`b`a;k:`x`x`y;v:1 2 3)";
     "q)exec`x`y#k!v by s:s from t      / a pivot: a column for each k";
@@ -748,7 +768,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"extensions: ");(`math`strings`temporal`table`joins`sql`python`namespaces`debugger;`handles`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`namespaces;`sql`python`web`debug;`handles`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 

@@ -423,7 +423,7 @@ q_out change_at_local(const q_node& self, tal_t** locals) {
 // `x[i;j]:y`: within a row that nobody else holds either.
 q_out store_cell(const q_node& self, tal_t** locals) {
     variable target(self, locals);
-    if (target.refused()) return val(q_err(Q_ERR_ASSIGN));
+    if (target.refused()) return target.refusal();
     val right = q_run(*self.kids[0], locals), answer;
     if (right.failed()) return right;
     val j = q_run(*self.kids[2], locals);

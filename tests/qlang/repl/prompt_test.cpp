@@ -225,7 +225,8 @@ TEST_F(prompt, waits_for_enter_behind_pasted_text) {
     EXPECT_EQ(user.after("\x03", "… f 3^C\n|"), "… f 3^C\n|");
     // Enter goes on where a bracket is open, unless nothing more is typed.
     EXPECT_EQ(user.after("g:{[x]\rx+5\r}\rg 1\r", "g 1\n6\n|"), "g 1\n6\n|");
-    EXPECT_EQ(user.after("(1;\r\r", "'parse\n  [0]  (1;\n|"), "'parse\n  [0]  (1;\n|");
+    const std::string open = "'parse: ( is never closed\n  [0]  (1;\n|";
+    EXPECT_EQ(user.after("(1;\r\r", open), open);
     // Ctrl-U takes all rows, and Ctrl-G what a search had found.
     EXPECT_EQ(user.after(paste("delete from t\n  where 0b") + "\x15" + "6\x12g 1\x07", "6|"), "6|");
     EXPECT_EQ(user.after("\x15quit\r", "quit\nto leave, type \\\\\n|"), "quit\nto leave, type \\\\\n|");

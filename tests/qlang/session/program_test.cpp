@@ -102,7 +102,7 @@ TEST_F(program, goes_on_after_a_failing_line) {
 // Piped and loaded alike.
 TEST_F(program, lets_a_closing_bracket_end_a_statement) {
     const std::string text = "f:{[x]\n  x+1\n}\nt:([]a:1 2;\n  b:3 4\n)\nf exec sum a*b from t\n(1;\n7\n";
-    EXPECT_EQ(run({"-q"}, text).output, "12\n'parse\n  [0]  (1;\n7\n");
+    EXPECT_EQ(run({"-q"}, text).output, "12\n'parse: ( is never closed\n  [0]  (1;\n7\n");
     file("closing.q", "f:{[x]\n  x+1\n}\n0N!f 1;\n/\nx:1\n");
     EXPECT_EQ(run({"closing.q", "-q"}).output,
               "2\n" + folder + "/closing.q:5: the comment that begins here never ends\n");
@@ -115,12 +115,12 @@ TEST_F(program, stops_at_a_failing_script) {
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(run({"-eval", "1+`a"}).status, 2); // the kind of the error, 'type being the first
     file("open.q", "x:1\ny:(1;2\n");
-    EXPECT_EQ(run({"open.q"}).output, "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n");
+    EXPECT_EQ(run({"open.q"}).output, "'parse: ( is never closed\n  [0]  " + folder + "/open.q:2: y:(1;2\n");
     EXPECT_EQ(run({"-q", "-e", "1"}, "\\l open.q\nf:{1+`a}\nf 1")
                   .output, // the debug prompt stands open, but f is in no script
-              "'parse\n  [0]  " + folder + "/open.q:2: y:(1;2\n'type\n  [1]  f:{1+`a}\n");
+              "'parse: ( is never closed\n  [0]  " + folder + "/open.q:2: y:(1;2\n'type\n  [1]  f:{1+`a}\n");
     const process_outcome missing = run({"none.q"});
-    EXPECT_EQ(missing.output, "'none.q\n  [0]  none.q\n");
+    EXPECT_EQ(missing.output, "'io: no such file or directory: none.q\n  [0]  none.q\n");
     EXPECT_EQ(missing.status, 1);
     EXPECT_EQ(run({"-q"}, "0N!`never", {"QINIT=none.q"}).output, "q: cannot open script 'none.q'\n");
 }

@@ -54,6 +54,22 @@ TEST(http, serves_documents) {
     s.stop();
 }
 
+TEST(http, serves_what_help_shows) {
+    const temporary_folder folder;
+    const std::string script = folder + "/web.q";
+    server s("`:" + script + " 0:1_-2_exec first blurb from .help.i.pages where page=`web;system\"l " + script + "\"");
+    const auto ask = [&](const std::string& line, const std::string& text = "") {
+        const std::string length = "Content-Length: " + std::to_string(text.size());
+        return body(request(s, line + " HTTP/1.1\r\n" + length + "\r\n\r\n" + text));
+    };
+    EXPECT_EQ(ask("GET /bookings/2"), "{\"room\":\"b\"}");
+    EXPECT_EQ(ask("GET /bookings/7"), "there is none\n");
+    ask("POST /bookings", "{\"id\":3,\"room\":\"c\"}");
+    ask("PUT /bookings/1", "{\"room\":\"d\"}");
+    ask("DELETE /bookings/2");
+    EXPECT_EQ(ask("GET /bookings"), "[{\"id\":3,\"room\":\"c\"},{\"id\":1,\"room\":\"d\"}]");
+}
+
 TEST(http, hands_requests_to_callbacks) {
     server s("r:.h.hy`txt;.z.ph:{r(x 0),\" \",x[1]`Host};.z.pp:{r reverse[x 0],x[1]`:path};"
              ".z.pm:{r\" \"sv(string x 0;x 1;x[2]`:body)}");
