@@ -43,7 +43,7 @@ struct snapshot {
     std::vector<calls> frames; // outermost first
     ref tree, lowered;         // the statement's, which runs outside all functions
     const q_node* node = nullptr;
-    std::vector<ref> phrases;  // of queries that failed with it
+    std::vector<ref> phrases; // of queries that failed with it
     ref fn;
     std::vector<ref> args;
     statement at;

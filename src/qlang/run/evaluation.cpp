@@ -13,7 +13,9 @@ namespace {
 val failed(const q_node& self, ref error) { return q_works(self), val(std::move(error)); }
 val error(const q_node& self, q_err_kind kind) { return failed(self, q_err(kind)); }
 // A value that only now turns out to be an error.
-val checked(const q_node& self, ref value) { return value.failed() ? failed(self, std::move(value)) : val(std::move(value)); }
+val checked(const q_node& self, ref value) {
+    return value.failed() ? failed(self, std::move(value)) : val(std::move(value));
+}
 
 // The truth of a condition. When it has none, or failed, the answer is false and `v` says why.
 [[gnu::noinline]] bool truth_of_value(const q_node& condition, val& v) {

@@ -88,8 +88,8 @@ size_t q_place_in_lambda(tal_t* lambda, const q_node* failed, std::span<const re
     const q_rights own(q_fn_is_restricted(lambda));
     const reading again(source);
     if (q_carrier(again.tree) != Q_LAMBDA) return nowhere;
-    const size_t place = place_in(again, q_code_of(lowered), q_slot(lambda, Q_LAM_BODY),
-                                  q_slot(again.tree, Q_LAM_BODY), failed, phrases);
+    const size_t place = place_in(again, q_code_of(lowered), q_slot(lambda, Q_LAM_BODY), q_slot(again.tree, Q_LAM_BODY),
+                                  failed, phrases);
     if (phrases.empty()) found[oldest++ % std::size(found)] = {share(lambda), failed, place};
     return place;
 }

@@ -22,9 +22,9 @@ extern const char* const q_err_names[q_err_kinds];
 
 ref q_err(q_err_kind kind);
 ref q_err_signal(q_err_kind kind, tal_t* payload);
-ref q_err_name(std::string_view text);      // 'name with that text
+ref q_err_name(std::string_view text);                // 'name with that text
 ref q_err_why(q_err_kind kind, std::string_view why); // a trace says why; who traps it gets the kind alone
-ref q_err_from_text(std::string_view text); // the kind that the text names, else 'name with the text
+ref q_err_from_text(std::string_view text);           // the kind that the text names, else 'name with the text
 
 bool q_err_is(const tal_t* value, q_err_kind kind);
 bool q_err_has_kind(const tal_t* error);          // false for an error of the engine's own

@@ -116,8 +116,7 @@ failure enumerate(const std::string& directory, const stored_columns& table, tal
     for (size_t i = 0; i < table.files.size(); ++i) {
         tal_t* column = tal_table_get_col_idx(rows, int64_t(i));
         out->push_back(lists[i] ? lists[i]->enumerate(column) : share(column));
-        if (out->back().failed())
-            return q_column_refused(std::move(out->back()), tal_table_col_name(rows, int64_t(i)));
+        if (out->back().failed()) return q_column_refused(std::move(out->back()), tal_table_col_name(rows, int64_t(i)));
     }
     if (failure problem = lists.commit()) return problem;
     for (size_t i = 0; i < table.files.size(); ++i)
