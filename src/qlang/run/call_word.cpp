@@ -64,6 +64,7 @@ q_out borrowed(tal_t* x) {
 
 template <int N>
 q_out answer_of(const q_node& self, tal_t** args) {
+    q_works(self);
     bool plain = !tal_interrupted();
     for (int i = 0; i < N; ++i) plain = plain && is_plain(args[i]);
     if (__builtin_expect(!plain, 0)) return val(q_apply_row(self.value, self.row, args, N));
