@@ -294,6 +294,7 @@ q_out join_last(const q_node& self, tal_t** locals) {
         owner(slot) = std::move(x);
     }
     tal_t* args[] = {slot, more};
+    q_works(self);
     return val(q_apply_row(self.value, self.row, args, 2));
 }
 
