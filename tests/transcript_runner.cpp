@@ -171,7 +171,7 @@ std::string text_of_unknown_origin(const step& s) {
 
 struct runner {
     fs::path program, data;
-    int seconds = 60;
+    int seconds = 180; // a busy machine, and every check that a compiler can add
     bool update = false;
 
     // Answers the report of what is wrong; empty when all is well.
