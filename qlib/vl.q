@@ -116,6 +116,9 @@
 / An address without its user and password
 .vl.i.place:{$[":"=first x;":",.z.s 1_x;":"sv 2 sublist":"vs x]}
 
+/ What another process says must not command the terminal: control characters are escaped
+.vl.i.harmless:{first .help.i.column enlist x}
+
 / What the command line's -conn runs
 .vl.i.conn_open:{[target]
   server:$[target like":vl:*";target;"::",$[":"=first target;1_target;target]]; / never a file
@@ -125,7 +128,7 @@
 .vl.i.conn_call:{[h;text;file;final;quiet]
   run:$[(0<count file)&final;{.vl.i.remote_save[x;y;z];""};quiet|0<count file;{.vl.i.remote_query[x;y];z;""};
     {z;.vl.i.remote_run[x;y]}];
-  .[run;(h;text;file);{-2"'","\n"sv{1_-3!`$x}each"\n"vs x;exit 1}]} / its control characters are escaped
+  .[run;(h;text;file);{-2"'","\n"sv .vl.i.harmless each"\n"vs x;exit 1}]}
 .vl.i.conn_notice:{if[count x; -2"Full result saved locally to q binary: ",x];}
 
 / Every variable of a server by namespace: type, count, whether it is a table, partitioned, its columns or
@@ -141,13 +144,13 @@
   t:(asc key[t]except .vl.i.LS_HIDDEN)#t;
   {[s;d]
     if[0=count d;:(::)];
-    -1 string s;
+    -1 .vl.i.harmless string s;
     names:asc key d;
     d:(names iasc not(d names)[;2])#d; / tables first
-    width:max count each string key d;
-    {[w;n;f] -1"  ",(w$string n),"  ",(5$string[f 0],"h"),(-9$string f 1)," "," "sv(string f 4),$[f 5;enlist"view";()];}[width]'[key d;value d];
+    {[n;f] -1 .vl.i.harmless"  ",n,"  ",(5$string[f 0],"h"),(-9$string f 1)," "," "sv(string f 4),$[f 5;enlist"view";()];}'[
+      .help.i.column string key d;value d];
     }'[key t;value t];}
-.vl.i.conn_ls:{[h].[.vl.i.remote_ls;enlist h;{-2"'",x;exit 1}]}
+.vl.i.conn_ls:{[h].[.vl.i.remote_ls;enlist h;{-2"'",.vl.i.harmless x;exit 1}]}
 
 / Named connections: each is opened with what hopen would be given, and opens again by itself when it broke
 / @eg .vl.hopen_q[`prices;`:host:5010]

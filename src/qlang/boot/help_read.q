@@ -43,7 +43,7 @@
 .help.i.members:{[page]
   $[count m:.help.i.pages[page;`members];m;any(n:.help.i.names[])like string[page],".*";n where n like string[page],".*";()]};
 / The lines of a page. Where the examples do not fit, the names and meanings alone stand there.
-.help.i.pairs:{[left;right](max[0,count each left]$/:left),'" / ",/:right};
+.help.i.pairs:{[left;right].help.i.column[left],'" / ",/:right};
 .help.i.memberlines:{[width;names]
   own:.help.i.builtin .help.i.builtin[`name]?names where own:names in .help.i.builtin`name;
   pad:$[width=0W;36 24;max each count''[own`call`result]];
@@ -113,17 +113,17 @@
 .help.i.letter:{[letter]select from .help.args[]where fullname in n where letter~/:{x where x in .Q.an}each{last"."vs x}each string n:.help.i.names[]};
 
 / A line as wide as the console; the rest goes on below what is said.
-.help.i.seen:{sums not("x"$x)within 0x80bf}; / characters, not bytes
 .help.i.wrap:{[width;from;line]
-  if[width>last 0,n:.help.i.seen line;:enlist line];
+  if[width>last 0,n:.help.i.taken line;:enlist line];
   at:last where(line=" ")&(n<=width)&from<til count line;
   if[null at;at:(n<width)?0b];
-  enlist[at#line],.z.s[width;from](from#" "),((rest=" ")?0b)_rest:at _line};
+  left:0^n from-1;
+  enlist[at#line],.z.s[width;left](left#" "),((rest=" ")?0b)_rest:at _line};
 .help.i.fold:{[width;line]
-  if[(width|:30)>last 0,.help.i.seen line;:enlist line];
+  if[(width|:30)>last 0,n:.help.i.taken line;:enlist line];
   begin:(line=" ")?0b;
   about:first line ss" / ";
-  if[(about>begin)&about>width div 2;:.z.s[width;about#line],.z.s[width](begin#" "),"  ",1_about _line];
+  if[(about>begin)&n[about]>width div 2;:.z.s[width;about#line],.z.s[width](begin#" "),"  ",1_about _line];
   .help.i.wrap[width;$[about>begin;3+about;2+begin];line]};
 
 .help.i.meaning:{$[x in .help.i.builtin`name;.help.i.builtin[`meaning].help.i.builtin[`name]?x;

@@ -11,9 +11,11 @@
 #include <sys/ioctl.h>
 #include <sys/uio.h>
 #include <unistd.h>
+#include <vector>
 
 #include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
+#include "qlang/values/items.h"
 #include "vec/vec.h"
 
 namespace {
@@ -71,6 +73,39 @@ ref term_size(tal_t**, int64_t) {
     clip_term_size(&lines, &columns);
     const int64_t size[] = {lines, columns};
     return tal_vec_from_raw(TAL_I64, size, 2);
+}
+
+// Texts as a column of the screen: nothing in them commands it, and blanks behind them make all as wide as the widest.
+ref screen_column(tal_t* texts) {
+    std::vector<std::string> cells;
+    int64_t width = 0;
+    for (int64_t i = 0; i < texts->len; ++i) {
+        const ref item = q_item(texts, i);
+        std::string_view text;
+        if (item.failed() || !q_text_of(item, &text)) return item.failed() ? item.share() : q_err(Q_ERR_TYPE);
+        cells.push_back(q_fmt_printable(std::string(text)));
+        width = std::max(width, tal_text_width(cells.back()));
+    }
+    ref column = tal_list_new(texts->len);
+    for (const std::string& cell : cells) {
+        text_out out(q_fmt_look());
+        out.put_padded(cell, width);
+        if (column.failed()) break;
+        column = tal_list_push(std::move(column), tal_charv(out.finish()));
+    }
+    return column;
+}
+
+// Of each byte of a text: how many columns are taken where its letter ends.
+ref columns_taken(tal_t* x) {
+    std::string_view text;
+    if (!q_text_of(x, &text)) return q_err(Q_ERR_TYPE);
+    std::vector<int64_t> taken;
+    for (int64_t columns = 0; taken.size() < text.size();) {
+        const tal_letter letter = tal_first_letter(text.substr(taken.size()));
+        taken.insert(taken.end(), letter.bytes, columns += letter.columns);
+    }
+    return tal_vec_from_raw(TAL_I64, taken.data(), int64_t(taken.size()));
 }
 
 ref can_color(tal_t**, int64_t) { return tal_bool(q_console_color(isatty(1))); }
@@ -132,4 +167,8 @@ void q_console_vl_register() {
     q_env_bind_native(".vl.i.cancolor", tal_fn_vary("cancolor", 0, can_color), 1);
 }
 
-void q_console_help_register() { q_env_bind_native(".help.i.termsize", tal_fn_vary("termsize", 0, term_size), 1); }
+void q_console_help_register() {
+    q_env_bind_native(".help.i.termsize", tal_fn_vary("termsize", 0, term_size), 1);
+    q_env_bind_native(".help.i.column", tal_fn_unary("column", 0, screen_column), 1);
+    q_env_bind_native(".help.i.taken", tal_fn_unary("taken", 0, columns_taken), 1);
+}

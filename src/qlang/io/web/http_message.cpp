@@ -1,6 +1,7 @@
 // A head is parsed when all of it is there, so its names and values are views into the text that the caller holds.
 #include "qlang/io/web/http_message.h"
 #include "runtime/ascii.h"
+#include "runtime/utf8.h"
 
 #include <algorithm>
 #include <cstring>
@@ -88,6 +89,16 @@ void start(llhttp_t* parser, llhttp_type_t type, listener* l) {
     parser->data = l;
 }
 
+// Letters of all scripts may stand in an address as they are, which is how curl sends them; llhttp takes ASCII only.
+std::string with_plain_address(std::string_view head) {
+    std::string plain;
+    const std::string_view line = head.substr(0, head.find('\r'));
+    if (is_ascii(line)) return plain;
+    plain = head;
+    std::replace_if(plain.begin(), plain.begin() + ptrdiff_t(line.size()), [](char c) { return !is_ascii(c); }, 'x');
+    return plain;
+}
+
 // The head's size; 0 while its end is missing.
 size_t head_size(std::string_view text, size_t limit) {
     const size_t end = text.substr(0, limit).find("\r\n\r\n");
@@ -116,10 +127,20 @@ bool q_http_head::lists(std::string_view name, std::string_view word) const {
 int q_http_read_head(std::string_view text, q_http_head* out) {
     out->size = head_size(text, q_http_head_limit);
     if (!out->size) return text.size() < q_http_head_limit ? 0 : 431;
+    const std::string plain = with_plain_address(text.substr(0, out->size));
+    const char* read = plain.empty() ? text.data() : plain.data();
     listener l{out};
     llhttp_t parser;
     start(&parser, HTTP_REQUEST, &l);
-    const llhttp_errno_t error = llhttp_execute(&parser, text.data(), out->size);
+    const llhttp_errno_t error = llhttp_execute(&parser, read, out->size);
+    const auto stand_in_text = [&](std::string_view& part) {
+        if (part.data()) part = text.substr(size_t(part.data() - read), part.size());
+    };
+    stand_in_text(out->target);
+    for (q_http_header& header : out->headers) {
+        stand_in_text(header.name);
+        stand_in_text(header.value);
+    }
     out->method = text.substr(0, text.find(' '));
     if (!l.head_read) {
         const char* reason = llhttp_get_error_reason(&parser);

@@ -147,7 +147,7 @@ TEST(ipc, restricts_clients) {
 TEST(ipc, runs_texts_as_a_client) {
     const temporary_folder folder;
     std::ofstream(folder + "/s.q") << "f:{[a]\n  a+1}\nw:f 41\n";
-    server s("t:([]c:til 100;d:`x);.b.x:.a.x:0x00");
+    server s("t:([]c:til 100;d:`x);.b.x:.a.x:0x00;(`$\".b.城市\\033[2J\")set 1");
     const auto client = [&](std::vector<std::string> options, const std::string& input = {}) {
         options.insert(options.begin(), VORLEN_PROGRAM);
         const process_outcome out =
@@ -166,7 +166,8 @@ TEST(ipc, runs_texts_as_a_client) {
     EXPECT_EQ(std::filesystem::status(folder + "/hist").permissions(), std::filesystem::perms::owner_all);
     EXPECT_EQ(client({"-conn", s.port, "-ls"}),
               "0 .\n  t  98h        100 c d\n  f  100h         1 a\n  w  -7h          1 \n"
-              ".a\n  x  -4h          1 \n.b\n  x  -4h          1 \n");
+              ".a\n  x  -4h          1 \n"
+              ".b\n  x            -4h          1 \n  城市\\033[2J  -7h          1 \n"); // names command no terminal
     EXPECT_EQ(client({"-conn", "1", "-eval", "1"}), "2 q: cannot connect to 1: connection refused\n");
     EXPECT_EQ(client({"-conn", "no.invalid:1", "-eval", "1"}), "2 q: cannot connect to no.invalid:1: unknown host\n");
     EXPECT_EQ(client({"-conn", ":localhost:1:ann:secret", "-eval", "1"}),

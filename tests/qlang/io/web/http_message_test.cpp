@@ -86,6 +86,16 @@ TEST(http_message, refuses_what_is_ambiguous) {
     }
 }
 
+// curl sends letters of all scripts as they were typed.
+TEST(http_message, has_addresses_in_any_script) {
+    const std::string text = "GET /t.csv?select%20Größe%20from%20城市 HTTP/1.1\r\nHost: a\r\nA: ü\r\n\r\n";
+    q_http_head head;
+    ASSERT_EQ(q_http_read_head(text, &head), 200);
+    EXPECT_EQ(head.target, "/t.csv?select%20Größe%20from%20城市");
+    EXPECT_EQ(head.find("a")->value, "ü");
+    EXPECT_EQ(head.target.data(), text.data() + 4); // what was read lies in the caller's text
+}
+
 // Of a file of any size one can read a part.
 TEST(http_message, reads_how_long_a_file_is) {
     q_http_answer answer(true);
