@@ -95,7 +95,8 @@ std::string with_plain_address(std::string_view head) {
     const std::string_view line = head.substr(0, head.find('\r'));
     if (is_ascii(line)) return plain;
     plain = head;
-    std::replace_if(plain.begin(), plain.begin() + ptrdiff_t(line.size()), [](char c) { return !is_ascii(c); }, 'x');
+    std::replace_if(
+        plain.begin(), plain.begin() + ptrdiff_t(line.size()), [](char c) { return !is_ascii(c); }, 'x');
     return plain;
 }
 
