@@ -21,7 +21,9 @@ tal_char_kind kind_of(uint32_t code, int category) {
     case UTF8PROC_CATEGORY_MC:
     case UTF8PROC_CATEGORY_ME:
     case UTF8PROC_CATEGORY_ND: return tal_char_kind::within_name;
-    case UTF8PROC_CATEGORY_CC: return tal_char_kind::control;
+    case UTF8PROC_CATEGORY_CC:
+    case UTF8PROC_CATEGORY_ZL: // they end lines
+    case UTF8PROC_CATEGORY_ZP: return tal_char_kind::control;
     case UTF8PROC_CATEGORY_ZS: return tal_char_kind::blank;
     case UTF8PROC_CATEGORY_PI:
     case UTF8PROC_CATEGORY_PF: return tal_char_kind::quote;

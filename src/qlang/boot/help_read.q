@@ -129,7 +129,7 @@
 .help.i.meaning:{$[x in .help.i.builtin`name;.help.i.builtin[`meaning].help.i.builtin[`name]?x;
   x in exec page from .help.i.pages;.help.i.pages[x;`summary];.help.oneline x]};
 .help.i.foundlines:{[found]n:distinct found`fullname;.help.i.pairs["\\?",/:string n;.help.i.meaning each n]};
-.help.i.clip:{[width;lines]{[w;l]$[w<3+count l;((w-5)#l),"..";l]}[width]each lines};
+.help.i.clip:{[width;lines]{[w;l]$[w<3+last 0,n:.help.i.taken l;(((n<w-4)?0b)#l),"..";l]}[width]each lines};
 .help.i.size:{[]s:system"c";?[null s;.help.i.termsize[];s]};
 
 / A page from the web stands behind a line at its left side; code in it is coloured.
