@@ -1,11 +1,9 @@
 / .qcmd: replays console transcripts, each in a worker process of its own, and compares what the prompts answer.
 
-.qcmd.i.prompt:{$[x rlike"^q(\\.[A-Za-z][A-Za-z0-9]*)*\\)";(1+x?")")#x;""]}
-
 / The prompts of a text: line, prompt, and what stands between it and the next one. Comments do not count.
 .qcmd.i.blocks:{[text;comments]
   lines:"\n"vs text except"\r";
-  at:where 0<count each p:.qcmd.i.prompt each lines;
+  at:where 0<count each p:.vl.i.prompt each lines;
   bodies:{[comments;x]
     if[comments;x:x where not any x like/:("/ *";"/\t*")];
     .str.strip"\n"sv x}[comments]each 1_/:at cut lines;

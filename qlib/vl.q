@@ -33,8 +33,10 @@
 / Transcripts: the lines behind a prompt run as if they were typed
 .vl.i.qcmd:{
   x:$[10h=type x;"\n"vs x;x];
-  x:x where{x rlike"^q(\\.[A-Za-z][A-Za-z0-9.]*)?\\)"}each x;
-  .vl.i.console each{(1+x?")")_x}each x;}
+  typed:where 0<n:count each .vl.i.prompt each x;
+  .vl.i.console each n[typed]_'x typed;}
+/ The prompt that a line begins with, which may name a namespace
+.vl.i.prompt:{$[x rlike"^q(\\.[^\\s();]+)?\\)";(1+x?")")#x;""]}
 
 / The open handles: connections, files and pipes
 / @eg .vl.conns[]

@@ -12,7 +12,8 @@
 
 // What becomes of characters beyond ASCII in quotes, and of rows in which some run from right to left.
 enum class text_look : uint8_t {
-    source,   // octal numbers: the text is data
+    source,   // octal numbers: the text is data, and functions stand in it as they were written
+    classic,  // octal numbers on a screen, which nothing may command
     screen,   // they stand as they are
     terminal, // and marks that take no room keep the columns in order
 };

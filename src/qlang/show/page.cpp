@@ -53,7 +53,7 @@ ref in_pieces(std::string_view line) {
 ref q_fmt_page(tal_t* value) {
     ref lines = tal_list_new(0);
     if (q_fmt_shows_nothing(value)) return lines;
-    const ref text = q_fmt_display_charv(value, q_console_pipe_on() ? text_look::terminal : text_look::source);
+    const ref text = q_fmt_display_charv(value, q_console_pipe_on() ? text_look::terminal : text_look::classic);
     if (text.failed()) return text.share();
     for (std::string_view rest = chars_of(text); !rest.empty() && !lines.failed();) {
         const size_t end = rest.find('\n');

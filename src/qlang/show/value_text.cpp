@@ -265,7 +265,7 @@ std::string display(tal_t* value, text_look look) {
         fetched = q_provided.fetch(value);
         if (!fetched.failed()) value = fetched;
     }
-    if (look == text_look::source || !q_fmt_is_tabular(value)) return classic(value, look);
+    if (look <= text_look::classic || !q_fmt_is_tabular(value)) return classic(value, look);
     int lines, columns;
     q_console_clip(&lines, &columns);
     return q_fmt_pipe(value, lines, columns, look);
@@ -333,7 +333,7 @@ void q_fmt_quoted(text_out& out, std::string_view s) {
         const std::string_view part = s.substr(0, at_once);
         size_t n = 0;
         while (n < part.size() && is_plain(part[n]) && part[n] != '"' && part[n] != '\\') ++n;
-        if (!n && out.look != text_look::source) n = shown_letter(s);
+        if (!n && out.look > text_look::classic) n = shown_letter(s);
         if (n) out.put(s.substr(0, n));
         else q_fmt_escaped(out, s[0]);
         s.remove_prefix(n ? n : 1);
@@ -443,7 +443,7 @@ std::string q_fmt_printable(std::string text, bool lines) {
 }
 
 text_look q_fmt_look() {
-    if (!q_console_pipe_on()) return text_look::source;
+    if (!q_console_pipe_on()) return text_look::classic;
     return isatty(STDOUT_FILENO) ? text_look::terminal : text_look::screen;
 }
 

@@ -13,7 +13,7 @@ void q_fmt_repr(text_out& out, tal_t* value); // the source form
 ref q_fmt_repr_charv(tal_t* value, text_look look = text_look::source);
 ref q_fmt_display_charv(tal_t* value, text_look look); // the display and a line feed, as a string
 ref q_fmt_page(tal_t* value); // the display for a browser: of each line its pieces, (columns;text)
-text_look q_fmt_look();       // of the console; the classic style has that of source
+text_look q_fmt_look();       // of the console
 void q_fmt_vl_register();     // what the standard library asks of the display
 
 // Control characters in text from data would break the lines, or reach the terminal as commands: they are shown escaped,

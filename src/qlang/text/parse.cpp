@@ -8,6 +8,7 @@
 #include "ops/rows/collect.h"
 #include "qlang/text/parser.h"
 #include "runtime/ascii.h"
+#include "runtime/characters.h"
 
 q_parse_place q_parse_origin;
 
@@ -493,8 +494,8 @@ namespace {
 // The error of a text that is no q, with the word at which reading stopped.
 ref stopped_at(std::string_view text, size_t start, size_t len, bool open) {
     if (q_places_wanted) q_places_wanted->stopped = start;
-    constexpr size_t shown = 40;
-    const std::string_view word = text.substr(start, std::min(len, shown));
+    constexpr int64_t shown = 40;
+    const std::string_view word = tal_first_columns(text.substr(start, len), shown);
     if (open) return q_err_why(Q_ERR_PARSE, std::string(word.substr(0, word.find('\n'))) + " is never closed");
     return word.empty() ? q_err_why(Q_ERR_PARSE, "something is missing at the end") : q_err_why(Q_ERR_PARSE, word);
 }
