@@ -7,8 +7,12 @@
 
 ref paired_items(tal_t* x, tal_t* y) {
     const auto is_plain = [](const tal_t* v) { return !operand::of(v).nulls; };
-    if (x->type == TAL_F64 && is_plain(y)) return share(x);
-    const real_reader items(x), others(y);
+    real_reader items(x), others(y);
+    items.read_distances(x->len);
+    constexpr double far = 1 << 20; // from 0: means would lose digits there
+    double base = items.some_value(x->len);
+    if (std::fabs(base) < far) base = 0;
+    if (x->type == TAL_F64 && is_plain(y) && !base) return share(x);
     return make_items(TAL_F64, tal_is_atom(x) ? (tal_is_atom(y) ? 1 : y->len) : x->len,
                       [&](char* out, int64_t start, int64_t end) {
                           bool nulls = false;
@@ -17,7 +21,7 @@ ref paired_items(tal_t* x, tal_t* y) {
                               const int64_t n = std::min(part_items, end - i);
                               const double *a = items.read(i, n, left), *b = others.read(i, n, right);
                               for (int64_t k = 0; k < n; ++k) {
-                                  const double item = b[k] == b[k] ? a[k] : type_row<TAL_F64>::null();
+                                  const double item = b[k] == b[k] ? a[k] - base : type_row<TAL_F64>::null();
                                   reinterpret_cast<double*>(out)[i + k] = item;
                                   nulls |= item != item;
                               }

@@ -6,7 +6,8 @@
 
 #include "vec/vec.h"
 
-// x as floats, null where the item of y beside it is; either may be an atom.
+// x as floats, null where the item of y beside it is; either may be an atom. What lies far from 0 is counted from one of
+// the items, which changes no distance.
 ref paired_items(tal_t* x, tal_t* y);
 
 struct pair_of_means {

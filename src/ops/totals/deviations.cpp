@@ -36,28 +36,33 @@ struct moments {
     }
 };
 
+// Means and distances are taken from a base, near which they have all their digits.
 template <bool Pairs, bool Nulls>
-FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n) {
-    auto there = [&](int64_t i) { return !Nulls || (Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]); };
-    auto total = [&](auto f) { return sum_up(n, [&](int64_t i) { return there(i) ? f(i) : 0.0; }); };
+FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n, double base_x, double base_y) {
+    auto there = [=](int64_t i) { return !Nulls || (Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]); };
+    auto total = [=](auto f) { return sum_up(n, [=](int64_t i) { return there(i) ? f(i) : 0.0; }); };
     moments m;
     m.n = Nulls ? total([](int64_t) { return 1.0; }) : double(n);
     if (m.n == 0) return m;
-    double mean_x = total([&](int64_t i) { return x[i]; }) / m.n, mean_y = 0;
-    m.xx = total([&](int64_t i) { return (x[i] - mean_x) * (x[i] - mean_x); });
+    // Distances are taken from the floats next to the means; how far those are away is known, too.
+    m.mean_x = total([=](int64_t i) { return x[i] - base_x; }) / m.n;
+    const double middle_x = base_x + m.mean_x, off_x = base_x - middle_x + m.mean_x;
+    m.xx = total([=](int64_t i) { return (x[i] - middle_x) * (x[i] - middle_x); }) - m.n * off_x * off_x;
     if constexpr (Pairs) {
-        mean_y = total([&](int64_t i) { return y[i]; }) / m.n;
-        m.yy = total([&](int64_t i) { return (y[i] - mean_y) * (y[i] - mean_y); });
-        m.xy = total([&](int64_t i) { return (x[i] - mean_x) * (y[i] - mean_y); });
+        m.mean_y = total([=](int64_t i) { return y[i] - base_y; }) / m.n;
+        const double middle_y = base_y + m.mean_y, off_y = base_y - middle_y + m.mean_y;
+        m.yy = total([=](int64_t i) { return (y[i] - middle_y) * (y[i] - middle_y); }) - m.n * off_y * off_y;
+        m.xy = total([=](int64_t i) { return (x[i] - middle_x) * (y[i] - middle_y); }) - m.n * off_x * off_y;
     }
-    m.mean_x = mean_x;
-    m.mean_y = mean_y;
     return m;
 }
 
 template <bool Pairs>
 bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
     real_reader a(x), b(y);
+    a.read_distances(x->len);
+    b.read_distances(y->len);
+    const double base_x = a.some_value(x->len), base_y = Pairs ? b.some_value(y->len) : 0;
     bool nulls = operand::of(x).nulls || operand::of(y).nulls;
     return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
         double left[part_items], right[part_items];
@@ -65,7 +70,8 @@ bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
         for (int64_t i = start; i < end; i += part_items) {
             int64_t n = std::min(part_items, end - i);
             const double *p = a.read(i, n, left), *q = Pairs ? b.read(i, n, right) : nullptr;
-            m.merge(nulls ? measure<Pairs, true>(p, q, n) : measure<Pairs, false>(p, q, n));
+            m.merge(nulls ? measure<Pairs, true>(p, q, n, base_x, base_y)
+                          : measure<Pairs, false>(p, q, n, base_x, base_y));
         }
         return m;
     });

@@ -165,12 +165,15 @@ public:
     triangle(int64_t unknowns, int64_t columns, int64_t rows)
         : n(unknowns), room(std::max(unknowns, std::min<int64_t>(rows, 256))), work(columns, unknowns + room) {}
 
-    // f(c) is where the observations of column c begin.
-    template <class F>
-    void add(int64_t rows, F&& f) {
+    // f(c) is where the observations of column c begin, and scale(c) what they are multiplied by.
+    template <class F, class Scale>
+    void add(int64_t rows, F&& f, Scale&& scale) {
         for (int64_t at = 0; at < rows && !tal_interrupted(); at += room) {
             const int64_t some = std::min(room, rows - at);
-            for (int64_t c = 0; c < work.rows; ++c) std::copy_n(f(c) + at, some, work.row(c) + n);
+            for (int64_t c = 0; c < work.rows; ++c) {
+                const double* from = f(c) + at;
+                std::transform(from, from + some, work.row(c) + n, [by = scale(c)](double item) { return item * by; });
+            }
             for (int64_t c = 0; c < n; ++c) turn(work, n, c, some);
         }
     }
@@ -187,14 +190,24 @@ private:
 bool least_squares(const matrix& x, const matrix& y, matrix* out) {
     constexpr int64_t rows_of_task = 1 << 15;
     const int64_t n = y.rows, all = y.columns, tasks = (all + rows_of_task - 1) / rows_of_task;
+    const auto column = [&](int64_t c) { return c < n ? y.row(c) : x.row(c - n); };
+    // By powers of two, which change no digit: the squares of what is very large or small are no floats.
+    std::vector<int> power(size_t(n + x.rows));
+    for (int64_t c = 0; c < n + x.rows; ++c) {
+        double most = 0;
+        for (int64_t i = 0; i < all; ++i) most = std::max(most, std::fabs(column(c)[i]));
+        power[size_t(c)] = most > 0 && std::isfinite(most) ? std::clamp(std::ilogb(most), -1000, 1000) : 0;
+    }
     std::vector<triangle> parts(size_t(tasks), triangle(n, n + x.rows, all));
     each_task(tasks, all * n * (n + x.rows), [&](int64_t task) {
         const int64_t start = task * rows_of_task;
-        parts[size_t(task)].add(std::min(rows_of_task, all - start),
-                                [&](int64_t c) { return (c < n ? y.row(c) : x.row(c - n)) + start; });
+        parts[size_t(task)].add(
+            std::min(rows_of_task, all - start), [&](int64_t c) { return column(c) + start; },
+            [&](int64_t c) { return std::ldexp(1, -power[size_t(c)]); });
     });
     triangle& whole = parts[0];
-    for (size_t task = 1; task < parts.size(); ++task) whole.add(n, [&](int64_t c) { return parts[task].column(c); });
+    for (size_t task = 1; task < parts.size(); ++task) 
+        whole.add(n, [&](int64_t c) { return parts[task].column(c); }, [](int64_t) { return 1; });
 
     const double rounding = 16 * std::numeric_limits<double>::epsilon() * std::sqrt(double(all));
     for (int64_t c = 0; c < n; ++c) {
@@ -209,6 +222,7 @@ bool least_squares(const matrix& x, const matrix& y, matrix* out) {
             for (int64_t c = r + 1; c < n; ++c) left -= whole.at(r, c) * found[c];
             found[r] = left / whole.at(r, r);
         }
+        for (int64_t r = 0; r < n; ++r) found[r] = std::ldexp(found[r], power[size_t(n + k)] - power[size_t(r)]);
     }
     return !tal_interrupted();
 }

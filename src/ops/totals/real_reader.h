@@ -2,7 +2,9 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <span>
 
 #include "ops/items/kernels.h"
 #include "ops/rows/column.h"
@@ -17,14 +19,17 @@ inline constexpr int64_t part_items = 1024;
 class real_reader {
     const char* items;
     uint32_t width;
+    int8_t lane;
     convert_fn convert;
     double constant = 0;
     bool atom;
+    int64_t base = 0; // taken off from longs
 
 public:
     explicit real_reader(const tal_t* v) {
         operand x = operand::of(v);
         atom = x.atom;
+        lane = x.lane;
         convert = lane_convert(TAL_F64, x.lane);
         items = atom ? static_cast<const char*>(x.atom) : tal_data<char>(v);
         width = tal_type_sizes[x.lane];
@@ -38,7 +43,33 @@ public:
         }
         const char* from = items + start * width;
         if (!convert) return reinterpret_cast<const double*>(from);
+        if (base) {
+            using T = type_row<TAL_I64>;
+            const auto* x = reinterpret_cast<const int64_t*>(from);
+            for (int64_t i = 0; i < n; ++i) {
+                int64_t apart;
+                block[i] = T::is_null(x[i])                              ? type_row<TAL_F64>::null()
+                           : __builtin_sub_overflow(x[i], base, &apart) ? double(x[i]) - double(base)
+                                                                         : double(apart);
+            }
+            return block;
+        }
         convert(block, from, n);
         return block;
+    }
+    // One of the first finite values, else 0.
+    double some_value(int64_t n) const {
+        double block[part_items];
+        n = std::min(n, part_items);
+        const double *all = read(0, n, block), *found = std::find_if(all, all + n, [](double x) { return std::isfinite(x); });
+        return found == all + n ? 0 : *found;
+    }
+    // Longs that floats cannot tell apart are read as distances from one of them, where only distances matter.
+    void read_distances(int64_t n) {
+        constexpr int64_t exact = int64_t{1} << 53;
+        if (atom || lane != TAL_I64) return;
+        const std::span all(reinterpret_cast<const int64_t*>(items), size_t(n));
+        const auto known = std::ranges::find_if(all, [](int64_t x) { return !type_row<TAL_I64>::is_null(x); });
+        if (known != all.end() && (*known > exact || *known < -exact)) base = *known;
     }
 };

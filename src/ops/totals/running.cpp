@@ -97,15 +97,16 @@ bool each_window(int64_t n, int64_t window, Total none, Load load, Merge merge, 
     return true;
 }
 
-// Items counted, their mean, and the squares of what lies between them and it.
+// Items counted, their mean, and the squares of what lies between them and it. The mean is counted from one of the items,
+// near which it has all its digits.
 struct deviations {
-    double count, mean, squares;
+    double count, item, mean, squares;
 };
 deviations merge_deviations(const deviations& a, const deviations& b) {
-    const double count = a.count + b.count;
-    if (count == 0) return a;
-    const double apart = b.mean - a.mean;
-    return {count, a.mean + apart * b.count / count, a.squares + b.squares + apart * apart * a.count * b.count / count};
+    if (a.count == 0 || b.count == 0) return a.count == 0 ? b : a;
+    const double count = a.count + b.count, apart = (b.item - a.item) + (b.mean - a.mean);
+    return {count, a.item, a.mean + apart * b.count / count,
+            a.squares + b.squares + apart * apart * a.count * b.count / count};
 }
 
 int8_t moving_type(moving_total what, int8_t type) {
@@ -162,7 +163,7 @@ bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out)
         return run(
             type_tag<double>{}, deviations{},
             [=](int64_t i) {
-                return T::is_null(items[i]) ? deviations{} : deviations{1, double(items[i]), 0};
+                return T::is_null(items[i]) ? deviations{} : deviations{1, double(items[i]), 0, 0};
             },
             merge_deviations,
             [](const deviations& s) { return s.count ? std::sqrt(s.squares / s.count) : type_row<TAL_F64>::null(); });

@@ -322,7 +322,7 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
     if (!s.empty()) {
         if (!is_between(s[0])) return false;
         q_tok_clock_parts c;
-        if (tok_clock_scan(s, 1, &c) != s.size() || !c.valid || c.hour_digits != 2 || c.parts != 3) return false;
+        if (tok_clock_scan(s, 1, &c) != s.size() || !c.valid || c.hour_digits != 2 || c.parts < 2) return false;
         if (c.colon_point || (c.point && (!c.fraction_digits || c.fraction_digits > 9))) return false;
         clock = c.seconds * ns_per_second + c.ns;
     }
@@ -348,8 +348,8 @@ bool q_tok_zone(std::string_view* s, int64_t* seconds) {
 
 bool q_tok_cut_zone(std::string_view* s, int64_t* seconds) {
     *seconds = 0;
-    constexpr size_t behind_seconds = 19;
-    const size_t at = s->size() > behind_seconds ? s->find_first_of("Zz+-", behind_seconds) : s->npos;
+    constexpr size_t behind_minutes = 16;
+    const size_t at = s->size() > behind_minutes ? s->find_first_of("Zz+-", behind_minutes) : s->npos;
     if (at == s->npos) return true;
     std::string_view zone = s->substr(at);
     *s = s->substr(0, at);

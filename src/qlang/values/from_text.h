@@ -27,7 +27,7 @@ bool q_tok_ts(std::string_view text, int64_t* ns);
 bool tok_ts_bare_d(std::string_view text, int64_t* ns); // also a date that ends in D, and a time with its zone
 // Takes a time's distance from UTC off the front of a text: Z, +hh, +hhmm or +hh:mm.
 bool q_tok_zone(std::string_view* text, int64_t* seconds);
-// The same where it stands behind the seconds of `2026-03-01T22:00:00+02:00`, or nothing does.
+// The same where it stands behind the clock of `2026-03-01T22:00+02:00`, or nothing does.
 bool q_tok_cut_zone(std::string_view* text, int64_t* seconds);
 bool q_tok_ipv4(std::string_view text, uint32_t* out);
 
