@@ -56,16 +56,10 @@
   lines:$[page in exec page from .help.i.pages;.help.i.pages[page;`blurb];()],raze .help.i.flow each .help.i.headers page;
   lines,"  ",/:$[page=`types;.help.i.typelines[];page=`cmdline;.help.i.flaglines[];.help.i.memberlines[width].help.i.members page]};
 
-/ Cut at blanks into lines that are no longer than the width
-.help.i.wrapped:{[width;x]
-  if[width>=count x;:enlist x];
-  at:last where" "=(1+width)#x;
-  $[null at;enlist x;enlist[at#x],.z.s[width;(1+at)_x]]};
-
-/ The program's own words have a line or several, of each of which a narrow console makes more.
+/ The program's own words have a line or several, of each of which a narrow console makes two.
 .help.i.example:{[width;own]
   example:"  ",own[`call],$[count own`result;" / ",own`result;""];
-  $[width<7+count[example]+count own`meaning;enlist[example],"  ",/:.help.i.wrapped[width-5;own`meaning];enlist example,"   ",own`meaning]};
+  $[width<7+count[example]+count own`meaning;(example;"  ",own`meaning);enlist example,"   ",own`meaning]};
 .help.i.short:{[width;name]
   if[not(name in .help.i.builtin`name)&null .help.funcs[name;`line];:.help.i.entry name];
   enlist[string name],raze .help.i.example[width]each .help.i.builtin where name=.help.i.builtin`name};

@@ -44,6 +44,7 @@
   ("prd";"prd 2 3 4";"24";"the product");
   ("avg";"avg 1 2 6";"3f";"the mean");
   ("med";"med 1 5 3 9";"4f";"the median");
+  ("med";"med x where not null x:1 0N 3 5";"3f";"without nulls, which else count as the smallest");
   ("max";"max 3 9 2";"9";"the largest item");
   ("min";"min 3 9 2";"2";"the smallest item");
   ("dev";"dev 2 4 4 6";"1.414214";"the standard deviation of a population");
@@ -70,8 +71,10 @@
   ("mcount";"2 mcount 1 0N 3";"1 1 1";"how many of the last x items are not null");
   ("mmax";"2 mmax 1 5 2 3";"1 5 5 3";"the largest of the last x items");
   ("mmin";"2 mmin 1 5 2 3";"1 1 2 2";"the smallest of the last x items");
+  ("mmin";"2 mmin 0W^1 0N 3 5";"1 1 3 3";"without nulls, which else are the smallest");
   ("mdev";"2 mdev 1 3 3";"0 1 0f";"the deviation of the last x items");
   ("ema";"0.5 ema 1 2 3";"1 1.5 2.25";"the exponential moving average; x weighs the new");
+  ("ema";"(2%1+20)ema fills p";"";"over 20 days; without fills nulls count as 0");
   ("fills";"fills 1 0N 3 0N";"1 1 3 3";"nulls take the value before them");
   ("prev";"prev 1 2 3";"0N 1 2";"each item moves one place back");
   ("next";"next 1 2 3";"2 3 0N";"each item moves one place forward");
@@ -106,7 +109,9 @@
   ("rank";"rank 30 10 20";"2 0 1";"the place of each item once sorted");
   ("xrank";"2 xrank 30 10 20 40";"1 0 0 1";"x groups of equal size by order; a percentile: \\?math");
   ("bin";"1 3 5 bin 4";"1";"the last place in sorted x not above y");
+  ("bin";"1 3 5f bin`float$4";"1";"both sides need one type");
   ("binr";"1 3 5 binr 4";"2";"the first place in sorted x not below y");
+  ("binr";"sum 1 3 5<9";"3i";"the same for a value behind the last, where binr stays at it");
   ("attr";"attr asc 3 1 2";"`s";"what is known of a list: s, u, p, g or nothing");
 
   / Text
@@ -249,6 +254,7 @@
   ("@";"@[{x+`a};1;{\"caught \",x}]";"\"caught type\"";"applies or indexes: x@y; @[f;x;handler] catches an error; @[x;i;f;y] amends items");
   (".";"(1 2;3 4). 1 0";"3";"applies to a list of arguments; .[x;i;f;y] amends in depth");
   (":";"a:5;a";"5";"assigns; at the start of a statement in a function, returns");
+  (":";"m:(1 2;3 4);m[0;1]:9;m 0";"1 9";"an item of an item; m[0][1]:9 is none");
   ("::";"b:1;c::2*b;b:4;c";"2";"at the root a view; in a function, or below \\d, assigns a global");
 
   / Iterators
@@ -696,6 +702,23 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)t:([]s:`a`b`a;k:`x`x`y;v:1 2 3)";
     "q)exec`x`y#k!v by s:s from t      / a pivot: a column for each k";
     "q)select from t where v=(max;v)fby s / the rows with the largest v of each s");`select`exec`update`delete`insert`upsert`cols`meta`keys`xkey`xcol`xcols`xasc`xdesc`xgroup`ungroup`flip`fby`tables);
+  (`finance;"bars, quotes, rolling figures: lines to begin with";`finance;(
+    "Trades t (sym time px sz), quotes q (sym time bid), prices px, numbers x y:";
+    "q)b:select last px,sum sz by 0D00:05 xbar time from t where sym=`a";
+    "q)g:([]time:2024.01.02D09:30+0D00:05*til 78) / a grid: bars without trades, too";
+    "q)update fills px,0^sz from g lj b";
+    "q)j:aj[`sym`time;t;update at:time from q]    / the last quote before each trade";
+    "q)update bid:?[time>at+0D00:01;0n;bid]from j / but none older than a minute";
+    "q)c:{[n;x;y]((n mavg x*y)-(n mavg x)*n mavg y)%(n mdev x)*n mdev y}";
+    "q)c[20;x;y]                                  / rolling correlation";
+    "q)p:{[p;x]i:floor r:p*-1+count x:asc x;x[i]+(r-i)*0f^x[i+1]-x i}";
+    "q)p[.5 .95;x]                                / percentiles";
+    "q)l:{[x;y;z]i:0|(-2+count x)&x bin z;y[i]+(z-x i)*(y[i+1]-y i)%x[i+1]-x i}";
+    "q)l[0 10 20f;0 1 3f;5 15f]                   / on lines between known points";
+    "q)d where 1<(d:2024.01.01+til 31)mod 7       / weekdays; holidays: except h";
+    "q)max 1-px%maxs px                           / the largest drawdown";
+    "q)first enlist[y]lsq(count[x]#1f;x)          / a and b of y=a+b*x";
+    "q)sqrt[252]*sdev 1_deltas log px             / volatility of a year");`xbar`aj`wj`wavg`ema`mavg`mdev`ratios`cor`lsq);
   (`joins;"tables put together";`joins;();`lj`ljf`ij`ijf`pj`uj`ujf`ej`aj`aj0`ajf`ajf0`asof`wj`wj1);
   (`handles;"files and connections";`handles;();`hsym`hopen`hclose`read0`read1`hcount`hdel`get`set`save`load`.z.w`.Q.fs,`$("0:";"1:"));
   (`adverbs;"functions applied to the items of lists";`adverbs;();(`$("'";"/";"\\";"':";"/:";"\\:")),`each`over`scan`prior`peach);
@@ -722,7 +745,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)o:`ignore_errors`store_rejects!11b    / bad rows go to reject_errors";
     "q).csv.read[`:t.csv;::;\"sj\";o]";
     "q)`:t.json 0:enlist .j.j t              / one array; set writes rows as lines";
-    "q)`:t.csv upsert(`c;3)                  / adds a row, and changes nothing else in the file");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
+    "q)`:t.csv upsert(`c;3)                  / adds a row, written as the file writes its own");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(
     "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";
@@ -768,7 +791,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`namespaces;`sql`python`web`debug;`handles`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`debug;`handles`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 
