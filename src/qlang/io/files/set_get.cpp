@@ -144,7 +144,9 @@ ref q_dotq_change_fn(tal_t* name, tal_t* f) {
             q_catch_full([&] { return q_stored_change(path, [&](tal_t* value) { return q_apply1(f, value); }); });
         return problem ? ref(std::move(problem)) : share(name);
     }
-    const ref old = q_eval_value(name), now = old.failed() ? old.share() : q_apply1(f, old);
+    const ref old = q_eval_value(name);
+    if (!old.failed() && !q_io_is_fsym(name) && q_type_is_mounted(old)) return q_err(Q_ERR_SPLAY); // no file would change
+    const ref now = old.failed() ? old.share() : q_apply1(f, old);
     const ref done = now.failed() ? now.share() : q_setg(name, now);
     return done.failed() ? done.share() : share(name);
 }
