@@ -10,7 +10,6 @@
 #include "ops/groups/by_values.h"
 #include "ops/groups/linear_sums.h"
 #include "ops/rows/fill.h"
-#include "ops/totals/covariance.h"
 #include "ops/totals/totals.h"
 #include "runtime/pool.h"
 
@@ -245,52 +244,16 @@ struct laid_out {
     ref items;
 };
 
-// By the number that each row has of its group: first the means, then those of the products.
-std::optional<ref> covariances(const ref& x, const ref& y, const row_groups& numbers, bool sample) {
-    if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
-    const ref a = paired_items(x, y), b = paired_items(y, x);
-    if (a.failed() || b.failed()) return a.failed() ? a.share() : b.share();
-    tal_t* group = numbers.group;
-    const row_set all = row_set::all(a->len);
-    const auto means_of = [&](std::initializer_list<aggregate> wanted) {
-        return aggregate_by(&group, 1, wanted.begin(), int(wanted.size()), all);
-    };
-    const std::optional<ref> found = means_of({{agg::avg, a}, {agg::avg, b}});
-    if (!found || found->failed()) return found ? std::optional(found->share()) : std::nullopt;
-    std::vector<pair_of_means> means, off;
-    for (int64_t g = 0; g < numbers.count; ++g) {
-        means.push_back({tal_data<double>(tal_items(*found)[1])[g], tal_data<double>(tal_items(*found)[2])[g]});
-        off.push_back(means.back().taken_off());
-    }
-    const ref products = products_of_distances(a, b, off.data(), numbers.numbers());
-    if (products.failed()) return products.share();
-    const std::optional<ref> totals = means_of({{agg::avg, products}});
-    if (!totals || totals->failed()) return totals ? std::optional(totals->share()) : std::nullopt;
-    std::vector<double> known(size_t(numbers.count), sample ? 0 : 1); // without a pair the mean is null, too
-    for (int64_t i = 0; sample && i < a->len; ++i) known[numbers.numbers()[i]] += !std::isnan(tal_data<double>(a)[i]);
-    return make_items(TAL_F64, numbers.count, [&](char* out, int64_t start, int64_t end) {
-        bool nulls = false;
-        for (int64_t g = start; g < end; ++g) {
-            const double mean = tal_data<double>(tal_items(*totals)[1])[g];
-            const double x = means[size_t(g)].covariance(mean, known[size_t(g)], sample);
-            reinterpret_cast<double*>(out)[g] = x == x ? x : type_row<TAL_F64>::null();
-            nulls |= x != x;
-        }
-        return nulls;
-    });
-}
-
 std::optional<ref> from_values(const aggregate& a, const item_source& source, const row_set& rows,
                                const row_groups& numbers, null_rule nulls, laid_out& last) {
     if (a.op == agg::distinct) {
         ref column = source.at(a, rows);
         return column.failed() ? std::move(column) : distinct_in_groups(column, numbers.group, numbers.count);
     }
-    if (a.op == agg::cov || a.op == agg::scov)
-        return covariances(rows.column(a.other), source.at(a, rows), numbers, a.op == agg::scov);
     auto in_groups = [&](const ref& column) { return column.failed() ? column.share() : arrange(column, numbers); };
     ref left; // of a pair
-    if (a.op == agg::cor) left = last.column == a.other ? last.items.share() : in_groups(rows.column(a.other));
+    const bool is_pair = a.op == agg::cor || a.op == agg::cov || a.op == agg::scov;
+    if (is_pair) left = last.column == a.other ? last.items.share() : in_groups(rows.column(a.other));
     if (left.failed()) return left;
     if (last.column != a.column) last = {a.column, in_groups(source.at(a, rows))};
     const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
@@ -299,6 +262,8 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     if (arranged.failed()) return arranged;
     if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, numbers, a.op == agg::max);
     switch (a.op) {
+    case agg::cov: return values_by_group(cov_fn, left, arranged, numbers);
+    case agg::scov: return values_by_group(scov_fn, left, arranged, numbers);
     case agg::cor: return values_by_group(pearson_corr_fn, left, arranged, numbers);
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);

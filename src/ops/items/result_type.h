@@ -122,7 +122,7 @@ constexpr tal_type_t of_idiv(kind a) {
 }
 
 constexpr tal_type_t of_xbar(kind a, kind b) {
-    if (a.is(TAL_DATETIME) || b.is(TAL_DATETIME)) return type_refused;
+    if (a.is(TAL_DATETIME) || b.cls == type_class::instant) return type_refused; // a moment is no width
     if (a.temporal()) return b.is(TAL_F64) ? type_refused : a.code;
     if (b.temporal()) return type_refused;
     if (a.cls == type_class::real || b.cls == type_class::real) return TAL_F64;

@@ -58,13 +58,13 @@ FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n, 
 }
 
 template <bool Pairs>
-bool moments_of(const tal_t* x, const tal_t* y, moments* total) {
+bool moments_of(const tal_t* x, const tal_t* y, int64_t all, moments* total) {
     real_reader a(x), b(y);
-    a.read_distances(x->len);
-    b.read_distances(y->len);
-    const double base_x = a.some_value(x->len), base_y = Pairs ? b.some_value(y->len) : 0;
+    a.read_distances(all);
+    b.read_distances(all);
+    const double base_x = a.some_value(all), base_y = Pairs ? b.some_value(all) : 0;
     bool nulls = operand::of(x).nulls || operand::of(y).nulls;
-    return fold_blocks(x->len, total, [&](int64_t start, int64_t end) {
+    return fold_blocks(all, total, [&](int64_t start, int64_t end) {
         double left[part_items], right[part_items];
         moments m;
         for (int64_t i = start; i < end; i += part_items) {
@@ -113,10 +113,22 @@ ref variance(tal_t* x, bool sample, bool root) {
     }
     if (!tal_is_vector(x) || !is_measurable(x->type)) return refuse("var/stddev", x);
     moments m;
-    if (!moments_of<false>(x, x, &m)) return tal_error("oom", nullptr);
+    if (!moments_of<false>(x, x, x->len, &m)) return tal_error("oom", nullptr);
     if (m.n <= sample) return tal_typed_null(-TAL_F64);
     double v = m.xx / (m.n - sample);
     return real_atom(root ? std::sqrt(v) : v);
+}
+
+// Either may be an atom, which stands beside each item.
+ref covariance(tal_t* x, tal_t* y, bool sample) {
+    const auto fits = [](const tal_t* v) {
+        return tal_is_atom(v) ? is_measurable(int8_t(-v->type)) : tal_is_vector(v) && is_measurable(v->type);
+    };
+    if (!fits(x) || !fits(y) || (!tal_is_atom(x) && !tal_is_atom(y) && x->len != y->len)) return tal_null();
+    const int64_t n = !tal_is_atom(x) ? x->len : !tal_is_atom(y) ? y->len : 1;
+    moments m;
+    if (!moments_of<true>(x, y, n, &m)) return tal_error("oom", nullptr);
+    return m.n <= sample ? tal_typed_null(-TAL_F64) : real_atom(m.xy / (m.n - sample));
 }
 
 } // namespace
@@ -126,6 +138,8 @@ ref var_pop_fn(tal_t* x) { return variance(x, false, false); }
 ref stddev_fn(tal_t* x) { return variance(x, true, true); }
 ref stddev_pop_fn(tal_t* x) { return variance(x, false, true); }
 ref dev_fn(tal_t* x) { return variance(x, false, true); }
+ref cov_fn(tal_t* x, tal_t* y) { return covariance(x, y, false); }
+ref scov_fn(tal_t* x, tal_t* y) { return covariance(x, y, true); }
 
 ref pearson_corr_fn(tal_t* x, tal_t* y) {
     if (!tal_is_vector(x) || !tal_is_vector(y)) {
@@ -141,7 +155,7 @@ ref pearson_corr_fn(tal_t* x, tal_t* y) {
                          tal_type_name(-y->type));
     }
     moments m;
-    if (!moments_of<true>(x, y, &m)) return tal_error("oom", nullptr);
+    if (!moments_of<true>(x, y, x->len, &m)) return tal_error("oom", nullptr);
     if (m.n <= 1 || m.xx <= 0 || m.yy <= 0) return tal_typed_null(-TAL_F64);
     return real_atom(m.xy / (std::sqrt(m.xx) * std::sqrt(m.yy)));
 }
