@@ -119,6 +119,20 @@ ref variance(tal_t* x, bool sample, bool root) {
     return real_atom(root ? std::sqrt(v) : v);
 }
 
+// The mean of the products less that of the means: with infinities among the numbers no distance is one.
+double covariance_of_infinities(const tal_t* x, const tal_t* y, int64_t all) {
+    const real_reader a(x), b(y);
+    double products = 0, multiplied = 0, sum_x = 0, sum_y = 0, known = 0;
+    for (int64_t i = 0; i < all; ++i) {
+        double left, right;
+        const double p = *a.read(i, 1, &left), q = *b.read(i, 1, &right);
+        if (p != p || q != q) continue;
+        if (p * q == p * q) products += p * q, ++multiplied;
+        sum_x += p, sum_y += q, ++known;
+    }
+    return products / multiplied - sum_x / known * (sum_y / known);
+}
+
 // Either may be an atom, which stands beside each item.
 ref covariance(tal_t* x, tal_t* y, bool sample) {
     const auto fits = [](const tal_t* v) {
@@ -128,7 +142,9 @@ ref covariance(tal_t* x, tal_t* y, bool sample) {
     const int64_t n = !tal_is_atom(x) ? x->len : !tal_is_atom(y) ? y->len : 1;
     moments m;
     if (!moments_of<true>(x, y, n, &m)) return tal_error("oom", nullptr);
-    return m.n <= sample ? tal_typed_null(-TAL_F64) : real_atom(m.xy / (m.n - sample));
+    if (m.n <= sample) return tal_typed_null(-TAL_F64);
+    if (!std::isfinite(m.xy)) m.xy = m.n * covariance_of_infinities(x, y, n);
+    return real_atom(m.xy / (m.n - sample));
 }
 
 } // namespace
