@@ -206,8 +206,9 @@ bool least_squares(const matrix& x, const matrix& y, matrix* out) {
             [&](int64_t c) { return std::ldexp(1, -power[size_t(c)]); });
     });
     triangle& whole = parts[0];
-    for (size_t task = 1; task < parts.size(); ++task) 
-        whole.add(n, [&](int64_t c) { return parts[task].column(c); }, [](int64_t) { return 1; });
+    for (size_t task = 1; task < parts.size(); ++task)
+        whole.add(
+            n, [&](int64_t c) { return parts[task].column(c); }, [](int64_t) { return 1; });
 
     const double rounding = 16 * std::numeric_limits<double>::epsilon() * std::sqrt(double(all));
     for (int64_t c = 0; c < n; ++c) {

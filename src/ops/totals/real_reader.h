@@ -48,9 +48,9 @@ public:
             const auto* x = reinterpret_cast<const int64_t*>(from);
             for (int64_t i = 0; i < n; ++i) {
                 int64_t apart;
-                block[i] = T::is_null(x[i])                              ? type_row<TAL_F64>::null()
+                block[i] = T::is_null(x[i])                             ? type_row<TAL_F64>::null()
                            : __builtin_sub_overflow(x[i], base, &apart) ? double(x[i]) - double(base)
-                                                                         : double(apart);
+                                                                        : double(apart);
             }
             return block;
         }
@@ -61,7 +61,8 @@ public:
     double some_value(int64_t n) const {
         double block[part_items];
         n = std::min(n, part_items);
-        const double *all = read(0, n, block), *found = std::find_if(all, all + n, [](double x) { return std::isfinite(x); });
+        const double *all = read(0, n, block),
+                     *found = std::find_if(all, all + n, [](double x) { return std::isfinite(x); });
         return found == all + n ? 0 : *found;
     }
     // Longs that floats cannot tell apart are read as distances from one of them, where only distances matter.
