@@ -145,7 +145,8 @@ ref q_dotq_change_fn(tal_t* name, tal_t* f) {
         return problem ? ref(std::move(problem)) : share(name);
     }
     const ref old = q_eval_value(name);
-    if (!old.failed() && !q_io_is_fsym(name) && q_type_is_mounted(old)) return q_err(Q_ERR_SPLAY); // no file would change
+    if (!old.failed() && !q_io_is_fsym(name) && q_type_is_mounted(old))
+        return q_err(Q_ERR_SPLAY); // no file would change
     const ref now = old.failed() ? old.share() : q_apply1(f, old);
     const ref done = now.failed() ? now.share() : q_setg(name, now);
     return done.failed() ? done.share() : share(name);
