@@ -266,7 +266,7 @@ std::optional<ref> from_values(const aggregate& a, const item_source& source, co
     case agg::scov: return values_by_group(scov_fn, left, arranged, numbers);
     case agg::cor: return values_by_group(pearson_corr_fn, left, arranged, numbers);
     case agg::top:
-    case agg::bot: return extremes_by_group(arranged, numbers, a.k, a.op == agg::top);
+    case agg::bot: return extremes_by_group(arranged, numbers, {a.k, a.op == agg::top, true});
     case agg::med: return median_by_group(arranged, numbers);
     case agg::min: return values_by_group(min_fn, arranged, numbers);
     case agg::max: return values_by_group(max_fn, arranged, numbers);

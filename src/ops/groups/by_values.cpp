@@ -242,24 +242,57 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
     });
 }
 
-ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t k, bool largest) {
-    ref out = tal_list_new(numbers.count);
-    with_type(arranged->type, [&]<class T>(type_tag<T>) {
+namespace {
+
+// The first items in a stable order, into `out`. Few are held in order while the others pass by.
+template <class Item, class Before>
+void take_first(Item* start, Item* end, Item* out, int64_t wanted, Before before) {
+    constexpr int64_t few = 32;
+    if (wanted > few) {
+        std::stable_sort(start, end, before);
+        std::copy_n(start, wanted, out);
+        return;
+    }
+    int64_t kept = 0;
+    for (const Item* x = start; x < end && wanted; ++x) {
+        if (kept == wanted && !before(*x, out[kept - 1])) continue;
+        int64_t at = kept < wanted ? kept++ : kept - 1;
+        for (; at && before(*x, out[at - 1]); --at) out[at] = out[at - 1];
+        out[at] = *x;
+    }
+}
+
+} // namespace
+
+ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const extremes& wanted) {
+    ref out = tal_vec_of_len(TAL_LIST, numbers.count);
+    if (out.failed()) return out;
+    std::atomic<bool> oom = false;
+    const bool ran = with_type(arranged->type, [&]<class T>(type_tag<T>) {
         using item = typename T::item;
-        if constexpr (T::cls != type_class::guid) {
-            auto* items = tal_data<item>(arranged);
-            for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
-                item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
-                if (T::is_number) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
-                item* last = start + std::min<int64_t>(k, end - start);
-                auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
-                if (largest) std::partial_sort(start, last, end, [=](item a, item b) { return less(b, a); });
-                else std::partial_sort(start, last, end, less);
-                out = tal_list_push(std::move(out), tal_vec_from_raw(T::code, start, last - start));
-            }
+        if constexpr (T::cls == type_class::guid) {
+            return true;
+        } else {
+            const auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
+            return each_group(numbers.count, [&](int64_t g) {
+                item *start = tal_data<item>(arranged) + numbers.start[g],
+                     *end = tal_data<item>(arranged) + numbers.start[g + 1];
+                if (wanted.without_nulls && T::is_number)
+                    end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                const int64_t kept = std::min<int64_t>(wanted.count, end - start);
+                ref best = tal_vec_of_len(T::code, wanted.repeated ? wanted.count : kept);
+                if (best.failed()) return oom.store(true, std::memory_order_relaxed);
+                item* const to = tal_data<item>(best);
+                if (wanted.largest) take_first(start, end, to, kept, [=](item a, item b) { return less(b, a); });
+                else take_first(start, end, to, kept, less);
+                for (int64_t i = kept; i < best->len; ++i) to[i] = to[i - kept];
+                tal_vec_mark_nulls(best);
+                tal_items(out)[g] = best.detach();
+            });
         }
     });
-    return out;
+    if (!ran) return tal_error("cancel", nullptr);
+    return oom ? tal_oom() : std::move(out);
 }
 
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest) {

@@ -37,9 +37,14 @@ ref median_by_group(const tal_t* arranged, const row_groups& numbers);
 std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers);
 std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
                                    const row_groups& numbers);
-// The k largest values of each group, from the largest on, or the smallest: a list of vectors. Numbers that
-// are null are left out.
-ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, int64_t k, bool largest);
+// The first values of each group when they are sorted: a list of vectors. Reorders the items of an arranged column.
+struct extremes {
+    int64_t count;
+    bool largest;               // from the largest on, else from the smallest
+    bool without_nulls = false; // leaves out those of numbers
+    bool repeated = false;      // begins again in groups that have fewer
+};
+ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const extremes& wanted);
 // The greatest text of each group, or the least.
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest);
 

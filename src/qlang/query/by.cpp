@@ -8,6 +8,7 @@
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
+#include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
@@ -81,6 +82,39 @@ row_set q_groups::rows(int64_t group) {
 
 namespace {
 
+// `2#desc v` and `3 sublist asc v` of all groups at once; nothing for other phrases.
+std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const q_op_row* take = q_word_of(phrase, scope.source);
+    if (!take || phrase->len != 3) return std::nullopt;
+    const bool repeated = take->calls(q_take);
+    tal_t *how_many = tal_items(phrase)[1], *sorted = tal_items(phrase)[2];
+    if (!repeated && std::string_view(take->name) != "sublist") return std::nullopt;
+    const q_op_row* sort = q_word_of(sorted, scope.source);
+    const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
+    if (way == q_sorts::no) return std::nullopt;
+    bool depends = false, reads = false;
+    tal_t* const items = tal_items(sorted)[1];
+    if (!q_is_itemwise(how_many, scope.source, &depends) || depends || !q_is_itemwise(items, scope.source, &reads) ||
+        !reads)
+        return std::nullopt;
+    const ref count = scope.eval(how_many), column = scope.eval(items);
+    if (count.failed() || column.failed()) return std::nullopt;
+    extremes wanted{0, way == q_sorts::downwards, false, repeated};
+    if (count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted.count) || wanted.count < 0 ||
+        !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
+        return std::nullopt;
+    if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
+    const ref arranged = arrange(column, groups.numbers);
+    ref found = arranged.failed() ? arranged.share() : extremes_by_group(arranged, groups.numbers, wanted);
+    // `asc` marks what it sorts, which is lost when less or more is taken. A window of one item stays as it is.
+    const int64_t least = items->type == -TAL_SYM && column->len > 1 ? 2 : 1;
+    for (int64_t g = 0; g < groups.count() && !wanted.largest && !found.failed(); ++g) {
+        tal_t* const all = tal_items(found)[g];
+        if (all->len >= least && all->len == groups.numbers.size(g)) all->attrs |= TAL_ATTR_SORTED;
+    }
+    return found;
+}
+
 // The values of one phrase, group by group.
 ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     const ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
@@ -92,6 +126,8 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
+    if (std::optional<ref> found = q_query_plain ? std::nullopt : first_sorted(tree, scope, groups))
+        return std::move(*found);
     q_results values(groups.count());
     for (int64_t g = 0; g < groups.count(); ++g) {
         q_scope rows(groups, g);

@@ -61,8 +61,9 @@ namespace {
 
 constexpr q_group_rule distinct_count{1, {agg::distinct}};
 
-// The word that a phrase begins with, as a function or by its name.
-const q_op_row* word_of(const tal_t* phrase, const q_source& source) {
+} // namespace
+
+const q_op_row* q_word_of(const tal_t* phrase, const q_source& source) {
     if (!phrase || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3) return nullptr;
     const tal_t* f = tal_items(phrase)[0];
     const int n = int(phrase->len) - 1;
@@ -72,15 +73,13 @@ const q_op_row* word_of(const tal_t* phrase, const q_source& source) {
     return q_registry_row_of(value, n);
 }
 
-} // namespace
-
 q_known_total q_total_of(const tal_t* phrase, const q_source& source) {
-    const q_op_row* word = word_of(phrase, source);
+    const q_op_row* word = q_word_of(phrase, source);
     const q_group_rule* rule = word ? &word->form(phrase->len - 1).by_group : nullptr;
     if (!rule || !rule->count) return {};
     const std::span<tal_t* const> args(tal_items(phrase) + 1, size_t(phrase->len) - 1);
     if (rule->ops[0] == agg::count) {
-        const q_op_row* inner = word_of(args[0], source);
+        const q_op_row* inner = q_word_of(args[0], source);
         if (inner && args[0]->len == 2 && inner->calls(q_distinct))
             return {&distinct_count, {tal_items(args[0]) + 1, 1}};
     }

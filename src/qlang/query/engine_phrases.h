@@ -7,6 +7,10 @@
 #include "qlang/query/scope.h"
 
 struct q_group_rule;
+struct q_op_row;
+
+// The word that a phrase begins with, as a function or by its name; null for none.
+const q_op_row* q_word_of(const tal_t* phrase, const q_source& source);
 
 // A phrase that is an aggregate: how the engine finds its values, and the trees of what is aggregated.
 struct q_known_total {

@@ -81,6 +81,7 @@ constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
 constexpr void say(q_op_spec& s, const q_group_rule& rule) { s.by_group = rule; }
 constexpr void say(q_op_spec& s, tal_op op) { s.op = op; }
+constexpr void say(q_op_spec& s, q_sorts way) { s.sorts = way; }
 constexpr void say(q_op_spec& s, q_spread way) { s.spread = way; } // where the family speaks of the other form
 
 constexpr void run(q_op_spec& s, tal_unary_fn f) { s.f1 = f; }
@@ -380,6 +381,8 @@ constexpr q_op_row Q_OPS[] = {
     iterator("/:", Q_EACH_RIGHT),
     iterator("\\:", Q_EACH_LEFT),
     row("med", Q_OP_LIBRARY, named(agg::med), none, "aggregate", {}),
+    row("asc", Q_OP_LIBRARY, named(q_sorts::upwards), none, "none", {}),
+    row("desc", Q_OP_LIBRARY, named(q_sorts::downwards), none, "none", {}),
 };
 
 [[maybe_unused]] const bool installed = (q_word_rows = Q_OPS, true);

@@ -55,6 +55,9 @@ struct q_group_rule {
     ref (*value)(const ref* totals) = nullptr; // null where the only aggregate is the value
 };
 
+// Which way a word sorts a vector, for queries that want only the first items of each group.
+enum class q_sorts : uint8_t { no, upwards, downwards };
+
 // One form of a word. A native without a function is not built yet and answers 'nyi.
 struct q_op_spec {
     q_op_source kind = Q_FORM_NONE;
@@ -74,6 +77,7 @@ struct q_op_spec {
     q_by_item by_item = q_by_item::none;
     std::optional<tal_op> op; // the operation that it is: quick on plain numbers and in place
     q_group_rule by_group;
+    q_sorts sorts = q_sorts::no;
 };
 
 // What a verb leaves as it is: 0 for `+`, 1 for `*`, () for `,`.
