@@ -20,8 +20,9 @@
 
 / ---- to text ----
 
+.sql.i.plain:{all[x in .Q.an]|(x~string .Q.id`$x)&not x like"*\342\200*"} / DuckDB takes joiners for blanks
 .sql.i.unless:{[reserved;x]
-  $[$[count x;all[x in .Q.an]&not(first[x]in .Q.n)|(`$lower x)in reserved;0b];x;"\"",ssr[x;"\"";"\"\""],"\""]}
+  $[$[count x;.sql.i.plain[x]&not(first[x]in .Q.n)|(`$lower x)in reserved;0b];x;"\"",ssr[x;"\"";"\"\""],"\""]}
 .sql.i.quote:.sql.i.unless .sql.i.RESERVED
 .sql.i.name:{"."sv .sql.i.quote each"."vs string x}
 .sql.i.text:{"'",ssr[string x;"'";"''"],"'"}

@@ -21,8 +21,8 @@
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/settings.h"
-#include "runtime/ascii.h"
 #include "runtime/calendar.h"
+#include "runtime/characters.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
 #include "vec/vec.h"
@@ -125,9 +125,8 @@ void respond(q_connection& c, const ref& value) {
 std::string name_of(tal_t* message) {
     tal_t* called = message->type == TAL_LIST && message->len ? tal_items(message)[0] : nullptr;
     std::string_view text;
-    const bool named =
-        called && q_text_of(called, &text, Q_TEXT_SYMBOLS) && text.size() < 100 &&
-        std::ranges::all_of(text, [](char c) { return is_letter(c) || is_digit(c) || c == '.' || c == '_'; });
+    const bool named = called && q_text_of(called, &text, Q_TEXT_SYMBOLS) && text.size() < 100 &&
+                       tal_dotted_end(text, 0) == text.size();
     return "async " + (named ? std::string(text) : "message");
 }
 

@@ -61,11 +61,11 @@ TEST(gathered, messages_reach_the_slow_and_the_quick) {
 
 TEST(gathered, messages_that_are_lost_are_told) {
     const temporary_folder folder;
-    server s("W:0#0i;sub:{W,:.z.w;};bad:{[t;x]x+t};.z.ws:{'wrong}");
+    server s("W:0#0i;sub:{W,:.z.w;};übel:{[t;x]x+t};.z.ws:{'wrong}");
     // What fails though nobody waits for it: told once, then counted.
-    s.ask("neg[h](`bad;`a;1);neg[h](`bad;`a;1);h\"1\"");
-    EXPECT_TRUE(s.line().starts_with("ipc: async bad raised an error (handle="));
-    EXPECT_EQ(s.line(), "  [1]  bad:{[t;x]x+t}");
+    s.ask("neg[h](`übel;`a;1);neg[h](`übel;`a;1);h\"1\"");
+    EXPECT_TRUE(s.line().starts_with("ipc: async übel raised an error (handle="));
+    EXPECT_EQ(s.line(), "  [1]  übel:{[t;x]x+t}");
     // A follower that is gone takes nothing from the others.
     server stays("n:0;h:hopen " + s.port + ";h\"sub[]\"");
     s.ask("h\"sub[]\"");
