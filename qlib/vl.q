@@ -108,7 +108,7 @@
   outcome:$[not r 0;"oversize";r[1;0;0];"ok";"fail"];
   value1:$[r 0;r[1;1];()];
   data:$[outcome~"ok";-8!value1;::];
-  clean:{200 sublist@[x;where x in"\t\r\n";:;" "]};
+  clean:{.h.i.start[200]@[x;where x in"\t\r\n";:;" "]};
   now:string .z.P;
   stamp:now[0 1 2 3 5 6 8 9],"_",now[11 12 14 15 17 18],"_",now 20 21 22;
   row:"\t"sv(now;outcome;$[outcome~"fail";clean value1;""];string$[outcome~"ok";count data;0N];
