@@ -99,6 +99,7 @@
   local:.help.i.local[width;topic];
   web:$[null .help.i.page`$topic;.help.webfetch topic;""];
   if[count[local]|count web;:(local;web;())];
+  if[not null other:.help.i.others`$lower topic;:.z.s[width;string other]];
   found:$[1=count topic;.help.i.letter;.help.find]topic;
   $[1=count n:distinct found`fullname;($[width=0W;.help.i.entry;.help.i.short width]n 0;"";());(();"";found)]};
 .help.text:{[pattern]a:.help.i.answer[0W].help.i.str pattern;$[count[a 0]|count a 1;"\n"sv a[0],$[count a 1;enlist a 1;()];a 2]};
@@ -205,8 +206,8 @@
   ("-S N";`$"\\S";1b;0b;"the seed of random numbers");
   ("-t N";`$"\\t";1b;0b;"calls .z.ts every N milliseconds");
   ("-T N";`$"\\T";1b;0b;"seconds that a request may take");
-  ("-u file";`$"\\u";1b;0b;"users and passwords; clients are restricted");
-  ("-U file";`;1b;0b;"users and passwords");
+  ("-U file";`;1b;0b;"who may connect: a line name:password for each user");
+  ("-u file";`$"\\u";1b;0b;"as -U, and clients are kept from files and commands");
   ("-w N";`;0b;0b;"a limit on memory, in MB");
   ("-W N";`$"\\W";1b;0b;"the day that weeks begin on");
   ("-z 0|1";`$"\\z";1b;0b;"dates are read as month/day or day/month");

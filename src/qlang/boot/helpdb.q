@@ -294,6 +294,7 @@
   ("quit";"exit 0";"";"ends the process; so does \\\\");
   ("import";"\\l file.q";"";"runs a script; names with dots keep it apart: .shop.add:{x+y}");
   ("argv";".z.x";"";"the words behind the script; .Q.opt .z.x has them by option");
+  ("argv";".Q.def[`top`min!10 1].Q.opt(\"a.txt\";\"-top\";\"5\")";"`top`min!5 1";"defaults give the types; .Q.x has the words before the options");
   ("file exists";".fs.exists`:none";"0b";"whether there is a file or folder of this name");
   ("sleep";"system\"sleep 0.1\"";"";"waits; better a timer: \\?schedule");
   ("schedule";".z.ts:{show x};system\"t 1000\"";"";"calls .z.ts every second; jobs by the clock: cron");
@@ -311,6 +312,23 @@
   ("uuid";"count string first -1?0Ng";"36";"a new one; -n?0Ng draws n of them");
   ("hash";"md5\"abc\"";"0x900150983cd24fb0d6963f7d28e17f72";"and .Q.sha1; more: \\?.crypto and \\?.hash");
   ("tls";"VORLEN_SSL_CERT_FILE=cert.pem VORLEN_SSL_KEY_FILE=key.pem vorlen -p 5001 -E 1";"";"a port for encrypted connections, too");
+  ("to_date";"\"D\"$\"2024-03-04\"";"2024.03.04";"also \"P\"$\"2024-03-04T10:00:00\"; null where the text is no date");
+  ("to_date";".csv.read[enlist\"04/Mar/2024\";::;\"d\";`header`dateformat!(0b;\"%d/%b/%Y\")]";"";"a list of texts in another form; \"p\" and timestampformat for times. So a file is read, too");
+  ("strftime";"ssr[string 2024.03.04;\".\";\"-\"]";"\"2024-03-04\"";".h.iso8601 writes a time as other programs do");
+  ("date parts";"`year`mm`dd$2024.03.04";"2024 3 4i";"`hh`uu`ss of a time; in queries time.hh, time.date");
+  ("round";"floor .5+2.5 2.4";"3 2";"to cents: .01*floor .5+100*x; as text: .Q.f[2;x]");
+  ("else";"$[2>9;`big;2>1;`middle;`small]";"`middle";"conditions in their order, then what is left");
+  ("break";"{while[1b;x*:2;if[x>9;:x]]}1";"16";": leaves the function, and so the loop");
+  ("recursion";"{$[x<2;1;x*.z.s x-1]}5";"120";".z.s is the function itself");
+  ("value_counts";"count each group`a`b`a";"`a`b!2 1";"the largest first: desc; in a table: select count i by s from t");
+  ("row_number";"exec 1+rank v by s from([]s:`a`b`a;v:7 5 3)";"`a`b!(2 1;,1)";"in each group, by order; update keeps all rows");
+  ("string_agg";"exec \",\"sv string v by s from([]s:`a`b`a;v:1 2 3)";"`a`b!(\"1,3\";,\"2\")";"the texts of a group as one");
+  ("sessions";"update s:sums 0D00:30<time-prev time by ip from t";"";"a new number after each pause; sort by time first");
+  ("0!";"cols 0!([k:1 2]v:3 4)";"`k`v";"a table without its keys, as t`v wants it; 1!t makes the first column the key");
+  ("pad";"-5$\"ab\"";"\"   ab\"";"5$ on the right; with zeros: -3#\"00\",string 7");
+  ("comment";"/ text";"";"a whole line, or behind a blank; / alone on a line begins a block, \\ alone ends it");
+  ("stdin";"read0`:/dev/stdin";"";"the lines that a pipe brings; read0 0: one text, at a terminal one line. End the script with exit 0");
+  ("stderr";"-2\"text\";";"";"writes a line there; -1 to standard output");
 
   / Errors
   ("'type";"";"";"a value is of a type that does not fit");
@@ -590,7 +608,63 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
 
 / ---- Pages: a summary, lines that open the page, and the names that it lists; without names, its own namespace
 
-.help.i.aliases:`iterators`tutorial`debug`pandas`rest`http!`adverbs`started`debugger`python`web`web;
+.help.i.aliases:`iterators`tutorial`debug`pandas`rest`http`pivot`dataframe!`adverbs`started`debugger`python`web`web`table`table;
+
+/ What others call the words above, where the search would lead astray
+.help.i.others:{[names;words](`$raze words)!raze count'[words]#'names}. @[;1;","vs/:]flip(
+  (`sums;"cumsum,cumulative sum");
+  (`deltas;"diff");
+  (`prev;"lag,shift");
+  (`next;"lead");
+  (`count;"len,length,size");
+  (`distinct;"unique,drop_duplicates");
+  (`asc;"sorted");
+  (`each;"map,list comprehension");
+  (`over;"reduce");
+  (`where;"filter");
+  (`flip;"zip,transpose");
+  (`within;"between");
+  (`like;"contains");
+  (`ssr;"replace");
+  (`vs;"split");
+  (`rlike;"regex,regexp");
+  (`null;"nan,none");
+  (`peach;"parallel,thread,threads");
+  (`by;"groupby,group by,partition by");
+  (`xbar;"resample,histogram");
+  (`wavg;"vwap");
+  (`insert;"insert into");
+  (`update;"add column");
+  (`delete;"drop column");
+  (`meta;"describe");
+  (`loaders;"read csv,write csv,save table,load table");
+  (`sv;"join strings");
+  (`til;"enumerate,range");
+  (`else;"elif,switch,ternary,if else");
+  (`break;"continue,loop");
+  (`pad;"zfill");
+  (`string_agg;"group_concat");
+  (`sessions;"sessionize");
+  (`print;"stdout,-1,echo");
+  (`stderr;"-2");
+  (`.Q.hg;"http request,get request,download");
+  (`$"unit test";"setup,pytest");
+  (`schema;"create table");
+  (`limit;"head,tail,top");
+  (`exception;"try,except,catch,throw,raise,signal");
+  (`lambda;"function,def");
+  (`argv;"getopt,argparse,args,arguments");
+  (`stdin;"standard input,input");
+  (`to_date;"strptime,parse date,date format");
+  (`weekday;"day of week");
+  (`$"$";"cast,convert,astype");
+  (`$"date parts";"year,month,hour,extract,extract month");
+  (`$"order by";"sort_values");
+  (`$"::";"global");
+  (`$":";"return");
+  (`$"0!";"unkey,reset_index");
+  (`$"!";"dict,dictionary");
+  (`$"-U";"users,auth,basic auth,login"));
 .help.i.pages:1!flip`page`summary`webtopic`blurb`members!flip(
   (`started;"first steps";`started;(
     "q)2*3+4                         / right to left, without precedence";
@@ -661,7 +735,8 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "  \"abc\"=\"abc\"                            is 111b, by letter; ~ compares all";
     "  \"a\"                                    is a letter; a text: enlist\"a\"";
     "  f(2;3)                                 is one argument, a list; two: f[2;3]";
-    "  x 0 -1                                 is two places; x[0]-1 subtracts");0#`);
+    "  x 0 -1                                 is two places; x[0]-1 subtracts";
+    "  t`v after t:select sum v by s from t   looks for a row: exec v from t, or 0!t");0#`);
   (`web;"answering browsers and programs: REST";`web;(
     "The port of -p serves browsers and programs; this is a small REST service:";
     "t:([id:1 2]room:`a`b)";

@@ -73,6 +73,16 @@ TEST_F(program, reads_piped_lines) {
     EXPECT_EQ(shell("vorlen -eval '-1\"a log\";' < /dev/null").output, "a log\n"); // without a prompt for nobody
 }
 
+// A script takes what the shell gives it under the name of a file. Other pipes are none: nobody may ever write there.
+TEST_F(program, reads_given_pipes_as_files) {
+    file("lines.q", "show read0`:/dev/stdin;show .csv.read[hsym`$.z.x 0;::;::;::]`a;exit 0\n");
+    const process_outcome both =
+        shell("printf 'a,b\\n5,6\\n7,8' | { printf '1+1\\nb' | vorlen lines.q /dev/fd/9; } 9<&0");
+    EXPECT_EQ(both.output, "\"1+1\"\n,\"b\"\n5 7\n");
+    EXPECT_EQ(shell("mkfifo pipe; vorlen -q -eval 'read0`:pipe' < /dev/null").output,
+              "'io: invalid argument: pipe\n  [0]  read0`:pipe\n");
+}
+
 TEST_F(program, runs_start_up_texts_in_order) {
     file("init.q", "0N!`init;");
     file("main.q", "0N!`script;");

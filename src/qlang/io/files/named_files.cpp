@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <charconv>
 #include <filesystem>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -40,6 +41,31 @@ ref read_unsized(const tal_file& file) {
     while ((got = q_io_read_at(file.get(), some, sizeof some, int64_t(content.size()))) > 0)
         content += q_chars({some, size_t(got)});
     return got < 0 ? io_error() : tal_vec_from_raw(TAL_U8, content.data(), int64_t(content.size()));
+}
+
+// All there is; from a terminal a line.
+std::string read_stream(int descriptor) {
+    std::string text;
+    const bool terminal = isatty(descriptor);
+    char buffer[4096];
+    for (;;) {
+        const ssize_t got = read(descriptor, buffer, terminal ? 1 : sizeof buffer);
+        if (got < 0 && errno == EINTR && !tal_interrupted()) continue;
+        if (got <= 0 || (terminal && buffer[0] == '\n')) break;
+        text.append(buffer, size_t(got));
+    }
+    if (terminal && text.ends_with('\r')) text.pop_back();
+    return text;
+}
+
+// The pipe behind such a path as /dev/stdin or a shell's <(command); -1 for all else. Other pipes are no files: nobody
+// may ever write to them.
+int given_pipe(std::string_view path) {
+    constexpr std::string_view folder = "/dev/fd/";
+    int descriptor = path == "/dev/stdin" ? STDIN_FILENO : -1;
+    if (path.starts_with(folder)) std::from_chars(path.data() + folder.size(), path.data() + path.size(), descriptor);
+    struct stat about;
+    return descriptor >= 0 && fstat(descriptor, &about) == 0 && S_ISFIFO(about.st_mode) ? descriptor : -1;
 }
 
 ref part_of(ref bytes, int64_t offset, int64_t length) {
@@ -93,6 +119,10 @@ failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out)
 ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, bool* expanded) {
     if (expanded) *expanded = false;
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
+    if (const int pipe = given_pipe(path); pipe >= 0) {
+        const std::string text = read_stream(pipe);
+        return part_of(tal_vec_from_raw(TAL_U8, text.data(), int64_t(text.size())), offset, length);
+    }
     const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
     return file ? q_io_read_open(file, offset, length, expanded) : q_io_error(path);
 }
@@ -270,21 +300,6 @@ int64_t file_symbol(int64_t name) {
     return text.starts_with(':') ? name : tal_sym_intern(":" + std::string(text));
 }
 
-// Standard input: a line from a terminal, else all there is.
-ref read_stdin() {
-    std::string text;
-    const bool terminal = isatty(STDIN_FILENO);
-    char buffer[4096];
-    for (;;) {
-        const ssize_t got = read(STDIN_FILENO, buffer, terminal ? 1 : sizeof buffer);
-        if (got < 0 && errno == EINTR && !tal_interrupted()) continue;
-        if (got <= 0 || (terminal && buffer[0] == '\n')) break;
-        text.append(buffer, size_t(got));
-    }
-    if (terminal && text.ends_with('\r')) text.pop_back();
-    return tal_charv(text);
-}
-
 ref as_chars(ref bytes) {
     if (bytes.failed()) return bytes;
     ref out = tal_cow(std::move(bytes));
@@ -336,7 +351,7 @@ ref q_read1(tal_t* x) {
 
 ref q_read0(tal_t* x) {
     if (q_type_is_int_atom(x) && q_type_as_i64(x) == 0)
-        return tal_eval_get_restricted() ? q_err(Q_ERR_ACCESS) : read_stdin();
+        return tal_eval_get_restricted() ? q_err(Q_ERR_ACCESS) : tal_charv(read_stream(STDIN_FILENO));
     ref bytes = q_read1(x);
     if (bytes.failed()) return bytes;
     if (x->type == -TAL_SYM) {

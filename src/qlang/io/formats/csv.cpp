@@ -46,7 +46,7 @@ const q_loader_option<all_options> option_table[] = {
          o.read.header = given;
          return problem;
      }},
-    {"dateformat", "such as %d/%m/%Y",
+    {"dateformat", "such as %d/%m/%Y; %b for Jan to Dec",
      [](all_options& o, tal_t* x) { return q_option_format(x, false, &o.read.formats.date); }},
     {"timestampformat", "such as %Y-%m-%dT%H:%M:%S%z; %f for fractions",
      [](all_options& o, tal_t* x) { return q_option_format(x, true, &o.read.formats.timestamp); }},

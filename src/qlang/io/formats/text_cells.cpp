@@ -34,6 +34,17 @@ int64_t take_digits(std::string_view& s, size_t least, size_t most) {
     return x;
 }
 
+// A month by the beginning of its English name; -1 when there is none.
+int64_t take_month(std::string_view& s) {
+    constexpr std::string_view names[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const std::string_view word = s.substr(0, 3);
+    const auto* at = std::ranges::find_if(names, [&](std::string_view name) { return is_same_word(word, name); });
+    if (at == std::end(names)) return -1;
+    s.remove_prefix(word.size());
+    return at - names + 1;
+}
+
 std::optional<moment> by_format(std::string_view format, std::string_view s) {
     int64_t year = -1, month = -1, day = -1, hour = 0, minute = 0, second = 0, ns = 0, zone = 0;
     for (size_t i = 0; i < format.size(); ++i) {
@@ -46,6 +57,7 @@ std::optional<moment> by_format(std::string_view format, std::string_view s) {
             year += year < 69 ? 2000 : 1900;
             break;
         case 'm': fits = (month = take_digits(s, 1, 2)) >= 0; break;
+        case 'b': fits = (month = take_month(s)) >= 0; break;
         case 'd': fits = (day = take_digits(s, 1, 2)) >= 0; break;
         case 'H': fits = (hour = take_digits(s, 1, 2)) >= 0; break;
         case 'M': fits = (minute = take_digits(s, 1, 2)) >= 0; break;
@@ -263,10 +275,10 @@ bool q_csv_fmt_valid(std::string_view format, bool is_timestamp) {
     for (size_t i = 0; i < format.size(); ++i) {
         if (format[i] != '%') continue;
         const char c = ++i < format.size() ? format[i] : 0;
-        if (!c || std::string_view(is_timestamp ? "Yymd%HMSfz" : "Yymd%").find(c) == std::string_view::npos)
+        if (!c || std::string_view(is_timestamp ? "Yymbd%HMSfz" : "Yymbd%").find(c) == std::string_view::npos)
             return false;
         year |= c == 'Y' || c == 'y';
-        month |= c == 'm';
+        month |= c == 'm' || c == 'b';
         day |= c == 'd';
     }
     return year && month && day;
