@@ -228,7 +228,8 @@ failure q_option_format(tal_t* value, bool is_timestamp, std::string* out) {
     std::string_view text;
     if (!q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
     if (text.empty() || text.size() > 63 || !q_csv_fmt_valid(text, is_timestamp))
-        return tal_error("option", "a %s format needs %%Y or %%y, %%m or %%b, and %%d", is_timestamp ? "timestamp" : "date");
+        return tal_error("option", "a %s format needs %%Y or %%y, %%m or %%b, and %%d",
+                         is_timestamp ? "timestamp" : "date");
     *out = text;
     return {};
 }
