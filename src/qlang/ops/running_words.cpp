@@ -5,7 +5,10 @@
 
 #include "ops/totals/running.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/items.h"
 #include "qlang/values/type_letters.h"
+#include "qlang/values/word_values.h"
 
 namespace {
 
@@ -18,12 +21,31 @@ bool is_list_of_numbers(tal_t* x) {
            });
 }
 
+// The verb from item to item, for what no vector holds: a count beside times.
+ref item_by_item(const char* verb, tal_t* list) {
+    tal_t* f = q_registry_lookup_name(verb, 2);
+    if (!f) return q_err(Q_ERR_TYPE);
+    ref total = share(tal_items(list)[0]);
+    ref all = tal_list_push(tal_list_new(list->len), share(total));
+    for (int64_t i = 1; i < list->len && !all.failed(); ++i) {
+        total = q_apply2(f, total, tal_items(list)[i]);
+        if (total.failed()) return total;
+        all = tal_list_push(std::move(all), share(total));
+    }
+    return all;
+}
+
 ref running(running_total what, tal_t* x) {
     if (is_list_of_numbers(x)) {
         const ref floats = q_dollar_cast(TAL_F64, x);
         return floats.failed() ? floats.share() : running(what, floats);
     }
-    if (!is_single(x)) return running_totals(what, x);
+    if (!is_single(x)) {
+        constexpr const char* verbs[] = {"+", "*", "|", "&"};
+        const bool mixed = x->type == TAL_LIST && x->len > 0 && what != running_total::average &&
+                           std::all_of(tal_items(x), tal_items(x) + x->len, tal_is_atom);
+        return mixed ? item_by_item(verbs[int(what)], x) : running_totals(what, x);
+    }
     if (what != running_total::average) return share(x);
     double value;
     if (x->type == -TAL_B8 || x->type == -TAL_CHARV) value = x->u8;
