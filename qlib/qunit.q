@@ -95,12 +95,16 @@
       " (almost equal actual and expected are the same shape)"]];
   .qunit.assertThat[actual;.qunit.i.near tolerance;expected;msg]}
 
+/ What came out is 1b
 / @eg .qunit.assertTrue[3 in 1 2 3;"member"]
 .qunit.assertTrue:{[actual;msg].qunit.assertThat[actual;=;1b;msg]}
+/ What came out is 0b
 / @eg .qunit.assertFalse[4 in 1 2 3;"no member"]
 .qunit.assertFalse:{[actual;msg].qunit.assertThat[actual;=;0b;msg]}
+/ There are no items
 / @eg .qunit.assertEmpty[();"nothing"]
 .qunit.assertEmpty:{[actual;msg].qunit.assertThat[count actual;=;0;msg]}
+/ There are items
 / @eg .qunit.assertNotEmpty[1 2;"something"]
 .qunit.assertNotEmpty:{[actual;msg].qunit.assertThat[count actual;>;0;msg]}
 

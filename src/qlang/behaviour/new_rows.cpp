@@ -11,6 +11,12 @@
 
 namespace {
 
+const char* type_name(tal_t* column) {
+    if (column->type == TAL_LIST && q_count(column) > 0 && tal_items(column)[0]->type == TAL_CHARV) return "text";
+    return column->type > 0 && size_t(column->type) < type_infos.size() ? type_infos[size_t(column->type)].name
+                                                                        : "list";
+}
+
 ref table_like(const tal_t* table, std::vector<ref>& columns) {
     ref out = tal_table_new(int64_t(columns.size()));
     for (size_t k = 0; k < columns.size() && !out.failed(); ++k) {
@@ -147,7 +153,8 @@ ref q_table_rows_typed(tal_t* table, tal_t* rows) {
         } else if (q_cast_on_store(to->type, from->type)) {
             columns.push_back(q_dollar_cast(to->type, from));
         } else {
-            return q_err(Q_ERR_TYPE);
+            const std::string name(tal_sym_text(tal_table_col_name(table, k)));
+            return tal_error("type", "column %s is %s, not %s", name.c_str(), type_name(to), type_name(from));
         }
     }
     return table_like(table, columns);

@@ -23,6 +23,7 @@
 #include "qlang/session/startup.h"
 #include "qlang/show/console.h"
 #include "qlang/text/tokens.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/settings.h"
 #include "runtime/ascii.h"
 #include "runtime/loop.h"
@@ -230,6 +231,11 @@ void run_edited(const std::string& line) {
     editor->set_hint(hint, hint.find(" / "));
 }
 
+// Words of other places, unless somebody has given them a value here.
+bool asks_for_help(std::string_view entry) {
+    return entry == "help()" || entry == "?" || (entry == "help" && !q_env_peek(tal_sym_intern(entry)));
+}
+
 void on_keys(tal_poll_t& loop, tal_selector_t& self) {
     if (is_away(loop, self)) return;
     const std::optional<tal_term_t::event> event = read_keys();
@@ -242,6 +248,7 @@ void on_keys(tal_poll_t& loop, tal_selector_t& self) {
     constexpr std::string_view ways_out[] = {"exit", "quit", "exit()", "\\help"};
     const bool wants_out = std::ranges::find(ways_out, trim(entry)) != std::end(ways_out);
     if (event == tal_term_t::INTERRUPT || wants_out) q_console_write_err("to leave, type \\\\", true);
+    else if (asks_for_help(trim(entry))) q_console_write_err("for help, type \\?", true);
     else run_edited(entry);
     begin_line();
 }

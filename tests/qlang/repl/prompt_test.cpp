@@ -230,6 +230,7 @@ TEST_F(prompt, waits_for_enter_behind_pasted_text) {
     // Ctrl-U takes all rows, and Ctrl-G what a search had found.
     EXPECT_EQ(user.after(paste("delete from t\n  where 0b") + "\x15" + "6\x12g 1\x07", "6|"), "6|");
     EXPECT_EQ(user.after("\x15quit\r", "quit\nto leave, type \\\\\n|"), "quit\nto leave, type \\\\\n|");
+    EXPECT_EQ(user.after("help\r", "help\nfor help, type \\?\n|"), "help\nfor help, type \\?\n|");
     EXPECT_EQ(user.after(paste("1\n1+`a\n2\n") + "\r", "'type\n  [0]  1+`a\n|"), "'type\n  [0]  1+`a\n|");
 }
 
