@@ -633,6 +633,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
   (`by;"groupby,group by,partition by");
   (`xbar;"resample,histogram");
   (`wavg;"vwap");
+  (`finance;"drawdown,business days,interpolation,regression,volatility");
   (`insert;"insert into");
   (`update;"add column");
   (`delete;"drop column");
@@ -736,6 +737,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "  \"a\"                                    is a letter; a text: enlist\"a\"";
     "  f(2;3)                                 is one argument, a list; two: f[2;3]";
     "  x 0 -1                                 is two places; x[0]-1 subtracts";
+    "  'len                                   as an error: the name has no value";
     "  t`v after t:select sum v by s from t   looks for a row: exec v from t, or 0!t");0#`);
   (`web;"answering browsers and programs: REST";`web;(
     "The port of -p serves browsers and programs; this is a small REST service:";
