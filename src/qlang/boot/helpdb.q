@@ -331,7 +331,7 @@
   ("stderr";"-2\"text\";";"";"writes a line there; -1 to standard output");
 
   / Errors
-  ("'type";"";"";"a value is of a type that does not fit");
+  ("'type";"";"";"a value is of a type that does not fit; in a function, perhaps a line that lacks its ;");
   ("'length";"";"";"lists that belong together differ in length");
   ("'rank";"";"";"too many or too few arguments; a table of one row: ([]a:enlist 1)");
   ("'domain";"";"";"a value outside what is allowed");
