@@ -9,7 +9,9 @@
 
 #include "ops/groups/by_values.h"
 #include "ops/groups/linear_sums.h"
+#include "ops/groups/moments_by_group.h"
 #include "ops/rows/fill.h"
+#include "ops/totals/real_reader.h"
 #include "ops/totals/totals.h"
 #include "runtime/pool.h"
 
@@ -244,12 +246,37 @@ struct laid_out {
     ref items;
 };
 
+// Deviations, variances, correlations and covariances of a few large groups.
+std::optional<ref> from_moments(const aggregate& a, const item_source& source, const row_set& rows,
+                                const row_groups& numbers) {
+    const bool pairs = takes_pairs(a.op), root = a.op == agg::sdev || a.op == agg::dev,
+               sample = a.op == agg::sdev || a.op == agg::svar || a.op == agg::scov;
+    if (!pairs && !root && !sample && a.op != agg::var) return std::nullopt;
+    if (!measures_by_group(rows.count(), numbers.count) || !is_measurable(a.column->type)) return std::nullopt;
+    const ref x = pairs ? rows.column(a.other) : source.at(a, rows), y = pairs ? source.at(a, rows) : ref();
+    if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
+    const std::vector<moments> found = moments_by_group(x, y, numbers);
+    if (found.empty()) return std::nullopt;
+    ref out = tal_vec_of_len(TAL_F64, numbers.count);
+    for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
+        const moments& m = found[size_t(g)];
+        if (pairs && a.op != agg::cor && !std::isfinite(m.xy)) return std::nullopt; // the word knows better
+        const double value = !pairs             ? m.variance(sample, root)
+                             : a.op == agg::cor ? m.correlation()
+                                                : m.covariance(sample);
+        tal_data<double>(out)[g] = value == value ? value : type_row<TAL_F64>::null();
+    }
+    if (!out.failed()) tal_vec_mark_nulls(out);
+    return out;
+}
+
 std::optional<ref> from_values(const aggregate& a, const item_source& source, const row_set& rows,
                                const row_groups& numbers, null_rule nulls, laid_out& last) {
     if (a.op == agg::distinct) {
         ref column = source.at(a, rows);
         return column.failed() ? std::move(column) : distinct_in_groups(column, numbers.group, numbers.count);
     }
+    if (std::optional<ref> found = from_moments(a, source, rows, numbers)) return found;
     auto in_groups = [&](const ref& column) { return column.failed() ? column.share() : arrange(column, numbers); };
     ref left; // of a pair
     const bool is_pair = a.op == agg::cor || a.op == agg::cov || a.op == agg::scov;

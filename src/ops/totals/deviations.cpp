@@ -9,32 +9,13 @@
 
 #include "ops/items/kernels.h"
 #include "ops/rows/fill.h"
+#include "ops/totals/moments.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/real_total.h"
 #include "ops/totals/reduce.h"
 #include "ops/totals/totals.h"
 
 namespace {
-
-// Of pairs; a single column is paired with itself.
-struct moments {
-    double n = 0, mean_x = 0, mean_y = 0, xx = 0, yy = 0, xy = 0;
-
-    void merge(const moments& other) {
-        if (other.n == 0) return;
-        if (n == 0) {
-            *this = other;
-            return;
-        }
-        double all = n + other.n, dx = other.mean_x - mean_x, dy = other.mean_y - mean_y, weight = n * other.n / all;
-        xx += other.xx + dx * dx * weight;
-        yy += other.yy + dy * dy * weight;
-        xy += other.xy + dx * dy * weight;
-        mean_x += dx * other.n / all;
-        mean_y += dy * other.n / all;
-        n = all;
-    }
-};
 
 // Means and distances are taken from a base, near which they have all their digits.
 template <bool Pairs, bool Nulls>
@@ -57,6 +38,15 @@ FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n, 
     return m;
 }
 
+} // namespace
+
+moments measure_part(const double* x, const double* y, int64_t n, bool nulls, double base_x, double base_y) {
+    if (y) return nulls ? measure<true, true>(x, y, n, base_x, base_y) : measure<true, false>(x, y, n, base_x, base_y);
+    return nulls ? measure<false, true>(x, y, n, base_x, 0) : measure<false, false>(x, y, n, base_x, 0);
+}
+
+namespace {
+
 template <bool Pairs>
 bool moments_of(const tal_t* x, const tal_t* y, int64_t all, moments* total) {
     real_reader a(x), b(y);
@@ -70,8 +60,7 @@ bool moments_of(const tal_t* x, const tal_t* y, int64_t all, moments* total) {
         for (int64_t i = start; i < end; i += part_items) {
             int64_t n = std::min(part_items, end - i);
             const double *p = a.read(i, n, left), *q = Pairs ? b.read(i, n, right) : nullptr;
-            m.merge(nulls ? measure<Pairs, true>(p, q, n, base_x, base_y)
-                          : measure<Pairs, false>(p, q, n, base_x, base_y));
+            m.merge(measure_part(p, q, n, nulls, base_x, base_y));
         }
         return m;
     });
@@ -114,9 +103,7 @@ ref variance(tal_t* x, bool sample, bool root) {
     if (!tal_is_vector(x) || !is_measurable(x->type)) return refuse("var/stddev", x);
     moments m;
     if (!moments_of<false>(x, x, x->len, &m)) return tal_error("oom", nullptr);
-    if (m.n <= sample) return tal_typed_null(-TAL_F64);
-    double v = m.xx / (m.n - sample);
-    return real_atom(root ? std::sqrt(v) : v);
+    return real_atom(m.variance(sample, root));
 }
 
 // The mean of the products less that of the means: with infinities among the numbers no distance is one.
@@ -142,9 +129,8 @@ ref covariance(tal_t* x, tal_t* y, bool sample) {
     const int64_t n = !tal_is_atom(x) ? x->len : !tal_is_atom(y) ? y->len : 1;
     moments m;
     if (!moments_of<true>(x, y, n, &m)) return tal_error("oom", nullptr);
-    if (m.n <= sample) return tal_typed_null(-TAL_F64);
     if (!std::isfinite(m.xy)) m.xy = m.n * covariance_of_infinities(x, y, n);
-    return real_atom(m.xy / (m.n - sample));
+    return real_atom(m.covariance(sample));
 }
 
 } // namespace
@@ -172,8 +158,7 @@ ref pearson_corr_fn(tal_t* x, tal_t* y) {
     }
     moments m;
     if (!moments_of<true>(x, y, x->len, &m)) return tal_error("oom", nullptr);
-    if (m.n <= 1 || m.xx <= 0 || m.yy <= 0) return tal_typed_null(-TAL_F64);
-    return real_atom(m.xy / (std::sqrt(m.xx) * std::sqrt(m.yy)));
+    return real_atom(m.correlation());
 }
 
 namespace {
