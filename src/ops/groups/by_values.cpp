@@ -244,25 +244,78 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
 
 namespace {
 
-// The first items in a stable order, into `out`. Few are held in order while the others pass by.
+constexpr int64_t few_extremes = 32; // held in order while the others pass by
+
+template <class Item, class Before>
+inline void keep_first(Item x, Item* out, int64_t& kept, int64_t wanted, Before before) {
+    if (kept == wanted && !before(x, out[kept - 1])) return;
+    int64_t at = kept < wanted ? kept++ : kept - 1;
+    for (; at && before(x, out[at - 1]); --at) out[at] = out[at - 1];
+    out[at] = x;
+}
+
+// The first items in a stable order, into `out`.
 template <class Item, class Before>
 void take_first(Item* start, Item* end, Item* out, int64_t wanted, Before before) {
-    constexpr int64_t few = 32;
-    if (wanted > few) {
+    if (wanted > few_extremes) {
         std::stable_sort(start, end, before);
         std::copy_n(start, wanted, out);
         return;
     }
     int64_t kept = 0;
-    for (const Item* x = start; x < end && wanted; ++x) {
-        if (kept == wanted && !before(*x, out[kept - 1])) continue;
-        int64_t at = kept < wanted ? kept++ : kept - 1;
-        for (; at && before(*x, out[at - 1]); --at) out[at] = out[at - 1];
-        out[at] = *x;
-    }
+    for (const Item* x = start; x < end && wanted; ++x) keep_first(*x, out, kept, wanted, before);
+}
+
+// f(before) with the order in which extremes come; nulls are the least.
+template <class T, class F>
+auto in_order(bool largest, F&& f) {
+    using item = typename T::item;
+    const auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
+    return largest ? f([=](item a, item b) { return less(b, a); }) : f(less);
 }
 
 } // namespace
+
+ref likely_extremes(const tal_t* column, const row_groups& numbers, const extremes& wanted, row_groups* kept) {
+    const int64_t chunks = tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1, count = numbers.count,
+                  most = wanted.count, chunk = (column->len + chunks - 1) / chunks;
+    if (most < 1 || most > few_extremes || count > column->len / (16 * chunks * most)) return ref();
+    return with_type(column->type, [&]<class T>(type_tag<T>) -> ref {
+        using item = typename T::item;
+        if constexpr (T::cls == type_class::guid) {
+            return ref();
+        } else {
+            buffer<item> best(chunks * count * most);
+            auto found = buffer<int64_t>::zeroed(chunks * count);
+            kept->start = buffer<int64_t>(count + 1);
+            if (!best || !found || !kept->start) return tal_oom();
+            const bool ran = in_order<T>(wanted.largest, [&](auto before) {
+                return parallel_each(chunks, [&, before](uint32_t, int64_t c) {
+                    const item* const x = tal_data<item>(column);
+                    const uint32_t* const group = numbers.numbers();
+                    for (int64_t i = c * chunk; i < std::min(column->len, (c + 1) * chunk); ++i) {
+                        const int64_t at = c * count + group[i];
+                        keep_first(x[i], &best[at * most], found[at], most, before);
+                    }
+                });
+            });
+            if (!ran) return tal_error("cancel", nullptr);
+            int64_t all = 0;
+            for (int64_t at = 0; at < chunks * count; ++at) all += found[at];
+            ref out = tal_vec_of_len(column->type, all);
+            if (out.failed()) return out;
+            item* to = tal_data<item>(out);
+            kept->count = count;
+            for (int64_t g = 0; g < count; ++g) {
+                kept->start[g] = to - tal_data<item>(out);
+                for (int64_t at = g; at < chunks * count; at += count)
+                    to = std::copy_n(&best[at * most], found[at], to);
+            }
+            kept->start[count] = all;
+            return out;
+        }
+    });
+}
 
 ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const extremes& wanted) {
     ref out = tal_vec_of_len(TAL_LIST, numbers.count);
@@ -273,7 +326,6 @@ ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const ex
         if constexpr (T::cls == type_class::guid) {
             return true;
         } else {
-            const auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
             return each_group(numbers.count, [&](int64_t g) {
                 item *start = tal_data<item>(arranged) + numbers.start[g],
                      *end = tal_data<item>(arranged) + numbers.start[g + 1];
@@ -283,8 +335,7 @@ ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const ex
                 ref best = tal_vec_of_len(T::code, wanted.repeated ? wanted.count : kept);
                 if (best.failed()) return oom.store(true, std::memory_order_relaxed);
                 item* const to = tal_data<item>(best);
-                if (wanted.largest) take_first(start, end, to, kept, [=](item a, item b) { return less(b, a); });
-                else take_first(start, end, to, kept, less);
+                in_order<T>(wanted.largest, [&](auto before) { take_first(start, end, to, kept, before); });
                 for (int64_t i = kept; i < best->len; ++i) to[i] = to[i - kept];
                 tal_vec_mark_nulls(best);
                 tal_items(out)[g] = best.detach();

@@ -45,6 +45,9 @@ struct extremes {
     bool repeated = false;      // begins again in groups that have fewer
 };
 ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const extremes& wanted);
+// An arranged column of only those rows that can be among them, for `kept`, which has no numbers of rows. Null where it is
+// no quicker than to arrange them all.
+ref likely_extremes(const tal_t* column, const row_groups& numbers, const extremes& wanted, row_groups* kept);
 // The greatest text of each group, or the least.
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest);
 

@@ -104,8 +104,11 @@ std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_gro
         !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
         return std::nullopt;
     if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
-    const ref arranged = arrange(column, groups.numbers);
-    ref found = arranged.failed() ? arranged.share() : extremes_by_group(arranged, groups.numbers, wanted);
+    row_groups few;
+    ref arranged = likely_extremes(column, groups.numbers, wanted, &few);
+    const row_groups& numbers = arranged ? few : groups.numbers;
+    if (!arranged) arranged = arrange(column, groups.numbers);
+    ref found = arranged.failed() ? std::move(arranged) : extremes_by_group(arranged, numbers, wanted);
     // `asc` marks what it sorts, which is lost when less or more is taken. A window of one item stays as it is.
     const int64_t least = items->type == -TAL_SYM && column->len > 1 ? 2 : 1;
     for (int64_t g = 0; g < groups.count() && !wanted.largest && !found.failed(); ++g) {
