@@ -74,7 +74,8 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     const bool entire = dot && y && q_type_is_empty_list(i), replaced = entire && is_verb(f, q_index_assign);
     if (!text.empty() && text[0] == ':') {
         if (entire && is_verb(f, q_join)) return q_wirefile_append(args[0], y);
-        return replaced ? q_io_set(args[0], y) : q_err(Q_ERR_NYI);
+        if (replaced) return q_io_set(args[0], y);
+        return q_io_change_by(args[0], [&](tal_t* stored) { return amended(share(stored), i, f, y, dot); });
     }
     ref value = share(q_env_handle_get(name));
     if (!value) value = q_env_ns_view(name).value_or(ref());

@@ -7,7 +7,6 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/set_get.h"
-#include "qlang/io/files/stored_table.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/scope.h"
@@ -245,14 +244,8 @@ ref q_update(tal_t** args, int64_t n) {
 
     int64_t name = target->i64;
     if (q_is_vl(target)) return q_err(q_handles_vl(tal_sym_text(name)).names_table() ? Q_ERR_NYI : Q_ERR_DOMAIN);
-    if (q_io_is_fsym(target)) {
-        const std::string path = q_io_file_path(target);
-        if (q_io_format(path)) return q_err(Q_ERR_NYI);
-        failure problem = q_catch_full(
-            [&] { return q_stored_change(path, [&](tal_t* value) { return changed(value, where, by, columns); }); });
-        if (problem) return problem;
-        return share(target);
-    }
+    if (q_io_is_fsym(target))
+        return q_io_change_by(target, [&](tal_t* value) { return changed(value, where, by, columns); });
     if (q_env_ns_exists(name) && q_is_empty_clause(where) && is_names(columns)) return delete_names(target, columns);
     std::optional<ref> known = q_env_handle_resolve(name);
     if (!known) return q_err_name(tal_sym_text(name));

@@ -3,9 +3,11 @@
 
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/run/amend.h"
+#include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
@@ -75,9 +77,15 @@ ref amend_keyed(ref&& x, tal_t* key, tal_t* at, q_path rest, const q_change& c, 
     return rows.failed() ? std::move(rows) : q_table_upsert(std::move(x), rows, true, true);
 }
 
+// Symbols of a list that lacks the new one become plain, as in a table's column.
+ref fitting(ref& items, tal_t* item) {
+    const bool listed = items->type == TAL_ENUM && q_enum_domain_kind(q_enum_domain(items)) == Q_ENUM_SYMBOLS;
+    return listed ? q_enum_fit(items, item, 0) : share(item);
+}
+
 ref append_key(ref&& keys, tal_t* key) {
     if (keys->type != TAL_TABLE) {
-        const ref like = q_keys_like(keys, share(key));
+        const ref own = fitting(keys, key), like = own.failed() ? own.share() : q_keys_like(keys, own.share());
         return like.failed() ? like.share() : q_append(std::move(keys), like);
     }
     const ref row = q_table_rows_normalize(keys, key, true);
@@ -127,9 +135,11 @@ ref amend_key(ref&& x, tal_t* key, q_path rest, const q_change& c, tal_t* y) {
     const bool known = p < q_count(tal_dict_keys(x));
     const auto put = [&](ref& keys, ref& values) -> failure {
         if (!known && !rest.empty()) return q_err(Q_ERR_INDEX);
-        if (!known) return add_entry(keys, key, values, c, y);
-        return replace(values, q_type_is_table(values) ? q_amend(std::move(values), at, rest, c, y)
-                                                       : q_amend_item(std::move(values), p, rest, c, y));
+        const ref own = y && !c.f && rest.empty() ? fitting(values, y) : share(y);
+        if (own.failed()) return own.share();
+        if (!known) return add_entry(keys, key, values, c, own);
+        return replace(values, q_type_is_table(values) ? q_amend(std::move(values), at, rest, c, own)
+                                                       : q_amend_item(std::move(values), p, rest, c, own));
     };
     return open_dict(std::move(x), [&](ref& keys, ref& values) -> failure {
         if (!q_type_is_table(values)) return put(keys, values);

@@ -108,15 +108,13 @@ struct q_growing::kept {
     }
 
     // What was added between two records.
-    bool sync(const q_growth_record& from, q_growth_record* to, const std::vector<tal_file>& files) {
+    bool sync(const q_growth_record& from, const q_growth_record& to, const std::vector<tal_file>& files) {
         bool good = true;
         if (state() & note_t::FAILED) {
             for (size_t i = 0; i < files.size(); ++i)
-                good &= write_again(files[i], from.files[i].size, to->files[i].size);
+                good &= write_again(files[i], from.files[i].size, to.files[i].size);
         }
-        good = good && !tal_files_sync(files);
-        for (size_t i = 0; good && i < files.size(); ++i) good = to->files[i].see_last(files[i]);
-        return good;
+        return good && !tal_files_sync(files);
     }
 
     // They have been moved or deleted, and are on the disk when everything is. Who adds to them begins with another note.
@@ -162,17 +160,26 @@ struct q_growing::kept {
         q_growth_record from, to;
         const bool whole =
             !(state() & note_t::ENDED) && note->read(note_t::SYNCED, &from) && note->read(note_t::NOW, &to);
-        if (!whole) {
-            if (!files.empty()) tal_files_sync(files);
+        // A backup that is copied over the files begins by cutting them short, and writes their list again.
+        const auto end_for_others = [&] {
+            if (stands) note->end(path);
+            state() |= note_t::ENDED;
             return false;
+        };
+        if (!whole || note->has_other_list(note_t::folder_of(path))) {
+            if (!files.empty()) tal_files_sync(files);
+            return end_for_others();
         }
         if (from.turn != to.turn || state() & note_t::FAILED) {
             quiet_since = time;
             // Another process has added to them, or too many were open.
             if (files.empty()) files = note->open_files(path.substr(0, path.rfind('/') + 1), TAL_FILE_READ);
             if (files.empty()) return !end_without_files(place);
-            bool good = sync(from, &to, files);
+            bool good = sync(from, to, files);
             if (good) {
+                for (size_t i = 0; i < files.size(); ++i) {
+                    if (!to.files[i].see_last(files[i])) return end_for_others();
+                }
                 note->write(note_t::SYNCED, to);
                 good = !stands || !tal_file_sync(place);
             }

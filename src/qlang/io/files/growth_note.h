@@ -85,6 +85,7 @@ public:
     bool is_of_this_start() const;
     bool is_copy() const { return copied; }
     bool is_at(const tal_file& place) const;
+    bool has_other_list(const std::string& folder) const; // somebody has written a table's list of columns again
     std::atomic_ref<uint64_t> state() const { return word(3); }
 
     uint64_t turn(kind which) const;
@@ -102,7 +103,6 @@ private:
     std::atomic_ref<uint64_t> word(size_t i) const {
         return std::atomic_ref(reinterpret_cast<uint64_t*>(const_cast<uint8_t*>(mapped.bytes.data()))[i]);
     }
-    bool has_other_list(const std::string& folder) const; // somebody has written a table's list of columns again
     size_t place_of(kind which, size_t slot) const;
     bool read_slot(kind which, size_t slot, q_growth_record* out) const;
     q_mapped_file mapped;

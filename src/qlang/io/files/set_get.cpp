@@ -136,14 +136,17 @@ ref q_setg(tal_t* x, tal_t* y) {
     return share(x);
 }
 
+ref q_io_change_by(tal_t* file, const std::function<ref(tal_t*)>& statement) {
+    const std::string path = q_io_is_fsym(file) && !q_is_vl(file) ? q_io_file_path(file) : "";
+    if (path.empty() || q_io_format(path)) return q_err(Q_ERR_NYI);
+    if (failure problem = q_catch_full([&] { return q_stored_change(path, statement); })) return problem;
+    return share(file);
+}
+
 ref q_dotq_change_fn(tal_t* name, tal_t* f) {
     if (name->type != -TAL_SYM) return q_err(Q_ERR_TYPE);
-    const std::string path = q_io_is_fsym(name) && !q_is_vl(name) ? q_io_file_path(name) : "";
-    if (!path.empty() && !q_io_format(path)) {
-        failure problem =
-            q_catch_full([&] { return q_stored_change(path, [&](tal_t* value) { return q_apply1(f, value); }); });
-        return problem ? ref(std::move(problem)) : share(name);
-    }
+    if (q_io_is_fsym(name) && !q_is_vl(name) && !q_io_format(q_io_file_path(name)))
+        return q_io_change_by(name, [&](tal_t* value) { return q_apply1(f, value); });
     const ref old = q_eval_value(name);
     if (!old.failed() && !q_io_is_fsym(name) && q_type_is_mounted(old))
         return q_err(Q_ERR_SPLAY); // no file would change

@@ -171,6 +171,30 @@ TEST_F(power_cut, takes_nothing_from_files_that_were_put_there) {
     }
 }
 
+// A backup is copied over a table just after rows were added to it: that begins by cutting the files short.
+TEST_F(power_cut, is_no_matter_of_a_backup_copied_over_a_growing_table) {
+    namespace fs = std::filesystem;
+    constexpr auto over = fs::copy_options::recursive | fs::copy_options::overwrite_existing;
+    fs::copy("db", "short", over);
+    answer("`:db/t/ upsert rows[600;100]");
+    q_growth_finish();
+    fs::copy("db", "long", over);
+    fs::copy("short", "db", over);
+    answer("`:db/t/ upsert rows[600;5]");
+    fs::copy("db", "now", over);
+    fs::remove("now/t/.growing");
+    for (const char* column : {"id", "s", "n", "n#", "m", "m#", "f"}) fs::resize_file(std::string("db/t/") + column, 0);
+    q_growing_sync();
+    fs::copy("now", "db", over);
+    EXPECT_EQ(answer("`:db/t/ upsert rows[605;5]"), "`:db/t/");
+    // What the note knows of the rows before is not said of those that came with the backup, nor of a copy of them.
+    fs::copy("long", "db", over);
+    q_growing_sync();
+    fs::copy("db", "away", over);
+    q_growth_restart();
+    EXPECT_EQ(answer("(get each`:db/t/`:away/t/)~\\:rows[0;700]"), "11b");
+}
+
 // Whatever a file is called: its note is the same, and found by those who come by another name.
 TEST_F(power_cut, is_the_same_for_all_names_of_a_file) {
     namespace fs = std::filesystem;
