@@ -71,6 +71,17 @@ bool is_written_whole(const tal_file& file, int64_t from) {
     return true;
 }
 
+// Where the note stands about a file that grows by itself; of an earlier start, if `left`. Empty when there is none.
+std::string own_note(const tal_file& file, const std::string& path, bool left = false) {
+    std::vector<std::string> places = q_growth_note::told_places(file);
+    if (places.empty()) places = {q_growth_note::path_beside(path)};
+    for (const std::string& place : places) {
+        q_growth_note note;
+        if ((!left || q_growth_note::left_at(place)) && note.open(place) && note.is_about(file)) return place;
+    }
+    return "";
+}
+
 } // namespace
 
 std::optional<q_growth_record> q_growth_note::proven(const std::string& folder, const tal_file* only) const {
@@ -113,13 +124,10 @@ std::optional<q_growth_record> q_growth_note::proven(const std::string& folder, 
 std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file) {
     const std::string folder = q_growth_note::folder_of(path), name = path.substr(folder.size());
     if (name.starts_with('.')) return std::nullopt; // nothing is added to those
-    std::vector<std::string> places = q_growth_note::told_places(file);
-    if (places.empty()) places = {q_growth_note::path_beside(path)};
-    for (const std::string& place : places) {
+    if (const std::string place = own_note(file, path); !place.empty()) {
         q_growth_note note;
-        if (!note.open(place) || !note.is_about(file)) continue;
-        if (note.is_of_this_start()) return std::nullopt;
-        const std::optional<q_growth_record> proven = note.proven(folder, &file);
+        const std::optional<q_growth_record> proven =
+            note.open(place) && !note.is_of_this_start() ? note.proven(folder, &file) : std::nullopt;
         return proven ? std::optional(proven->files.back()) : std::nullopt;
     }
     // All columns of a table ask for the same note.
@@ -190,21 +198,11 @@ failure q_growth_recover(const std::string& path, const tal_file* only) {
     return in_pieces ? failure() : q_growth_settle(path, only);
 }
 
-// Where a note about the file stands that counts; of an earlier start, if `left`.
-static std::string standing(const tal_file& file, const std::string& path, bool left) {
-    std::vector<std::string> places = q_growth_note::told_places(file);
-    if (places.empty()) places = {q_growth_note::path_beside(path)};
-    for (const std::string& place : places) {
-        q_growth_note note;
-        if ((!left || q_growth_note::left_at(place)) && note.open(place) && note.is_about(file)) return place;
-    }
-    return "";
-}
 failure q_growth_settle(const tal_file& file, const std::string& path) {
-    const std::string place = standing(file, path, false);
+    const std::string place = own_note(file, path);
     return place.empty() ? failure() : q_growth_settle(place, &file);
 }
 failure q_growth_recover(const tal_file& file, const std::string& path) {
-    const std::string place = standing(file, path, true);
+    const std::string place = own_note(file, path, true);
     return place.empty() ? failure() : q_growth_recover(place, &file);
 }
