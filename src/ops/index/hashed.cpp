@@ -310,6 +310,37 @@ ref index_build(tal_t* v, index_mark mark) {
     return index;
 }
 
+std::optional<std::vector<int64_t>> index_runs(const tal_t* v, int64_t most) {
+    std::vector<int64_t> runs;
+    const bool few = with_words(v, [&]<class T>(type_tag<T>) {
+        const auto* x = tal_data<typename T::item>(v);
+        for (int64_t i = 0; i < v->len; ++i) {
+            const uint64_t word = word_of<T>(x[i]);
+            if (i && word == uint64_t(runs[runs.size() - 2])) continue;
+            if (std::ssize(runs) == 2 * most) return false;
+            runs.insert(runs.end(), {int64_t(word), i});
+        }
+        return true;
+    });
+    return few ? std::optional(std::move(runs)) : std::nullopt;
+}
+
+ref index_of_runs(const tal_t* v, const std::vector<int64_t>& runs) {
+    const int64_t count = std::ssize(runs) / 2;
+    ref slots = new_slots(count);
+    if (slots.failed()) return slots;
+    const slot_table table(slots);
+    for (int64_t i = 0; i < count; ++i) {
+        const int64_t row = runs[size_t(2 * i + 1)];
+        if (row < 0 || row >= v->len) return tal_error("domain", nullptr);
+        const uint64_t hash = hash_u64(uint64_t(runs[size_t(2 * i)]));
+        table.find(hash, [](uint32_t) { return false; }) = slot_table::filled(hash, row);
+    }
+    ref index = new_index(index_kind::hash, 3, v->len, hash_data{nullptr, nullptr, nullptr, count, index_mark::parted});
+    if (!index.failed()) data_of(index).slots = slots.detach();
+    return index;
+}
+
 void index_on_search(tal_t* v, int64_t values) {
     constexpr int64_t worth_it = 1000;
     constexpr uint8_t searches = 16, fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF | TAL_ATTR_SORTED;

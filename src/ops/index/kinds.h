@@ -42,6 +42,8 @@ ref new_index(index_kind kind, uint8_t owned, int64_t rows, const Data& data) {
     return ref(index);
 }
 
+ref index_of_runs(const tal_t* v, const std::vector<int64_t>& runs); // the index of a parted vector
+
 // Room for n more items in a part that nobody else holds from then on. False without memory.
 inline bool part_has_room(tal_t*& part, int64_t n) {
     ref& slot = owner(part);

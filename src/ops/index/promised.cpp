@@ -5,6 +5,7 @@
 namespace {
 
 struct promise {
+    tal_t* runs; // null: nobody has noted them
     index_mark mark;
     bool asked = false;
 };
@@ -19,14 +20,18 @@ void take_off(tal_t* v) {
 
 } // namespace
 
-ref index_promise(ref&& v, index_mark mark) {
-    ref index = new_index(index_kind::promised, 0, v->len, promise{mark});
+static ref promised(ref&& v, index_mark mark, ref runs) {
+    ref index = new_index(index_kind::promised, 1, v->len, promise{nullptr, mark});
     if (index.failed()) return index;
+    index_data<promise>(index).runs = runs.detach();
     tal_vec_detach_index(v);
     v->index = index.detach();
     v->attrs |= TAL_ATTR_INDEX;
     return std::move(v);
 }
+
+ref index_promise(ref&& v, index_mark mark) { return promised(std::move(v), mark, ref()); }
+ref index_promise_parted(ref&& v, ref runs) { return promised(std::move(v), index_mark::parted, std::move(runs)); }
 
 std::optional<index_mark> index_promised(const tal_t* v) {
     const tal_t* index = index_of_kind(v, index_kind::promised);
@@ -35,8 +40,12 @@ std::optional<index_mark> index_promised(const tal_t* v) {
 
 void index_keep_promise(tal_t* v) {
     const std::optional<index_mark> mark = index_promised(v);
-    if (!mark || tal_parallel_flag || !std::exchange(index_data<promise>(v->index).asked, true)) return;
-    ref index = index_build(v, *mark);
+    if (!mark || tal_parallel_flag) return;
+    promise& given = index_data<promise>(v->index);
+    const ref noted(std::exchange(given.runs, nullptr));
+    const auto runs = noted && index_noted_runs ? index_noted_runs(noted) : std::nullopt;
+    if (!std::exchange(given.asked, true) && !runs) return;
+    ref index = runs ? index_of_runs(v, *runs) : index_build(v, *mark);
     take_off(v);
     if (index.failed()) return; // the file has changed where nobody looked, or there is no memory
     v->index = index.detach();

@@ -227,6 +227,9 @@
   ("hopen";"h:hopen `::5000";"";"opens a file or a connection; h\"1+1\" asks, neg[h]\"1+1\" only sends");
   ("hopen";".z.w\"x\"";"";"asks back whoever asks; over another connection both would wait");
   ("hclose";"hclose h";"";"closes what hopen opened");
+  ("-11!";"-11!`:day.log";"";"runs a journal's entries; (n;file) the first n, (-2;file) counts them: \\?plant");
+  ("-25!";"-25!(handles;(`upd;`t;rows))";"";"sends the same to many, and waits for nobody: \\?plant");
+  ("-30!";"-30!(::)";"";"the answer comes later, by -30!(handle;0b;answer): \\?plant");
   ("save";"save `:t";"";"writes the variable t to a file of its name");
   ("load";"load `:t";"";"reads a file into the variable of its name");
 
@@ -299,7 +302,6 @@
   ("sleep";"system\"sleep 0.1\"";"";"waits; better a timer: \\?schedule");
   ("schedule";".z.ts:{show x};system\"t 1000\"";"";"calls .z.ts every second; jobs by the clock: cron");
   ("http server";".z.ph:{.h.hy[`txt;\"hello \",x 0]}";"";"answers browsers at the port of -p; .z.pp and .z.pm take the rest");
-  ("publish";"neg[h](`upd;`t;rows)";"";"sends a call; .z.po and .z.pc know who is there");
   ("profile";"\\ts:100 f 5";"";"milliseconds and bytes of 100 calls; .Q.ts measures in a script");
   ("unit test";"\\?.qunit";"";"functions that begin with test, in a namespace; .qunit.runTests` runs them");
   ("timezone";"ltime .z.p";"";"local time, by \\o or the system; gtime goes back");
@@ -569,7 +571,7 @@
   (".z.P";".z.P";"";"now, local time");
   (".z.p";".z.p";"";"now, UTC");
   (".z.pc";"";"";"{[handle]} is called when a connection has closed");
-  (".z.pd";"";"";"the connections that peach may use");
+  (".z.pd";"";"";"for the connections that peach may use one day; nothing uses it yet");
   (".z.pg";"";"";"{[query]} answers a request");
   (".z.ph";".z.ph:{.h.hy[`txt]first x}";"";"answers HTTP GET: the path and query, then the header");
   (".z.pi";"";"";"{[text]} is given each console line");
@@ -596,7 +598,7 @@
   (".z.x";".z.x";"";"the arguments behind the script");
   (".z.Z";".z.Z";"";"now, local time, as a datetime");
   (".z.z";".z.z";"";"now, UTC, as a datetime");
-  (".z.zd";"";"";"how files are compressed: (block size;method;level)"));
+  (".z.zd";"";"";"how files are compressed: 17 2 6 is the block's size as a power of 2, 12 to 20, the method, 0 none or 2 deflate, and the level, 0 to 9"));
 
 / The options of the command line, by their first word.
 .help.i.builtin,:{flip`name`call`result`meaning!flip{(first" "vs x;x;"";y)}'[x`option;x`what]}select from .help.cmdline where supported;
@@ -609,6 +611,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
 / ---- Pages: a summary, lines that open the page, and the names that it lists; without names, its own namespace
 
 .help.i.aliases:`iterators`tutorial`debug`pandas`rest`http`pivot`dataframe!`adverbs`started`debugger`python`web`web`table`table;
+.help.i.aliases,:(`publish`subscribe`replay`recovery`gateway`async`queue,`$"end of day")!8#`plant;
 
 / What others call the words above, where the search would lead astray
 .help.i.others:{[names;words](`$raze words)!raze count'[words]#'names}. @[;1;","vs/:]flip(
@@ -823,6 +826,48 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q).csv.read[`:t.csv;::;\"sj\";o]";
     "q)`:t.json 0:enlist .j.j t              / one array; set writes rows as lines";
     "q)`:t.csv upsert(`c;3)                  / adds a row, written as the file writes its own");`read0`get`set`.j.j`.j.k`.h.tx,`$"0:");
+  (`plant;"a plant: feeds, a publisher with a journal, followers";`plant;(
+    "/ tick.q: keeps what feeds send, and hands it on";
+    "W:`int$()                       / who follows";
+    "begin:{[d]";
+    "  day::d;J::hsym`$\"log.\",string d;";
+    "  if[()~key J;J set()];";
+    "  n::first -11!(-2;J);L::hopen J";
+    "  }";
+    "upd:{[t;x]L enlist(`upd;t;x);n+:1;-25!(W;(`upd;t;x))}";
+    "sub:{[]W,:.z.w;(n;J)}";
+    ".z.pc:{W::W except x}";
+    ".z.ts:{if[day<.z.d;-25!(W;(`end;day));hclose L;begin .z.d]}";
+    "begin .z.d";
+    "\\t 1000";
+    "";
+    "/ day.q: has the rows of today, and writes them at its end";
+    "trades:([]time:`timestamp$();sym:`$();price:`float$();size:`long$())";
+    "upd:{[t;x].[insert;(t;x);{-2\"upd: \",x}]}";
+    "end:{[d]";
+    "  t:update`p#sym from`sym xasc trades;";
+    "  (` sv`:days,(`$string d),`trades`;`:days/sym)set t;";
+    "  trades::0#trades";
+    "  }";
+    "follow:{[]trades::0#trades;-11!(h::hopen 5010)\"sub[]\"}";
+    "h:0Ni";
+    ".z.pc:{if[x~h;h::0Ni]}";
+    ".z.ts:{if[null h;follow[]]}";
+    "\\t 200";
+    "";
+    "Start them with  vorlen tick.q -p 5010  and  vorlen day.q -p 5011";
+    "q)h:hopen 5010                  / a feed: best with many rows at once";
+    "q)neg[h](`upd;`trades;(2#.z.p;`a`b;10 20f;100 200))";
+    "-11! runs the journal up to the entry that was the last when sub answered;";
+    "the rest follows by itself. After the publisher was killed, day.q connects";
+    "again, with empty tables.";
+    "A trap in upd, or one bad entry ends the recovery.";
+    "Who closes a follower takes it out of W: .z.pc is silent then.";
+    "A day from its journal, by any process: -11!`:log.2024.03.04;end 2024.03.04";
+    "Days stay open in a dictionary:";
+    "days:d!{get` sv`:days,x,`trades`}each d:key[`:days]except`sym";
+    "A gateway puts its answer off, -30!(::), and gives it: -30!(handle;0b;answer)";
+    "Late rows: `:days/2024.03.04/trades/ upsert late");`$("-11!";"-25!";"-30!"));
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(
     "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";
@@ -868,7 +913,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`debug;`handles`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`debug;`handles`plant`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 

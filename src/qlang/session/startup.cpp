@@ -12,6 +12,7 @@
 
 #include "interpreter/engine.h"
 #include "qlang/io/duckdb/databases.h"
+#include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/growth.h"
 #include "qlang/io/files/symbol_variable.h"
 #include "qlang/io/native/plugins.h"
@@ -86,6 +87,7 @@ bool q_runtime_create(int argc, char** argv) {
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
     q_view_start();
+    q_wirefile_start();
     q_vl_start();
     q_provider_start();
     q_comment_collect(true);

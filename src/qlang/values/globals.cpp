@@ -310,6 +310,9 @@ failure write(int64_t name, tal_t* value, bool bind, ref* old) {
     if (!locate(path, bind, &t)) return refused(name);
     if (is_refused(t, value)) return q_err(Q_ERR_ACCESS);
     if (is_locked(t, value)) return refused(name);
+    if (q_env_on.refuses && name == q_env_on.setting) {
+        if (failure no = q_env_on.refuses(value)) return no;
+    }
     if (tal_t** slot = own_slot(t)) {
         *old = swap_in(slot, value);
         return {};

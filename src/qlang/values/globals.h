@@ -66,6 +66,8 @@ struct q_env_hooks {
     std::optional<ref> (*fact)(int64_t name);    // what `.z` knows without a variable
     // Runs the script that defines the namespace; nothing when there is none or it is loaded.
     std::optional<ref> (*load_library)(int64_t ns);
+    int64_t setting; // a variable that takes only what this does not refuse
+    failure (*refuses)(tal_t* value);
 };
 extern q_env_hooks q_env_on;
 

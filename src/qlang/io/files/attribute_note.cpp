@@ -1,11 +1,13 @@
 #include "qlang/io/files/attribute_note.h"
 
 #include <algorithm>
+#include <cstring>
 #include <unistd.h>
 
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/rows/collect.h"
+#include "qlang/io/files/column_list.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/values/attribute.h"
@@ -60,6 +62,38 @@ failure note_of(char letter, int64_t count, size_t size, int64_t hash, std::stri
     return {};
 }
 
+// Which data the runs are about, in words of 8 bytes. The runs follow.
+struct about_runs {
+    int64_t magic = 0x31736e75726c76; // vlruns1
+    int64_t size = 0, hash = 0, changed_ns = 0, count = 0;
+};
+
+// The column's data as they are now, and where their runs may stand.
+ref way_to_runs(const std::string& path, const tal_file& file, int64_t size) {
+    const about_runs is{
+        .size = size, .hash = hash_of_data(file, size_t(size)), .changed_ns = tal_file_stamp::of(file).changed_ns};
+    return tal_charv(std::string(reinterpret_cast<const char*>(&is), sizeof is) + tal_path_absolute(path) + ".vlruns");
+}
+
+std::optional<std::vector<int64_t>> read_runs(const tal_t* way) {
+    about_runs wanted, is;
+    const std::string_view text = chars_of(way);
+    std::memcpy(&wanted, text.data(), sizeof wanted);
+    const tal_file file = q_open_stored(std::string(text.substr(sizeof wanted)), TAL_FILE_READ | TAL_FILE_REGULAR);
+    if (!file || q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(&is), sizeof is, 0) != sizeof is)
+        return std::nullopt;
+    wanted.count = is.count;
+    if (std::memcmp(&wanted, &is, sizeof is) != 0 || is.count < 0 ||
+        tal_file_stamp::of(file).size != int64_t(sizeof is) + 16 * is.count)
+        return std::nullopt;
+    std::vector<int64_t> runs(size_t(2 * is.count));
+    const int64_t bytes = 16 * is.count;
+    if (q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(runs.data()), bytes, sizeof is) != bytes)
+        return std::nullopt;
+    return runs;
+}
+[[maybe_unused]] const bool installed = (index_noted_runs = read_runs, true);
+
 // What a note says of the data in a file; 0 when it is about other data.
 char letter_in(q_data_file& beside, const std::string& path, int64_t count, const tal_file& file, int64_t size) {
     if (beside.open(path)) return 0;
@@ -103,7 +137,24 @@ ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, 
     q_data_file beside;
     beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
     const char letter = beside.file ? letter_in(beside, path + ".vlattr", column->len, file, size) : '\0';
-    return letter ? q_attr_believed(std::move(column), letter) : std::move(column);
+    if (letter != 'p') return letter ? q_attr_believed(std::move(column), letter) : std::move(column);
+    ref way = way_to_runs(path, file, size);
+    if (way.failed()) return way;
+    column = index_promise_parted(std::move(column), std::move(way));
+    if (!column.failed() && column->type == TAL_ENUM) q_enum_attr_set(column, letter);
+    return column;
+}
+
+std::string q_attr_runs_for(const tal_t* column, const tal_file& written) {
+    const int64_t size = tal_file_stamp::of(written).size, most = (size / 10 - int64_t(sizeof(about_runs))) / 16;
+    const auto runs = most > 0 && tal_type_sizes[column->type] ? index_runs(column, most) : std::nullopt;
+    if (!runs) return "";
+    const about_runs is{.size = size,
+                        .hash = hash_of_data(written, size_t(size)),
+                        .changed_ns = tal_file_stamp::of(written).changed_ns,
+                        .count = std::ssize(*runs) / 2};
+    std::string out(reinterpret_cast<const char*>(&is), sizeof is);
+    return out.append(reinterpret_cast<const char*>(runs->data()), runs->size() * 8);
 }
 
 q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(column.path) {

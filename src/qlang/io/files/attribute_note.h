@@ -7,6 +7,9 @@
 
 // The note for a column that is about to be written; nothing when there is nothing to say.
 failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out);
+// `name.vlruns` lies beside a parted column: where each run begins. Who looks for a value reads this in place of the column.
+// It counts as long as size, ends and time of change of the column are those that it names. Empty when it would be long.
+std::string q_attr_runs_for(const tal_t* column, const tal_file& written);
 // The column with the attribute that stands beside it, unless the data has changed since.
 ref q_attr_believed(ref column, char letter); // of a new column that is known to be so
 ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size);

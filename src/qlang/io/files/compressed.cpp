@@ -121,12 +121,16 @@ ref file_of(trailer t, const std::vector<byte_span>& blocks) {
 
 } // namespace
 
+failure q_io_zip_refused(const q_io_zip_how& how) {
+    if (how.algorithm != 2) return tal_error("nyi", "2 is the only method of compression");
+    const bool possible =
+        how.log2_block >= smallest_block && how.log2_block <= largest_block && how.level >= 0 && how.level <= 9;
+    return possible ? failure() : failure(q_err(Q_ERR_DOMAIN));
+}
+
 ref q_io_zip(byte_span data, const q_io_zip_how& how) {
-    if (how.algorithm != 2) return q_err(Q_ERR_NYI);
-    if (how.log2_block < smallest_block || how.log2_block > largest_block || how.level < 0 || how.level > 9 ||
-        data.empty()) {
-        return q_err(Q_ERR_DOMAIN);
-    }
+    if (failure refused = q_io_zip_refused(how)) return refused;
+    if (data.empty()) return q_err(Q_ERR_DOMAIN);
     trailer t;
     t.level = uint8_t(how.level);
     t.length = int64_t(data.size());

@@ -19,6 +19,8 @@ struct q_io_zip_how {
     int64_t log2_block = 17, algorithm = 0, level = 6; // algorithm 0: not at all; 2: deflate
 };
 
+failure q_io_zip_refused(const q_io_zip_how& how); // why no file can be compressed so
+
 // The whole file for some data, as a byte vector.
 ref q_io_zip(byte_span data, const q_io_zip_how& how);
 // The same for the data of such a file with `more` behind it, and `head` in place of its first bytes: only the blocks that

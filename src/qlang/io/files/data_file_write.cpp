@@ -15,6 +15,19 @@
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 
+// .z.zd: three numbers, or a method 0 or anything empty for files as they are.
+static failure refuses_zip(tal_t* value) {
+    if (tal_is_null(value) || (value->type >= 0 && value->type < TAL_TABLE && value->len == 0)) return {};
+    if (!q_type_is_int_vec(value) || value->len != 3) return q_err(Q_ERR_TYPE);
+    const q_io_zip_how how{q_type_ivec_get(value, 0), q_type_ivec_get(value, 1), q_type_ivec_get(value, 2)};
+    return how.algorithm ? q_io_zip_refused(how) : failure();
+}
+
+void q_wirefile_start() {
+    q_env_on.setting = tal_sym_intern(".z.zd");
+    q_env_on.refuses = refuses_zip;
+}
+
 q_io_zip_how q_wirefile_default_zip() {
     q_io_zip_how how;
     const tal_t* set = q_env_peek(tal_sym_intern(".z.zd"));

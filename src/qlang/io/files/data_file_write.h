@@ -9,6 +9,7 @@
 #include "qlang/io/files/named_files.h"
 
 failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how);
+void q_wirefile_start();               // .z.zd refuses what is no way to compress
 q_io_zip_how q_wirefile_default_zip(); // how new files are compressed where nothing else is said
 
 // A value as a file. The items are those of the value itself, so it must live as long.

@@ -24,7 +24,7 @@ bool q_columns_name_files(tal_t* table, const std::string& directory, const std:
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
         const std::string name(tal_sym_text(tal_table_col_name(table, i)));
         if (!may_name_column(name)) return false;
-        for (const char* more : {"", "#", ".vlattr"})
+        for (const char* more : {"", "#", ".vlattr", ".vlruns"})
             if (!taken.insert(name + more).second) return false;
     }
     return true;
@@ -164,6 +164,10 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
         if (!problem && !how.algorithm && !image.has_items)
             problem = q_attr_note_for(q_attr_letter(column), column->len, image.main, &note);
         if (!problem && !note.empty()) problem = writer.write(name + ".vlattr", {q_bytes(note)});
+        if (!problem && !note.empty() && q_attr_letter(column) == 'p') {
+            const std::string runs = q_attr_runs_for(image.kept, writer.written_file(name));
+            if (!runs.empty()) problem = writer.write(name + ".vlruns", {q_bytes(runs)});
+        }
         if (problem) return q_column_refused(std::move(problem), id);
     }
     if (names.failed()) return names;

@@ -15,7 +15,7 @@
 namespace {
 
 constexpr std::string_view writing = ".writing/", written_whole = ".written/";
-constexpr std::string_view companions[] = {"#", ".vlattr"};
+constexpr std::string_view companions[] = {"#", ".vlattr", ".vlruns"};
 
 failure io_error() { return q_err(Q_ERR_IO); }
 
@@ -136,6 +136,10 @@ failure q_table_writer::write(const std::string& name, std::initializer_list<byt
     }
     constexpr size_t most_open = 250;
     return written.size() < most_open ? failure() : sync();
+}
+
+tal_file q_table_writer::written_file(const std::string& name) const {
+    return tal_file_open((directory + std::string(writing) + name).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
 }
 
 failure q_table_writer::sync() {

@@ -27,6 +27,7 @@ public:
 
     failure open(const std::string& directory); // waits for other writers; makes the directory
     failure write(const std::string& name, std::initializer_list<byte_span> pieces);
+    tal_file written_file(const std::string& name) const; // to be read
     failure commit();
 
 private:

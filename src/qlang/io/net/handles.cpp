@@ -182,12 +182,14 @@ ref q_handles_broadcast_fn(tal_t* x) {
     for (int64_t i = 0; i < (one ? 1 : handles->len); ++i) {
         const int64_t handle = one ? q_type_as_i64(handles) : q_type_ivec_get(handles, i);
         if (tal_eval_get_restricted() && !is_served(handle)) return q_err(Q_ERR_ACCESS);
-        if (q_ipc_has_left(handle)) continue;
-        q_connection_ref c = q_ipc_find(handle);
-        const bool is_other = handle <= 0 || q_provider_find(handle) || q_open_files.contains(int(handle));
-        if (c ? c->web != nullptr : one || is_other) return q_err(Q_ERR_TYPE);
-        if (c) to.push_back(std::move(c));
-        else closed.push_back(handle);
+        if (q_connection_ref c = q_ipc_find(handle)) {
+            if (c->web) return q_err(Q_ERR_TYPE);
+            to.push_back(std::move(c));
+        } else if (!q_ipc_has_left(handle)) {
+            const bool is_other = handle <= 0 || q_provider_find(handle) || q_open_files.contains(int(handle));
+            if (one || is_other) return q_err(Q_ERR_TYPE);
+            closed.push_back(handle);
+        }
     }
     for (const int64_t handle : closed) tell_closed(handle);
     const ref sent = q_provided_to_send(value);

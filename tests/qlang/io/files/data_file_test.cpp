@@ -83,6 +83,21 @@ TEST_F(data_files, take_messages_after_another_program_has_cut_a_journal) {
               "1 2 4 5\n1 2 3 6 7\n");
 }
 
+// Where the values of a parted column begin stands beside it, and counts only for the column with which it was written.
+TEST_F(data_files, find_values_by_the_runs_noted_beside_them) {
+    const std::string set = "y:`$string til 200;mk:{`:t/ set update`p#s from`s xasc([]s:20000#x;v:til 20000)};",
+                      ask = "{(count r;sum r:exec v from get`:t/ where s=x)}each`7`150`none`199\n";
+    const std::string all = run(set + "mk y;\n" + ask);
+    EXPECT_EQ(run("count key`:t/s.vlruns\n" + ask), "1\n" + all);
+    const auto same_without = [&](const std::string& code) {
+        const std::string with = run(code + ask);
+        EXPECT_EQ(with, run("\\rm t/s.vlruns\n" + ask)) << code;
+        return with;
+    };
+    EXPECT_NE(same_without("\\cp -r t was\n" + set + "mk reverse 150#y;\n\\cp was/s.vlruns t/\n"), all);
+    EXPECT_NE(same_without("\\rm -r t\n\\cp -r was t\n`:t/ upsert([]s:`7`none;v:1 2);\n"), all);
+}
+
 TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
     run("(`:z;12;2;6)set til 100000\n");
     damage("z");
