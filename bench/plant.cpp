@@ -39,8 +39,8 @@ constexpr load loads[] = {
 // What one says to a publisher, and hears.
 struct protocol {
     int port;
-    std::string hello, follows, feeds; // at first, with what begins to follow, with a message to hand on
-    size_t welcomed, followed, fed;    // bytes of the answers
+    std::string hello, follows, feeds;  // at first, with what begins to follow, with a message to hand on
+    size_t welcomed, followed, fed;     // bytes of the answers
     size_t heard, time_fed, time_heard; // bytes of a message, and where the time stands in it
 };
 
@@ -163,13 +163,18 @@ std::string text(const std::string& q) { return std::string("\12\0", 2) + raw(in
 
 outcome ours(const load& l) {
     const std::string journal = std::filesystem::temp_directory_path() / ("plant" + std::to_string(getpid()) + ".log");
-    server publisher("W:0#0i;J:`$\":" + journal + "\";J set();L:hopen J;sub:{W,:.z.w;count W};"
+    server publisher("W:0#0i;J:`$\":" + journal +
+                     "\";J set();L:hopen J;sub:{W,:.z.w;count W};.z.pc:{W::W except x};"
                      "upd:{[t;x]L enlist(`upd;t;x);-25!(W;(`upd;t;x))}");
     const std::string call = std::string("\0\0\3\0\0\0\xf5upd\0\xf5t\0", 14) + std::string("\0\0\4\0\0\0", 6);
     std::string columns;
     size_t time = 8 + call.size() + 1;
     if (l.rows == 1) {
-        columns = "\xf4" + raw(int64_t{}) + std::string("\xf5" "a\0", 3) + "\xf7" + raw(1.5) + "\xf9" + raw(int64_t{7});
+        columns = "\xf4" + raw(int64_t{}) +
+                  std::string("\xf5"
+                              "a\0",
+                              3) +
+                  "\xf7" + raw(1.5) + "\xf9" + raw(int64_t{7});
     } else {
         time += 5;
         const auto vector = [&](char type, const std::string& item) {

@@ -52,8 +52,7 @@ TEST(gathered, messages_wait_for_a_busy_server) {
 TEST(gathered, messages_reach_the_slow_and_the_quick) {
     server s("W:();sub:{W,:.z.w;count W};pub:{-25!(W;(`upd;x))}");
     const std::string code = "n:s:0;upd:{n+:1;s+:sum x;if[n=3000;-1 string s]};h:hopen " + s.port + ";h\"sub[]\";";
-    server quick(code),
-        slow(code + "system\"while ! test -e /proc/" + std::to_string(getpid()) + "/none; do sleep 1; exit; done\"");
+    server quick(code), slow(code + "system\"sleep 1\"");
     ASSERT_TRUE(becomes([&] { return s.ask("h\"count W\"") == "2\n"; }));
     s.ask("h\"do[1000;pub 10000#1;pub 1;pub 2]\"");
     for (server* one : {&quick, &slow}) EXPECT_EQ(one->line(), "10003000");
