@@ -1,13 +1,17 @@
 // The program's entry: reads the command line, starts the system, runs what was asked for, and
 // leaves the rest to the prompt. Exit status 2 says that the command line was wrong.
+#include <atomic>
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <new>
 #include <sys/resource.h>
 #include <unistd.h>
+#include <utility>
 
+#include "mem/pages.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/net/connections.h"
@@ -26,6 +30,21 @@
 #include "runtime/file.h"
 #include "runtime/loop.h"
 #include "runtime/pool.h"
+
+// For texts and tables outside of the heap: what there is no memory for fails, and ends no process.
+void* operator new(size_t bytes) {
+    constexpr size_t worth_telling = 1 << 20, worth_asking = 32 << 20;
+    static thread_local size_t not_told = 0;
+    static std::atomic<size_t> not_asked = 0; // by all threads
+    not_told += bytes;
+    bool has_room = true;
+    if (not_told >= worth_telling && (not_asked += std::exchange(not_told, 0)) >= worth_asking)
+        has_room = tal_vm_has_room(not_asked.exchange(0));
+    void* p = has_room ? std::malloc(bytes ? bytes : 1) : nullptr;
+    return p ? p : throw std::bad_alloc();
+}
+void operator delete(void* p) noexcept { std::free(p); }
+void operator delete(void* p, size_t) noexcept { std::free(p); }
 
 namespace {
 

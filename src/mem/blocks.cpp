@@ -150,7 +150,7 @@ unit* take_units(heap* h, int order, unit_kind kind) {
         if (!search() && (!add_pool(h) || !search())) return nullptr;
     }
     unit* u = h->stretches[from].first;
-    if (u->untouched && !room_for(int64_t(bytes_of(order)))) return nullptr;
+    if (!room_for(u->untouched ? int64_t(bytes_of(order)) : 0)) return nullptr;
     h->stretches[from].remove(u);
     while (from > order) {
         --from;
@@ -171,6 +171,7 @@ bool extend_units(heap* h, unit* u, int order) {
     for (int at = u->order; at < order; ++at) {
         if (other(at) < u || other(at)->kind != unit_free || other(at)->order != at) return false;
     }
+    if (!room_for(int64_t(bytes_of(order) - bytes_of(u->order)))) return false;
     for (; u->order < order; ++u->order) {
         unit* next = other(u->order);
         h->stretches[u->order].remove(next);

@@ -95,6 +95,11 @@ uint64_t tal_physical_memory() {
 
 uint64_t tal_swap_space() { return number_in("/proc/meminfo", "SwapTotal:", 0) * 1024; }
 
+uint64_t tal_written_memory() {
+    const char* status = "/proc/self/status";
+    return (number_in(status, "RssAnon:", 0) + number_in(status, "VmSwap:", 0)) * 1024;
+}
+
 uint64_t tal_available_memory() {
     uint64_t least = number_in("/proc/meminfo", "MemAvailable:", none >> 11) * 1024 +
                      number_in("/proc/meminfo", "SwapFree:", 0) * 1024;

@@ -20,7 +20,8 @@ memory_held memory;
 namespace {
 
 constexpr int64_t huge_page = int64_t{1} << huge_page_order; // giving back a part of one would split it
-constexpr int64_t worth_asking = int64_t{256} << 20;
+constexpr int64_t worth_asking = int64_t{64} << 20;
+constexpr int64_t spare = int64_t{64} << 20; // for whoever doesn't ask, the system's own tables among them
 
 // Items begin with a line of the cache, since loops take a whole one at a time and would read two for it. So the header
 // stands half a line behind the start, and there is one page more for what this moves out at the end.
@@ -126,6 +127,11 @@ int64_t whole_pages(uint64_t data_bytes) {
     return int64_t((header_at + sizeof(tal_t) + data_bytes + 4095) & -uint64_t{4096});
 }
 
+// What can still be had, without what values were given and have not filled yet.
+int64_t pages_left() {
+    return int64_t(tal_available_memory()) - std::max<int64_t>(0, memory.held - int64_t(tal_written_memory()));
+}
+
 thread_local const void* zeroed;
 
 } // namespace
@@ -141,12 +147,23 @@ bool room_for(int64_t bytes) {
     // The system gives addresses freely and kills when the pages run out, so what takes long to fill
     // is asked for beforehand.
     // Small ones ask each time that together they took as much.
+    static std::atomic<int64_t> granted = 0; // `held` may grow up to here
     auto fits = [&] {
-        const int64_t now = memory.held, then = now + bytes;
+        const int64_t now = memory.held, then = now + bytes, more = bytes ? std::max(bytes, worth_asking) : 0;
         if (then > memory_limit()) return false;
-        return now / worth_asking == then / worth_asking ||
-               std::max(bytes, worth_asking) <= int64_t(tal_available_memory());
+        const int64_t known = granted.load(std::memory_order_relaxed);
+        if (then <= known && known - now <= 2 * worth_asking) return true; // more was given back meanwhile
+        if (more + spare > pages_left()) return false;
+        granted = now + more;
+        return true;
     };
+    if (fits()) return true;
+    dead.empty();
+    return fits();
+}
+
+bool tal_vm_has_room(size_t bytes) {
+    auto fits = [&] { return int64_t(bytes) + spare <= pages_left(); };
     if (fits()) return true;
     dead.empty();
     return fits();

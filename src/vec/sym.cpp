@@ -137,7 +137,9 @@ void put_slot(name_table* table, uint64_t slot) {
 }
 
 name_table* new_table(uint64_t slots, name_table* smaller) {
-    auto* table = static_cast<name_table*>(std::calloc(1, sizeof(name_table) + slots * sizeof(uint64_t)));
+    const size_t bytes = sizeof(name_table) + slots * sizeof(uint64_t);
+    const bool has_room = bytes < (1 << 20) || tal_vm_has_room(bytes);
+    auto* table = has_room ? static_cast<name_table*>(std::calloc(1, bytes)) : nullptr;
     if (!table) return nullptr;
     table->smaller = smaller;
     table->mask = slots - 1;
@@ -177,7 +179,8 @@ bool make_page(int64_t id) {
     std::atomic<tal_sym_entry_t*>& page = tal_sym_pages[id >> tal_sym_page_bits];
     if (page.load(std::memory_order_acquire)) return true;
     constexpr size_t bytes = page_entries * sizeof(tal_sym_entry_t);
-    void* fresh = tal_vm_alloc_aligned(bytes, bytes);
+    const bool has_room = id < page_entries || tal_vm_has_room(bytes);
+    void* fresh = has_room ? tal_vm_alloc_aligned(bytes, bytes) : nullptr;
     if (!fresh) return false;
     if (id >= page_entries) tal_vm_hugepage(fresh, bytes); // a small program needs few of the first page's bytes
     tal_sym_entry_t* none = nullptr;

@@ -7,6 +7,7 @@
 #include "qlang/ops/text_tests.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/text_lists.h"
+#include "runtime/interrupt.h"
 #include "vec/vec.h"
 
 ref q_like(tal_t* x, tal_t* y) {
@@ -23,8 +24,9 @@ namespace {
 // Calls f with the start of each match from the left; matches do not overlap. False ends the search.
 template <class F>
 void each_match(const glob_piece& pattern, std::string_view text, F f) {
+    uint32_t found = 0;
     for (size_t at = 0; (at = pattern.find(text, at)) != std::string_view::npos; at += pattern.size()) {
-        if (!f(at)) return;
+        if (!f(at) || (++found % (1 << 16) == 0 && tal_interrupted())) return; // nobody gets what comes of it
     }
 }
 
@@ -40,6 +42,7 @@ ref q_ss(tal_t* x, tal_t* y) {
         starts = tal_vec_append(std::move(starts), &at);
         return !starts.failed();
     });
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     return starts;
 }
 
@@ -95,5 +98,6 @@ ref q_ssr(tal_t** args, int64_t n) {
         return !failure;
     });
     if (failure) return failure;
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     return tal_charv(out.append(text, copied));
 }
