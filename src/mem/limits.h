@@ -6,5 +6,5 @@
 
 uint64_t tal_physical_memory(); // as much as this process may ever take
 uint64_t tal_swap_space();
-uint64_t tal_written_memory(); // what this process has of it for itself: pages that were written, swapped ones too
+uint64_t tal_written_memory();   // what this process has of it for itself: pages that were written, swapped ones too
 uint64_t tal_available_memory(); // what can be had now, swap space and cached files included

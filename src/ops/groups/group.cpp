@@ -16,9 +16,11 @@ ref group_columns(tal_t* const* columns, int count, equality same) {
     if (!status) status = collect_rows(&groups);
     if (status) return failure(status);
     ref lists = tal_list_new(groups.count);
-    for (int64_t g = 0; g < groups.count && !lists.failed(); ++g)
-        lists =
-            tal_list_push(std::move(lists), tal_vec_from_raw(TAL_I64, &groups.rows[groups.start[g]], groups.size(g)));
+    for (int64_t g = 0; g < groups.count && !lists.failed(); ++g) {
+        ref rows = tal_vec_from_raw(TAL_I64, &groups.rows[groups.start[g]], groups.size(g));
+        if (rows.failed()) return rows;
+        lists = tal_list_push(std::move(lists), std::move(rows));
+    }
     return tal_dict_new(tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count), std::move(lists));
 }
 
