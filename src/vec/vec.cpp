@@ -6,7 +6,6 @@
 #include <cstring>
 #include <numeric>
 
-#include "runtime/interrupt.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -282,14 +281,7 @@ ref tal_vec_join(std::span<tal_t* const> parts) {
     }
     ref joined = blank(first->type, sym_width, first->type == TAL_ENUM ? tal_enum_domain(first) : 0, len);
     if (joined.failed()) return joined;
-    constexpr int64_t between_looks = 1 << 20; // items
-    for (int64_t next = between_looks; const tal_t* part : parts) {
-        if (joined->len > next) {
-            if (tal_interrupted()) return tal_error("cancel", nullptr);
-            next = joined->len + between_looks;
-        }
-        copy_behind(joined, part);
-    }
+    for (const tal_t* part : parts) copy_behind(joined, part);
     joined->attrs |= nulls;
     if (first->type == TAL_STR) {
         if (failure problem = tal_str_join_pools(joined, parts)) return problem;
