@@ -125,10 +125,11 @@ ref join_alike(const tal_t* list) {
     });
     if (!alike) return ref();
     const int64_t long_part = parts.size() < 10'000 ? 1024 : 256; // items; many take long together
-    const bool many = parts[0]->type > TAL_LIST && parts[0]->type < TAL_ENUM &&
-                      std::all_of(parts.begin(), parts.end(), [long_part, width = tal_width(parts[0])](const tal_t* part) {
-                          return part->len >= long_part && tal_width(part) == width;
-                      });
+    const bool many =
+        parts[0]->type > TAL_LIST && parts[0]->type < TAL_ENUM &&
+        std::all_of(parts.begin(), parts.end(), [long_part, width = tal_width(parts[0])](const tal_t* part) {
+            return part->len >= long_part && tal_width(part) == width;
+        });
     return many ? join_long(parts) : tal_vec_join(parts);
 }
 
