@@ -10,6 +10,7 @@
 #include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
 #include "vec/str.h"
@@ -187,6 +188,7 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
     std::vector<int64_t> source; // the row that each new one comes from
     auto items_in = [](const tal_t* cell) { return is_collection(cell) ? cell->len : 1; };
     for (int64_t r = 0; r < rows; ++r) {
+        if (r % 1024 == 1023 && tal_interrupted()) return tal_error("cancel", nullptr);
         int64_t n = lists.empty() ? 1 : items_in(tal_items(lists[0])[r]);
         for (const tal_t* list : lists) {
             int64_t other = items_in(tal_items(list)[r]);

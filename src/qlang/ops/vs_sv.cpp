@@ -8,6 +8,7 @@
 #include "qlang/ops/vs_sv.h"
 #include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
+#include "runtime/interrupt.h"
 #include "vec/sym.h"
 
 namespace {
@@ -22,8 +23,10 @@ ref piece(int8_t type, std::string_view bytes) { return tal_vec_from_raw(type, b
 ref split(int8_t type, std::string_view text, std::string_view separator) {
     if (constexpr size_t many = 16'384; type == TAL_CHARV && text.size() > many && !separator.empty()) {
         text_builder pieces;
-        for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + separator.size()))
+        for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + separator.size())) {
             pieces.add(text.substr(0, end));
+            if (pieces.size() % (1 << 16) == 0 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        }
         pieces.add(text);
         return pieces.column();
     }
