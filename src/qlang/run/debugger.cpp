@@ -272,12 +272,11 @@ int own_frame() {
 
 // The value that takes the failed expression's place; nothing when the user gave up.
 std::optional<ref> ask(const tal_t* error) {
-    int outer_cursor = cursor, outer_frames = prompt_frames;
-    const q_parse_place outer_place = std::exchange(q_parse_origin, {}); // what is typed here is in no script
+    const q_for_now typed_here(q_parse_origin, {}); // in no script
     const tal_time_out nobody_hurries;
-    ++prompts;
-    prompt_frames = q_frame_depth();
-    cursor = own_frame();
+    const q_for_now one_more(prompts, prompts + 1);
+    const q_for_now frames(prompt_frames, q_frame_depth());
+    const q_for_now looking(cursor, own_frame());
     print_banner(error);
     if (attended && !std::exchange(way_out_told, true)) q_console_report("\\ leads out of the function");
     std::optional<ref> answer;
@@ -307,10 +306,6 @@ std::optional<ref> ask(const tal_t* error) {
             q_frame_view(before);
         }
     }
-    --prompts;
-    cursor = outer_cursor;
-    prompt_frames = outer_frames;
-    q_parse_origin = outer_place;
     return answer;
 }
 

@@ -18,13 +18,11 @@ public:
     ref tree;
 
     explicit reading(std::string_view text) {
-        const q_parse_place outer = std::exchange(q_parse_origin, {});
-        q_text_places* const before = std::exchange(q_places_wanted, &places);
+        const q_for_now no_script(q_parse_origin, {});
+        const q_for_now noted(q_places_wanted, &places);
         tree = q_catch_full([&] { return q_parse(text); });
         if (!tree) tree = tal_null();
         if (!tree.failed()) lowered = q_carrier(tree) == Q_LAMBDA ? q_lower_lambda(tree) : q_lower_tree(tree);
-        q_places_wanted = before;
-        q_parse_origin = outer;
     }
     const q_code* code() const { return !lowered || lowered.failed() ? nullptr : q_code_of(lowered); }
 

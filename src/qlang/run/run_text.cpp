@@ -47,7 +47,7 @@ void record_error(const tal_t* error) { record_line("'" + std::string(q_err_text
 template <class Run>
 bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run) {
     text = tal_text_after_mark(text);
-    const q_parse_place outer = std::exchange(q_parse_origin, {file, 0});
+    const q_for_now here(q_parse_origin, {file, 0});
     q_comments comments(joined ? 0 : file);
     std::string statement;
     q_open_state construct;
@@ -116,7 +116,6 @@ bool ctx_walk_script(std::string_view text, int64_t file, bool joined, Run&& run
         const std::string place = std::string(tal_sym_text(file)) + ":" + std::to_string(comment_began);
         q_console_write_err(place + ": the comment that begins here never ends", true);
     }
-    q_parse_origin = outer;
     return good;
 }
 
@@ -266,10 +265,8 @@ ref q_ctx_eval_src(std::string_view text) {
     const q_hidden_locals top_level;
     // Most requests are one line that says one thing.
     if (!text.empty() && (std::isalnum(uint8_t(text[0])) || text[0] == '(') && text.find('\n') == text.npos) {
-        const q_parse_place outer = std::exchange(q_parse_origin, {q_parse_origin.file, 1});
-        ref answer = q_eval_text(trim_end(text, " \t\r"));
-        q_parse_origin = outer;
-        return answer;
+        const q_for_now here(q_parse_origin, {q_parse_origin.file, 1});
+        return q_eval_text(trim_end(text, " \t\r"));
     }
     ref answer = tal_null();
     ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
