@@ -2,6 +2,7 @@
 #pragma once
 
 #include <arpa/inet.h>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -38,6 +39,13 @@ struct server : running_process {
     // What a second program prints that runs this with `h` connected to us.
     std::string ask(const std::string& code, const std::string& login = "") const {
         return run_code("h:hopen(`:127.0.0.1:" + port + login + ";100000)\n" + code);
+    }
+
+    int64_t megabytes() const { // of memory that it has now
+        std::ifstream file("/proc/" + std::to_string(id) + "/statm");
+        int64_t all, resident = 0;
+        file >> all >> resident;
+        return resident * getpagesize() >> 20;
     }
 
 private:

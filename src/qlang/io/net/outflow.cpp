@@ -120,12 +120,17 @@ int64_t q_outflow::messages() {
 bool q_outflow::says_the_same(q_outflow& as) {
     const std::lock_guard ours(sending), theirs(as.sending);
     if (pieces.empty() || as.pieces.empty()) return false;
-    piece &mine = pieces.back(), &other = as.pieces.back();
-    if (!mine.held || !other.held || mine.held->len != other.held->len || chars_of(mine.held) != chars_of(other.held))
-        return false;
-    const size_t at = size_t(mine.lent.data() - static_cast<const uint8_t*>(tal_raw_data(mine.held)));
+    piece& mine = pieces.back();
+    const piece& other = as.pieces.back();
+    if (!mine.held || !other.held) return false;
+    // What one side has taken already is still there, and the other may need some of it.
+    const auto* start = static_cast<const uint8_t*>(tal_raw_data(other.held));
+    const byte_span whole(start, size_t(other.lent.data() + other.lent.size() - start)), rest = mine.rest();
+    if (!q_chars(whole).ends_with(q_chars(rest))) return false;
+    for (uint32_t& end : mine.ends) end -= uint32_t(std::min<size_t>(end, mine.sent));
+    mine.sent = 0;
+    mine.lent = whole.last(rest.size());
     mine.held = other.held.share();
-    mine.lent = {static_cast<const uint8_t*>(tal_raw_data(other.held)) + at, mine.lent.size()};
     return true;
 }
 

@@ -33,7 +33,7 @@ public:
     void send_unless_busy();                                       // the same, but for what the thread is sending
     void give_up(); // the stream ends here, maybe inside a message; nobody sends any more
     int64_t lost() const { return lost_messages; } // which that has cost
-    bool says_the_same(q_outflow& as);             // its last piece, of which only one copy is kept then
+    bool says_the_same(q_outflow& as);             // to the end of its last piece, of which only one copy is kept then
 
     // While there is something to send, two threads may use a connection's encryption. For all else that needs it.
     std::unique_lock<std::mutex> alone() { return std::unique_lock(sending); }

@@ -330,13 +330,7 @@ TEST(ipc, passes_on_long_values) {
 
 TEST(ipc, gives_back_what_a_client_had_filled) {
     server s;
-    const auto megabytes = [&] {
-        std::ifstream file("/proc/" + std::to_string(s.id) + "/statm");
-        int64_t all, resident = 0;
-        file >> all >> resident;
-        return resident * getpagesize() >> 20;
-    };
-    const int64_t before = megabytes();
+    const int64_t before = s.megabytes();
     {
         const std::string start("\1\1\0\0\0\0\0\20" // 256 MB announced
                                 "\7\0\xf0\xff\xff\1",
@@ -344,8 +338,8 @@ TEST(ipc, gives_back_what_a_client_had_filled) {
         const std::string message = login + start + std::string(100 << 20, 'x');
         const stranger one(s); // now, as who has not logged in after some seconds is sent away
         one.say(message);
-        EXPECT_TRUE(becomes([&] { return megabytes() >= before + 90; }));
+        EXPECT_TRUE(becomes([&] { return s.megabytes() >= before + 90; }));
     }
-    EXPECT_TRUE(becomes([&] { return megabytes() <= before + 20; }));
+    EXPECT_TRUE(becomes([&] { return s.megabytes() <= before + 20; }));
     EXPECT_EQ(s.stop(), 0);
 }

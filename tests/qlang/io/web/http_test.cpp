@@ -1,6 +1,7 @@
 // The HTTP side of a port: what browsers and tools get from it.
 #include <filesystem>
 #include <fstream>
+#include <list>
 
 #include "server.h"
 #include "temporary_folder.h"
@@ -131,6 +132,28 @@ TEST(http, hands_requests_to_callbacks) {
     EXPECT_EQ(status(get(s, "/")), "500");
     for (const char* line : {"http: .z.ph returned an error - sending 500", "'type", "  [1]  ph:{1+`a}"})
         EXPECT_EQ(s.line(), line);
+}
+
+TEST(http, keeps_one_copy_for_slow_readers) {
+    // Each gets a head of its own, of another length.
+    const server s(
+        "page:10000000#\"0123456789abcdef-\";n:0;.z.ph:{n+:1;\"HTTP/1.1 200 OK\\r\\nSet-Cookie: n=\",(n#\"c\"),"
+        "\"\\r\\nContent-Length: 10000000\\r\\n\\r\\n\",page}");
+    const int64_t before = s.megabytes();
+    std::string page;
+    while (page.size() < 10'000'000) page += "0123456789abcdef-";
+    page.resize(10'000'000);
+    std::list<stranger> readers;
+    for (int i = 0; i < 30; ++i) {
+        readers.emplace_back(s).say("GET / HTTP/1.1\r\nHost: localhost\r\n\r\n");
+        EXPECT_EQ(readers.back().hear(8), "HTTP/1.1");
+    }
+    EXPECT_LT(s.megabytes(), before + 100);
+    for (size_t n = 1; const stranger& reader : readers) {
+        const std::string response = reader.hear(11'000'000);
+        EXPECT_NE(response.find("n=" + std::string(n++, 'c') + "\r\n"), std::string::npos);
+        EXPECT_TRUE(body(response) == page);
+    }
 }
 
 // Whoever guards the door against q clients means browsers too.
