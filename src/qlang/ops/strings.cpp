@@ -5,6 +5,7 @@
 
 #include "ops/items/text_words.h"
 #include "ops/rows/depth.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "ops/rows/write.h"
 #include "qlang/values/items.h"
@@ -17,33 +18,36 @@
 
 namespace {
 
-char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
-char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
+constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
+constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
 
-ref with_case(tal_t* x, char (*map)(char)) {
+template <char (*map)(char)>
+ref with_case(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_CHARV) return tal_char(map(x->code[0]));
     if (x->type == TAL_CHARV) {
-        ref out = tal_vec_of_len(TAL_CHARV, x->len);
-        if (!out.failed()) std::transform(tal_data<char>(x), tal_data<char>(x) + x->len, tal_data<char>(out), map);
-        return out;
+        const char* from = tal_data<char>(x);
+        return make_items(TAL_CHARV, x->len, [from](char* to, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) to[i] = map(from[i]);
+            return false;
+        });
     }
     if (x->type == -TAL_SYM || x->type == TAL_SYM || x->type == TAL_STR)
         return map == upper ? upper_fn(x) : lower_fn(x);
     if (x->type == -TAL_STR) {
         ref text = q_str_charv_out(share(x));
         if (text.failed()) return text;
-        return with_case(text, map);
+        return with_case<map>(text);
     }
     // The few texts, or none, that a condition left of a long column.
-    if (x->type == TAL_LIST) return q_each_item(x, [map](tal_t* item) { return with_case(item, map); });
+    if (x->type == TAL_LIST) return q_each_item(x, with_case<map>);
     return q_err(Q_ERR_TYPE);
 }
 
 } // namespace
 
-ref q_upper_fn(tal_t* x) { return with_case(x, upper); }
-ref q_lower_fn(tal_t* x) { return with_case(x, lower); }
+ref q_upper_fn(tal_t* x) { return with_case<upper>(x); }
+ref q_lower_fn(tal_t* x) { return with_case<lower>(x); }
 
 // ---- trim: blanks of a text, nulls of a vector ----
 

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr size_t few_columns = 4096; // which are made in no time
+
 bool is_typed(char letter) { return letter != '*' && letter != '?'; }
 
 } // namespace
@@ -49,7 +51,13 @@ void column_piece::add_value(ref value) {
 
 std::vector<table_piece> table_builder::pieces(int64_t n) const {
     std::vector<table_piece> out(n);
-    for (table_piece& piece : out) piece.columns.resize(letters.size());
+    const size_t columns = letters.size();
+    for (table_piece& piece : out) {
+        piece.columns.reserve(columns);
+        piece.columns.resize(std::min(columns, few_columns));
+        while (piece.columns.size() < columns && !tal_interrupted())
+            piece.columns.resize(std::min(columns, piece.columns.size() + few_columns));
+    }
     return out;
 }
 

@@ -75,6 +75,7 @@ public:
     table_builder(std::vector<int64_t> names, std::string letters)
         : names(std::move(names)), letters(std::move(letters)) {}
 
+    // Interrupted, those of a very wide table lack columns: ask before you fill them.
     std::vector<table_piece> pieces(int64_t n) const;
     // With so many rows, `share` of all that there is to read has been read: columns are made as long as they will be, and
     // do not move.

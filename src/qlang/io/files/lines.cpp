@@ -52,6 +52,7 @@ public:
     template <class F>
     failure read_parts(int64_t n, F&& f, double share = 1) {
         std::vector<table_piece> pieces = table.pieces(n);
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
         const bool whole = parallel_each(n, [&](uint32_t worker, int64_t i) { read(f(worker, i), pieces[size_t(i)]); });
         if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
         return table.append(pieces, share);

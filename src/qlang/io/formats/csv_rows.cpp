@@ -307,6 +307,7 @@ template <class Fetch>
 failure csv_reader::read_between(std::span<const size_t> starts, size_t* at, Fetch&& fetch) {
     const size_t parts = starts.size() - 1;
     std::vector<table_piece> pieces = table.pieces(int64_t(parts));
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     std::vector<csv_worker> workers;
     workers.reserve(parts);
     for (table_piece& piece : pieces) workers.emplace_back(*this, piece);
@@ -332,6 +333,7 @@ failure csv_reader::read_between(std::span<const size_t> starts, size_t* at, Fet
         if (*at != starts[i]) {
             ++wrong_guesses;
             pieces[i] = std::move(table.pieces(1)[0]);
+            if (tal_interrupted()) return q_err(Q_ERR_STOP);
             std::destroy_at(&workers[i]);
             std::construct_at(&workers[i], *this, pieces[i]);
             const size_t there = starts[i + 1] - std::min(*at, starts[i + 1]);
