@@ -547,7 +547,10 @@ failure q_ipc_post(q_connection& c, tal_t* value) {
 ref q_ipc_request(q_connection& c, tal_t* value) {
     const q_connection_ref held = c.shared_from_this();
     if (c.web) return tal_error("nyi", "sync send on a websocket handle");
-    if (c.awaiting) return tal_error("io", "this connection waits for an answer already; neg[h] sends without waiting");
+    if (c.awaiting) { // the other side caused it, and is told why: errors travel as their text
+        const ref why = tal_charv("io: this connection waits for an answer already; neg[h] sends without waiting");
+        return q_err_signal(Q_ERR_IO, why);
+    }
     bool open = true;
     const ref sent = q_provided_to_send(value);
     if (sent.failed()) return sent.share();
