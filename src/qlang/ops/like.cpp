@@ -1,7 +1,9 @@
 // `like`, `ss` and `ssr`: patterns of `?`, sets and, for `like`, up to two stars.
+#include <algorithm>
 #include <string>
 
 #include "ops/items/glob.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/like.h"
 #include "qlang/ops/text_tests.h"
@@ -99,5 +101,11 @@ ref q_ssr(tal_t** args, int64_t n) {
     });
     if (failure) return failure;
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
-    return tal_charv(out.append(text, copied));
+    const size_t changed = out.size();
+    return make_items(TAL_CHARV, int64_t(changed + text.size() - copied), [&](char* to, int64_t start, int64_t end) {
+        const size_t from = size_t(start), until = size_t(end), middle = std::clamp(changed, from, until);
+        std::copy_n(out.data() + from, middle - from, to + from);
+        std::copy_n(text.data() + copied + (middle - changed), until - middle, to + middle);
+        return false;
+    });
 }
