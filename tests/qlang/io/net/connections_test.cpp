@@ -49,8 +49,8 @@ TEST(ipc, answers_requests) {
         {"h\".z.u,.z.w in key .z.W\"", "`bob\n1b"},
         {"(-38!h)`p`f", "\"qt\""},
         {"(`$\":127.0.0.1:\",string PORT)\"2+2\"", "4"},
-        {"h\"h:.z.w;{(neg h)x}each string til 3;5\"", "5"},    // they wait until we listen again
-        {"x:0;h\"(.z.w)\\\"x+:1\\\"\";x", "1"},                // the server asks back while we wait
+        {"h\"h:.z.w;{(neg h)x}each string til 3;5\"", "5"},     // they wait until we listen again
+        {"x:0;h\"(.z.w)\\\"x+:1\\\"\";x", "1"},                 // the server asks back while we wait
         {R"(8#@[h;".z.w\"h\\\"1\\\"\"";{x}])", "\"io: this\""}, // we ask while we wait: the reason comes back to us
         {"k:hopen PORT;hclose k;@[k;\"1\";{x}]", "\"type\""},
         {"-25!(h;\"b:7\");h\"b\"", "7"},
