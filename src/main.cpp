@@ -31,6 +31,7 @@
 #include "runtime/loop.h"
 #include "runtime/pool.h"
 
+#ifndef TAL_BLOCKS_FROM_MALLOC // else the sanitizer has its own
 // For texts and tables outside of the heap: what there is no memory for fails, and ends no process.
 void* operator new(size_t bytes) {
     constexpr size_t worth_telling = 1 << 20, worth_asking = 32 << 20;
@@ -45,6 +46,7 @@ void* operator new(size_t bytes) {
 }
 void operator delete(void* p) noexcept { std::free(p); }
 void operator delete(void* p, size_t) noexcept { std::free(p); }
+#endif
 
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "mem/value.h"
 #include "process.h"
 #include "temporary_folder.h"
 #include "terminal.h"
@@ -207,6 +208,9 @@ x
 
 // There the system refuses nothing: it ends whoever fills more than there is.
 TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
+#ifdef TAL_BLOCKS_FROM_MALLOC
+    GTEST_SKIP() << "the sanitizer takes its memory without asking";
+#endif
     const std::string group = "/sys/fs/cgroup/memory/vorlen_test_" + std::to_string(getpid());
     if (shell("mkdir " + group + " && echo 400000000 >" + group + "/memory.limit_in_bytes").status)
         GTEST_SKIP() << "no control group can be made here";
