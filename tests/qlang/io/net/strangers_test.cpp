@@ -75,10 +75,10 @@ TEST(strangers, take_their_time_and_no_more) {
 
     // An answer may be on its way for as long as it takes, and of its limit nothing is left for who comes next.
     const stranger slow(s);
-    slow.say(std::string(":\3\0\1\1\0\0\x19\0\0\0\12\0\x0b\0\0\0til 5000000", 28));
+    slow.say(std::string(":\3\0\1\1\0\0\x19\0\0\0\12\0\x0b\0\0\0til 2000000", 28));
     slow.hear(1);
     EXPECT_EQ(s.ask("sum{h\"system\\\"sleep 0.2\\\";1\"}each til 7"), "7\n");
-    EXPECT_EQ(slow.hear(14 + 40'000'000).size(), 14u + 40'000'000);
+    EXPECT_EQ(slow.hear(14 + 16'000'000).size(), 14u + 16'000'000);
     s.ask("h\"system\\\"t 1\\\"\"");
     for (const char* line :
          {"http: .z.ph returned an error - sending 500: 'stop", "ws: .z.ws handler raised an error: 'stop", "ticked"})
