@@ -12,6 +12,7 @@
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/ascii.h"
+#include "runtime/interrupt.h"
 #include "vec/sym.h"
 
 // ---- upper and lower: letters of ASCII, all other bytes as they are ----
@@ -90,8 +91,10 @@ ref stripped(tal_t* x, bool front, bool back) {
     }
     if (!is_collection(x)) return share(x);
     int64_t from = 0, to = x->len;
-    while (front && from < to && q_type_vec_is_null(x, from)) ++from;
-    while (back && from < to && q_type_vec_is_null(x, to - 1)) --to;
+    const auto goes_on = [](int64_t at) { return at % (1 << 20) || !tal_interrupted(); };
+    while (front && from < to && q_type_vec_is_null(x, from) && goes_on(from)) ++from;
+    while (back && from < to && q_type_vec_is_null(x, to - 1) && goes_on(to)) --to;
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
     if (from == 0 && to == x->len) return share(x);
     ref slice = tal_vec_slice(x, from, to - from);
     tal_t* one = slice;

@@ -59,6 +59,7 @@ void put_string(text_buffer& out, std::string_view s) {
         }
         out.wrote(to);
         s.remove_prefix(now.size());
+        if (!s.empty() && tal_interrupted()) return; // whoever asked for the text sees it too
     }
     out.put('"');
 }
@@ -336,7 +337,8 @@ ref q_json_serialize(tal_t* x) {
     const ref value = q_provided_table(x);
     if (value.failed()) return value.share();
     writer<false> json;
-    return json.put(value) ? json.out.take() : q_err(json.problem);
+    if (!json.put(value)) return q_err(json.problem);
+    return tal_interrupted() ? q_err(Q_ERR_STOP) : json.out.take();
 }
 
 using file_writer = writer<true>;
