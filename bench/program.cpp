@@ -23,10 +23,10 @@ int main(int count, char** arguments) {
 
     if (!q_runtime_create(count, arguments)) return 1;
     const ref tables = q_eval_text("{([]a:til x;b:x#1.5 2.5;c:x#`a`b`c)}each 1000 100000000");
-    for (bool modern : {false, true}) {
+    for (text_look look : {text_look::classic, text_look::screen}) {
         double seconds[2];
-        for (int i : {0, 1}) seconds[i] = best_of(5, [&] { keep(q_fmt_display_charv(tal_items(tables)[i], modern)); });
-        compare(modern ? "100m rows with their facts" : "100m rows, classic style", seconds[1], "1,000 rows",
+        for (int i : {0, 1}) seconds[i] = best_of(5, [&] { keep(q_fmt_display_charv(tal_items(tables)[i], look)); });
+        compare(look == text_look::screen ? "100m rows with their facts" : "100m rows, classic style", seconds[1], "1,000 rows",
                 seconds[0]);
     }
 }
