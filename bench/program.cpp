@@ -26,7 +26,7 @@ int main(int count, char** arguments) {
     for (text_look look : {text_look::classic, text_look::screen}) {
         double seconds[2];
         for (int i : {0, 1}) seconds[i] = best_of(5, [&] { keep(q_fmt_display_charv(tal_items(tables)[i], look)); });
-        compare(look == text_look::screen ? "100m rows with their facts" : "100m rows, classic style", seconds[1], "1,000 rows",
-                seconds[0]);
+        compare(look == text_look::screen ? "100m rows with their facts" : "100m rows, classic style", seconds[1],
+                "1,000 rows", seconds[0]);
     }
 }
