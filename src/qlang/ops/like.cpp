@@ -105,7 +105,7 @@ ref q_ssr(tal_t** args, int64_t n) {
     return make_items(TAL_CHARV, int64_t(changed + text.size() - copied), [&](char* to, int64_t start, int64_t end) {
         const size_t from = size_t(start), until = size_t(end), middle = std::clamp(changed, from, until);
         std::copy_n(out.data() + from, middle - from, to + from);
-        std::copy_n(text.data() + copied + (middle - changed), until - middle, to + middle);
+        if (middle < until) std::copy_n(text.data() + copied + (middle - changed), until - middle, to + middle);
         return false;
     });
 }

@@ -28,6 +28,7 @@
 #include "qlang/session/standard_library.h"
 #include "qlang/show/console.h"
 #include "qlang/show/log.h"
+#include "qlang/values/damage.h"
 #include "runtime/embedded.h"
 #include "runtime/loop.h"
 #include "runtime/pool.h"
@@ -107,6 +108,7 @@ void q_runtime_destroy() {
     q_env_destroy();
     q_dl_reset();
     q_console_pipe_disable();
+    const failure unheard = q_damage(); // else it would end the next one's start
     tal_runtime_destroy();
 }
 

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <list>
 
+#include "mem/value.h"
 #include "server.h"
 #include "temporary_folder.h"
 
@@ -139,7 +140,7 @@ TEST(http, keeps_one_copy_for_slow_readers) {
     const server s(
         "page:10000000#\"0123456789abcdef-\";n:0;.z.ph:{n+:1;\"HTTP/1.1 200 OK\\r\\nSet-Cookie: n=\",(n#\"c\"),"
         "\"\\r\\nContent-Length: 10000000\\r\\n\\r\\n\",page}");
-    const int64_t before = s.megabytes();
+    [[maybe_unused]] const int64_t before = s.megabytes();
     std::string page;
     while (page.size() < 10'000'000) page += "0123456789abcdef-";
     page.resize(10'000'000);
@@ -148,7 +149,9 @@ TEST(http, keeps_one_copy_for_slow_readers) {
         readers.emplace_back(s).say("GET / HTTP/1.1\r\nHost: localhost\r\n\r\n");
         EXPECT_EQ(readers.back().hear(8), "HTTP/1.1");
     }
+#ifndef TAL_BLOCKS_FROM_MALLOC // the sanitizer keeps for a while what was freed
     EXPECT_LT(s.megabytes(), before + 100);
+#endif
     for (size_t n = 1; const stranger& reader : readers) {
         const std::string response = reader.hear(11'000'000);
         EXPECT_NE(response.find("n=" + std::string(n++, 'c') + "\r\n"), std::string::npos);
