@@ -12,26 +12,31 @@ namespace {
 
 constexpr uint64_t none = UINT64_MAX;
 
-// The number behind a name in a file of lines "name: number", or the first one when no name is given.
-uint64_t number_in(const std::string& path, const char* name, uint64_t otherwise) {
+// The numbers behind these names together, in a file of lines "name number"; the first number for an empty name.
+uint64_t number_in(const std::string& path, std::initializer_list<const char*> names, uint64_t otherwise) {
     FILE* file = fopen(path.c_str(), "re");
     if (!file) return otherwise;
     char line[256];
-    uint64_t value = otherwise;
-    size_t n = strlen(name);
-    while (fgets(line, sizeof line, file)) {
-        unsigned long long number;
-        if (strncmp(line, name, n) != 0) continue;
-        if (sscanf(line + n, "%llu", &number) == 1) value = number; // "max" is none
-        break;
+    uint64_t sum = 0;
+    size_t found = 0;
+    while (found < names.size() && fgets(line, sizeof line, file)) {
+        for (const char* name : names) {
+            unsigned long long number;
+            const size_t n = strlen(name);
+            if (strncmp(line, name, n) != 0 || sscanf(line + n, "%llu", &number) != 1) continue; // "max" is none
+            sum += number;
+            ++found;
+            break;
+        }
     }
     fclose(file);
-    return value;
+    return found ? sum : otherwise;
 }
 
 // The two ways in which the system tells about control groups.
 struct group_version {
-    const char *root, *limit, *use, *cached[2];
+    const char *root, *limit, *use;
+    std::initializer_list<const char*> cached;
 };
 constexpr group_version first{"/sys/fs/cgroup/memory",
                               "/memory.limit_in_bytes",
@@ -43,13 +48,13 @@ struct control_group {
     const group_version& version;
     std::string folder;
 
-    uint64_t limit() const { return number_in(folder + version.limit, "", none); }
+    uint64_t limit() const { return number_in(folder + version.limit, {""}, none); }
     uint64_t left() const {
         const uint64_t most = limit();
         if (most >= none / 4) return none; // the first version writes a large number for no limit
-        uint64_t used = number_in(folder + version.use, "", 0);
+        uint64_t used = number_in(folder + version.use, {""}, 0);
         // Pages of files count as used, and go when room is needed.
-        for (const char* name : version.cached) used -= std::min(used, number_in(folder + "/memory.stat", name, 0));
+        used -= std::min(used, number_in(folder + "/memory.stat", version.cached, 0));
         return most - std::min(most, used);
     }
 };
@@ -93,16 +98,12 @@ uint64_t tal_physical_memory() {
     return bytes;
 }
 
-uint64_t tal_swap_space() { return number_in("/proc/meminfo", "SwapTotal:", 0) * 1024; }
+uint64_t tal_swap_space() { return number_in("/proc/meminfo", {"SwapTotal:"}, 0) * 1024; }
 
-uint64_t tal_written_memory() {
-    const char* status = "/proc/self/status";
-    return (number_in(status, "RssAnon:", 0) + number_in(status, "VmSwap:", 0)) * 1024;
-}
+uint64_t tal_written_memory() { return number_in("/proc/self/status", {"RssAnon:", "VmSwap:"}, 0) * 1024; }
 
 uint64_t tal_available_memory() {
-    uint64_t least = number_in("/proc/meminfo", "MemAvailable:", none >> 11) * 1024 +
-                     number_in("/proc/meminfo", "SwapFree:", 0) * 1024;
+    uint64_t least = number_in("/proc/meminfo", {"MemAvailable:", "SwapFree:"}, none >> 10) * 1024;
     for (const control_group& group : control_groups()) least = std::min(least, group.left());
     return least;
 }

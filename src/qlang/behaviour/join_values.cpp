@@ -28,16 +28,13 @@ bool is_empty_list(const tal_t* x) { return q_type_is_general(x) && x->len == 0;
 // A vector of one item, or a list of one value.
 ref listed(tal_t* x) { return is_collection(x) || x->type == TAL_TABLE ? share(x) : q_enlist(x); }
 
-std::string_view letters_of(const tal_t* x) {
-    return x->type < 0 ? std::string_view(reinterpret_cast<const char*>(&x->u8), 1) : chars_of(x);
-}
-
 // Short texts and letters, as loops make them one after the other.
 std::optional<ref> join_letters(const tal_t* x, const tal_t* y) {
     constexpr int64_t most = 64;
     if (std::abs(x->type) != TAL_CHARV || std::abs(y->type) != TAL_CHARV || (x->attrs & ~TAL_ATTR_NOREF))
         return std::nullopt;
-    const std::string_view a = letters_of(x), b = letters_of(y);
+    std::string_view a, b;
+    q_text_of(x, &a), q_text_of(y, &b);
     if (a.size() + b.size() > most) return std::nullopt;
     ref out = tal_vec_of_len(TAL_CHARV, int64_t(a.size() + b.size()));
     if (out.failed()) return out;

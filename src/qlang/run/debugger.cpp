@@ -76,14 +76,6 @@ int prompts = 0, cursor = 0, prompt_frames = 0;
 
 constexpr size_t kept_frames = 64, kept_args = 8, kept_phrases = 8, shown_text = 2000;
 
-// A trace shows where it was, not megabytes of data that stand in the source.
-std::string beginning(std::string_view text, size_t most = shown_text) {
-    if (text.size() <= most) return std::string(text);
-    size_t end = most;
-    while (end > 0 && (text[end] & 0xc0) == 0x80) --end; // whole characters
-    return std::string(text.substr(0, end)) + "..";
-}
-
 statement& current() {
     static statement outside;
     return statements.empty() ? outside : statements.back();
@@ -199,7 +191,7 @@ std::string snapshot_statement() {
 
 std::string error_line(const tal_t* error) {
     std::string_view text = q_err_text(error);
-    std::string line = "'" + beginning(text.empty() ? "eval" : text);
+    std::string line = "'" + q_text_beginning(text.empty() ? "eval" : text, shown_text);
     // A connection or file says why it failed, which code that traps it need not know.
     constexpr std::string_view telling[] = {"io",     "os",     "conn",    "access", "csv",  "parse",    "assign",
                                             "option", "duckdb", "corrupt", "schema", "cast", "mismatch", "loop"};
@@ -424,7 +416,7 @@ std::string trace(const tal_t* error, size_t most_calls) {
 } // namespace
 
 std::string q_dbg_trace(const tal_t* error) { return trace(error, kept_frames); }
-std::string q_dbg_brief(const tal_t* error) { return beginning(trace(error, 3), 500); }
+std::string q_dbg_brief(const tal_t* error) { return q_text_beginning(trace(error, 3), 500); }
 
 bool q_dbg_reported(const tal_t* error) { return last.reported && last.error == q_err_serial(error); }
 

@@ -121,10 +121,9 @@ ref q_match_texts(const tal_t* x, const tal_t* y) {
 // A string vector has a text for each row, and any other text stands in all of them.
 ref q_join_texts(const tal_t* x, const tal_t* y) {
     const auto side = [](const tal_t* v) {
-        return [v, all = texts(v)](int64_t i) {
-            if (v->type == TAL_STR) return all[i];
-            return v->type > 0 ? chars_of(v) : std::string_view(reinterpret_cast<const char*>(&v->u8), 1);
-        };
+        std::string_view same;
+        q_text_of(v, &same);
+        return [v, same, all = texts(v)](int64_t i) { return v->type == TAL_STR ? all[i] : same; };
     };
     const int64_t n = x->type == TAL_STR ? x->len : y->len;
     return build_texts(n, [left = side(x), right = side(y)](text_builder& out, int64_t i) {

@@ -100,17 +100,19 @@ size_t q_place_in_statement(std::string_view text, tal_t* tree, tal_t* lowered, 
     return place_in(again, lowered ? q_code_of(lowered) : nullptr, tree, again.tree, failed, phrases);
 }
 
+std::string q_text_beginning(std::string_view text, size_t most) {
+    if (text.size() <= most) return std::string(text);
+    while (most > 0 && (text[most] & 0xc0) == 0x80) --most; // whole characters
+    return std::string(text.substr(0, most)) + "..";
+}
+
 std::string q_text_with_mark(std::string_view text, size_t place, int64_t* row) {
     constexpr size_t all_shown = 2000, line_shown = 160;
     constexpr int64_t few_lines = 12, around = 3;
-    const auto cut = [](std::string_view line, size_t most) {
-        if (line.size() <= most) return std::string(line);
-        while (most > 0 && (line[most] & 0xc0) == 0x80) --most; // whole characters
-        return std::string(line.substr(0, most)) + "..";
-    };
     *row = place == nowhere ? 0 : std::count(text.begin(), text.begin() + int64_t(std::min(place, text.size())), '\n');
     const int64_t last = std::count(text.begin(), text.end(), '\n');
-    if (last == 0 || (*row == 0 && text.size() <= all_shown && last < few_lines)) return cut(text, all_shown);
+    if (last == 0 || (*row == 0 && text.size() <= all_shown && last < few_lines))
+        return q_text_beginning(text, all_shown);
     const bool whole = last < few_lines;
     std::string out;
     for (int64_t k = 0; k <= last; ++k) {
@@ -127,7 +129,7 @@ std::string q_text_with_mark(std::string_view text, size_t place, int64_t* row) 
             out += ">>"; // in the place of two blanks
             for (int blanks = 0; blanks < 2 && line.starts_with(' '); ++blanks) line.remove_prefix(1);
         }
-        out += cut(line, text.size() + out.size() > all_shown ? line_shown : all_shown);
+        out += q_text_beginning(line, text.size() + out.size() > all_shown ? line_shown : all_shown);
     }
     return out;
 }

@@ -13,6 +13,8 @@ size_t q_place_in_statement(std::string_view text, tal_t* tree, tal_t* lowered, 
                             std::span<const ref> phrases);
 void q_places_forget(); // what they keep for the next question
 
+// A trace shows where it was, not megabytes of data that stand in the source: the first bytes, and `..` for the rest.
+std::string q_text_beginning(std::string_view text, size_t most);
 // The text as a trace shows it: `>>` stands before the line with that place, and of a long text the lines around it are
 // there. `row` becomes the line's number, from 0.
 std::string q_text_with_mark(std::string_view text, size_t place, int64_t* row);

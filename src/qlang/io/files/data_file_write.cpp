@@ -167,7 +167,7 @@ int8_t q_nested_items::type_of(const tal_t* list) {
     return 0;
 }
 
-failure q_column_refused(std::string_view name) {
+failure q_lists_refused(std::string_view column) {
     return tal_error("type", "column %s: lists are stored when they are texts, or all of one type other than symbol",
-                     std::string(name).c_str());
+                     std::string(column).c_str());
 }

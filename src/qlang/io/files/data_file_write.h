@@ -41,6 +41,6 @@ struct q_nested_items {
     failure gather(tal_t* list, int64_t start = 0); // behind so many bytes. 'type for items that cannot lie so
     static int8_t type_of(const tal_t* list);
 };
-failure q_column_refused(std::string_view name); // 'type for such items
+failure q_lists_refused(std::string_view column); // 'type for such items
 
 bool q_put_symbol(std::string_view text, std::string* out); // with its zero; false when there is one within

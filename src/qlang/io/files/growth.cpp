@@ -43,19 +43,6 @@ failure texts_of(tal_t* symbols, std::string* out) {
     return {};
 }
 
-// Whether items that follow the last of so many leave a sorted file sorted.
-bool stays_sorted(const q_data_file& f, int64_t count, tal_t* more) {
-    if (count == 0) return false;
-    uint8_t last[16];
-    const int64_t width = tal_type_sizes[f.type];
-    if (q_io_read_at(f.file.get(), last, width, f.at + (count - 1) * width) != width) return false;
-    const ref one = q_wire_fixed_vec(f.type, last, 1, false),
-              both = one.failed() ? one.share() : tal_vec_concat(one, more);
-    if (both.failed()) return false;
-    const ref sorted = q_attr_set_letter('s', both);
-    return !sorted.failed();
-}
-
 // Whether texts, each with its zero, ascend behind the last one of a list that ends there.
 bool stays_ascending(const q_data_file& f, int64_t end, std::string_view texts) {
     std::string last; // read from its end, as it may be long
@@ -191,6 +178,17 @@ failure q_column_fits(const q_data_file& f, int64_t rows, bool unfinished, const
                                  (copied ? "; `:" + table + " set get`:" + table + " keeps what all have" : ""));
 }
 
+bool q_stays_sorted(const q_data_file& f, int64_t rows, tal_t* more) {
+    if (f.kind != q_data_file::vector || rows == 0) return false;
+    const int64_t width = tal_type_sizes[f.type];
+    const ref last = q_io_read_open(f.file, f.at + (rows - 1) * width, width);
+    if (last.failed() || last->len != width) return false;
+    const ref one = q_wire_fixed_vec(f.type, tal_data<uint8_t>(last), 1, false),
+              both = one.failed() ? one.share() : tal_vec_concat(one, more),
+              sorted = both.failed() ? both.share() : q_attr_set_letter('s', both);
+    return !sorted.failed();
+}
+
 failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
     if (files.empty()) unfinished = f.adding;
     if (failure problem = q_column_fits(f, rows, unfinished, table_note)) return problem;
@@ -212,7 +210,7 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
         q_nested_items nested;
         const failure problem = nested.gather(value, start);
         if (problem || (nested.type && nested.type != f.type))
-            return q_column_refused(f.path.substr(f.path.rfind('/') + 1));
+            return q_lists_refused(f.path.substr(f.path.rfind('/') + 1));
         beside.own = std::move(nested.data);
         one.own = q_chars({reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8});
         one.has_ends = true;
@@ -231,7 +229,7 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
     wire_store(at + count_at, rows, false);
     one.after = one.before;
     at = reinterpret_cast<uint8_t*>(one.after.data());
-    if (f.attribute) at[attribute_at] = f.kind == q_data_file::vector && stays_sorted(f, rows, value);
+    if (f.attribute) at[attribute_at] = q_stays_sorted(f, rows, value);
     const int64_t more = int64_t(one.more().size()) / width;
     wire_store(at + count_at, rows + more, false);
     one.path = f.path;

@@ -15,6 +15,9 @@ ref q_wirefile_append(tal_t* target, tal_t* value);
 // were when a writer died; then others may have more. `note`: that of the table.
 failure q_column_fits(const q_data_file& column, int64_t rows, bool unfinished, const std::string& note);
 
+// Whether a file that is sorted stays so when these items follow its first rows.
+bool q_stays_sorted(const q_data_file& f, int64_t rows, tal_t* more);
+
 // Values added behind those in files, in all of them or in none. Each header is marked first, then the items are
 // written, then the headers again, the first file's at the very end: until then it says how many items count.
 // Until `keep` nothing changes, and when that fails all the files become again what they were.

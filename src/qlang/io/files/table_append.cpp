@@ -84,9 +84,8 @@ ref rows_for(const stored_columns& table, tal_t* given) {
 // Whether a column that says nothing of its list can stand on this one: it has a name for each position. Once is enough,
 // as lists only grow.
 failure read_through(const q_data_file& f, int64_t rows, const std::string& path, const q_symbol_file& list) {
-    static std::map<std::pair<int64_t, int64_t>, int64_t> names; // that there were, by the column's device and inode
-    const tal_file_stamp file = tal_file_stamp::of(f.file);
-    int64_t& known = names.try_emplace({file.device, file.inode}, INT64_MAX).first->second;
+    static std::map<q_growth_note::member, int64_t> names; // that there were, by the column's file
+    int64_t& known = names.try_emplace(q_growth_note::member::of(f.file), INT64_MAX).first->second;
     if (list.count() >= known) return {};
     const ref column = f.read(rows);
     if (column.failed()) return column.share();
@@ -140,16 +139,6 @@ failure grow(const std::string& directory, stored_columns& table, const tal_t* n
     return growth.keep();
 }
 
-// Whether a sorted column stays so.
-bool stays_sorted(const q_data_file& f, tal_t* more) {
-    const ref old = f.kind == q_data_file::vector && f.count ? f.read() : ref();
-    if (!old || old.failed()) return false;
-    const ref last = tal_vec_slice(old, f.count - 1, 1),
-              both = last.failed() ? last.share() : tal_vec_concat(last, more);
-    const ref sorted = both.failed() ? both.share() : q_attr_set_letter('s', both);
-    return !sorted.failed();
-}
-
 // Where a column's lists had no items so far, the first that have some decide of what type they are.
 bool changes_type(const q_data_file& f, const tal_t* more) {
     if (f.kind != q_data_file::nested_vector) return false;
@@ -166,7 +155,7 @@ failure pack_items(q_table_writer& writer, const std::string& name, const q_data
     if (end && end.failed()) return end.share();
     const int64_t start = end ? *tal_data<int64_t>(end) : 0;
     const failure problem = nested->gather(rows, start);
-    if (problem || (nested->type && nested->type != f.type)) return q_column_refused(name.substr(0, name.size() - 1));
+    if (problem || (nested->type && nested->type != f.type)) return q_lists_refused(name.substr(0, name.size() - 1));
     const std::string path = f.path + "#";
     if (nested->data.empty()) {
         std::string same;
@@ -194,7 +183,7 @@ failure pack(q_table_writer& writer, const std::string& directory, const stored_
         if (old_head.failed()) return old_head.share();
         std::string head(q_chars({tal_data<uint8_t>(old_head), size_t(old_head->len)}));
         if (lists[i]) lists[i].put(&head);
-        if (f.attribute) head[size_t(f.head_at + attribute_at)] = stays_sorted(f, rows[i]);
+        if (f.attribute) head[size_t(f.head_at + attribute_at)] = q_stays_sorted(f, f.count, rows[i]);
         byte_span more(static_cast<const uint8_t*>(tal_raw_data(rows[i])), size_t(rows[i]->len) * tal_width(rows[i]));
         q_nested_items nested;
         if (f.kind == q_data_file::nested_vector) {

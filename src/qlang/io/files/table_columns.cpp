@@ -156,7 +156,7 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
         column_image image;
         std::string note;
         failure problem = image.make(std::move(columns[size_t(i)]), item_type);
-        if (problem && q_err_class(problem.get()) == "type") return q_column_refused(name);
+        if (problem && q_err_class(problem.get()) == "type") return q_lists_refused(name);
         if (!problem && lists[size_t(i)]) lists[size_t(i)].put(&image.main.head);
         if (!problem) problem = q_wirefile_put(writer, name, image.main, how);
         if (!problem && image.has_items)

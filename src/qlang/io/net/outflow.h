@@ -1,7 +1,6 @@
 // What a connection has to send and the other side has not taken. Small messages are gathered here and leave together.
-// The main thread adds and sends; so does a thread of its own, whatever the main one is doing: nothing lies here for
-// longer than 2 ms unless the other side takes no more. That thread reads bytes and counts them. Values belong to the
-// main thread, which also lets go of them.
+// The main thread adds and sends; so does a thread of its own, which looks every 0.7 ms, whatever the main one is doing.
+// That thread reads bytes and counts them. Values belong to the main thread, which also lets go of them.
 //
 //   add -> fresh -> (under `sending`) pieces -> done -> tidy
 #pragma once
