@@ -1,7 +1,7 @@
 // What runs the code of a language that lowers its trees to nodes: values that are not boxed, the stack of the calls'
 // values, the memory of the nodes, and arithmetic on two plain numbers.
 //
-// A node answers a `val`: a value, or a long, float or boolean that has not been boxed into an atom
+// A node answers a `val`: a value, or a long, float, boolean, symbol or letter that has not been boxed into an atom
 // yet, so that `i<n` and `x+1` in a loop allocate nothing.
 #pragma once
 
@@ -38,7 +38,7 @@ struct val_out {
 
 class [[nodiscard]] val {
 public:
-    enum kind : uintptr_t { none = 0, i64 = 1, f64 = 2, b8 = 3, boxed = 8 };
+    enum kind : uintptr_t { none = 0, i64 = 1, f64 = 2, b8 = 3, sym = 4, c8 = 5, boxed = 8 };
 
     val() = default;
     val(val_out given) : word(given.word), payload(given.payload) {}
@@ -47,6 +47,8 @@ public:
     static val of(int64_t x) { return {i64, x}; }
     static val of(double x) { return {f64, std::bit_cast<int64_t>(x)}; }
     static val of(bool x) { return {b8, x}; }
+    static val of_sym(int64_t id) { return {sym, id}; }
+    static val of_char(char x) { return {c8, uint8_t(x)}; }
     // A borrowed value: plain number atoms are copied out, anything else is shared.
     [[gnu::always_inline]] static val from(tal_t* v) {
         if (v->type < 0 && !(v->attrs & ~TAL_ATTR_NOREF)) {
@@ -84,6 +86,10 @@ public:
     int64_t as_i64() const { return payload; }
     double as_f64() const { return std::bit_cast<double>(payload); }
     int64_t bits() const { return payload; }
+    int type() const { // of the atom or other value that it is
+        constexpr int8_t types[] = {0, -TAL_I64, -TAL_F64, -TAL_B8, -TAL_SYM, -TAL_CHARV};
+        return word >= boxed ? get()->type : types[word];
+    }
     tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
     bool failed() const { return word >= boxed && get()->type == TAL_ERROR; }
 
@@ -91,13 +97,15 @@ public:
     [[gnu::always_inline]] tal_t* detach() && { // the same, owned by the caller
         if (__builtin_expect(word == i64 && spares.count, 1)) return spares.take(payload);
         if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
-        return new_atom(word, payload);
+        return boxed_number(word, payload);
     }
 
 private:
-    [[gnu::noinline]] static tal_t* new_atom(uintptr_t word, int64_t payload) {
+    [[gnu::noinline]] static tal_t* boxed_number(uintptr_t word, int64_t payload) {
         return (word == i64   ? tal_i64(payload)
                 : word == f64 ? tal_f64(std::bit_cast<double>(payload))
+                : word == sym ? tal_sym(payload)
+                : word == c8  ? tal_char(char(payload))
                               : tal_bool(payload))
             .detach();
     }
@@ -203,6 +211,8 @@ bool on_longs(int64_t a, int64_t b, val& out) {
     if constexpr (Op == tal_op::mul) return out = val::of(int64_t(uint64_t(a) * uint64_t(b))), true;
     if (b == 0 || b == -1) return false;
     if constexpr (Op == tal_op::div) return out = val::of(double(a) / double(b)), true;
+    if (b > 0 && (b & (b - 1)) == 0) // a power of two needs no division, which takes longer than all the rest
+        return out = val::of(Op == tal_op::mod ? a & (b - 1) : a >> std::countr_zero(uint64_t(b))), true;
     int64_t quotient = a / b, rest = a % b;
     bool down = rest != 0 && (rest < 0) != (b < 0);
     if constexpr (Op == tal_op::idiv) return out = val::of(quotient - down), true;
@@ -240,6 +250,12 @@ bool on_floats(double a, double b, val& out) {
 
 template <tal_op Op>
 bool on_numbers(const val& x, const val& y, val& out) {
+    if constexpr (is_compare(Op) || Op == tal_op::min2 || Op == tal_op::max2) {
+        if (x.is(val::b8) && y.is(val::b8)) { // `(i<9)&j=2`
+            val order;
+            return on_longs<Op>(x.as_i64(), y.as_i64(), order) && (out = val::of(order.bits() != 0), true);
+        }
+    }
     if (x.is(val::i64)) {
         if (y.is(val::i64)) return on_longs<Op>(x.as_i64(), y.as_i64(), out);
         return y.is(val::f64) && x.as_i64() != type_row<TAL_I64>::null() &&

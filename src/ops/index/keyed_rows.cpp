@@ -124,6 +124,20 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
     return !have.finished();
 }
 
+int64_t keyed_rows_find_text(tal_t* column, const tal_t* text) {
+    const tal_t* table = table_on(&column, 1);
+    if (!table) return -1;
+    const std::string_view wanted = chars_of(text);
+    const bool packed = column->type == TAL_STR;
+    const uint64_t hash = packed ? tal_hash_bytes(wanted.data(), wanted.size()) : atom_hash(text);
+    const uint64_t slot = slot_table(table).find(hash, [&](uint32_t row) {
+        if (packed) return tal_str_view(column, row) == wanted;
+        const tal_t* item = tal_items(column)[row];
+        return item && item->type == TAL_CHARV && chars_of(item) == wanted;
+    });
+    return int64_t(uint32_t(slot)) - 1;
+}
+
 ref keyed_rows_take(tal_t* const* keys, int columns) {
     ref table = share(table_on(keys, columns));
     for (int k = 0; k < columns && table; ++k) tal_vec_detach_index(keys[k]);

@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
+#include "qlang/run/entry.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/damage.h"
@@ -30,7 +31,7 @@ public:
     variable(const q_node& self, tal_t** locals)
         : node(self), name(self.name), cell(self.cell), slot(self.slot >= 0 ? locals + self.slot : nullptr),
           free(self.flags & Q_NODE_FREE) {
-        if (!slot && !locals) slot = q_env_local_slot(name);
+        if (!slot && !locals && !(self.flags & Q_NODE_GLOBAL)) slot = q_env_local_slot(name);
     }
 
     bool refused() const { return !free && refused_name(); }
@@ -148,7 +149,7 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
 bool store_value(tal_t* v, int64_t i, const val& y) {
     if (!is_collection(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP)
         return false;
-    const int type = y.is_boxed() ? y.get()->type : y.is(val::i64) ? -TAL_I64 : y.is(val::f64) ? -TAL_F64 : -TAL_B8;
+    const int type = y.type();
     if (v->type == TAL_LIST) {
         if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
         tal_vec_touch(v);
@@ -156,9 +157,15 @@ bool store_value(tal_t* v, int64_t i, const val& y) {
     }
     constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
     if (v->attrs & marks) return false;
-    if (y.is(val::b8) && v->type == TAL_B8) return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
-    if (!y.is_boxed() || type >= 0 || !takes_items(v, y.get())) return false;
-    store_items(v, &i, 1, y.get());
+    if (!y.is_boxed() && type == -v->type && v->type != TAL_SYM && tal_width(v) == 1) // letters and booleans
+        return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
+    tal_t name{};
+    name.type = -TAL_SYM;
+    name.attrs = TAL_ATTR_NOREF;
+    name.i64 = y.bits();
+    tal_t* item = y.is(val::sym) ? &name : y.is_boxed() ? y.get() : nullptr;
+    if (!item || type >= 0 || !takes_items(v, item)) return false;
+    store_items(v, &i, 1, item);
     return true;
 }
 
@@ -171,20 +178,34 @@ inline item_place place_of(tal_t* x, const q_out& index) {
     if (x->type != TAL_DICT) return {x, index.word == val::i64 ? index.payload : -1};
     tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
     if (!held_alone(x, TAL_DICT)) return {values, -1};
-    if (index.word >= val::boxed) {
-        const tal_t* key = reinterpret_cast<tal_t*>(index.word);
-        return {values, keys->type == TAL_SYM && key->type == -TAL_SYM ? tal_keys_find(keys, key->i64) : -1};
-    }
-    if (index.word != val::i64 || keys->type != TAL_I64) return {values, -1};
-    ref key = val::of(index.payload).box();
-    return {values, ref(q_dict_positions(x, key))->i64};
+    return {values, q_entry_of(keys, index)};
 }
 
 // The same behind the last item.
-inline bool append_number(tal_t* v, q_out right) {
-    if (!takes_number(v, right) || v->len >= tal_vec_capacity(v)) return false;
+inline bool append_number(tal_t*& v, q_out right) {
+    if (!takes_number(v, right)) return false;
+    if (v->len >= tal_vec_capacity(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2)))
+        return false;
     write_number(v, v->len++, right);
     return true;
+}
+
+// `d[k],:y`: a number behind those of an entry that nobody else holds.
+bool append_at(const item_place& place, q_out right) {
+    if (uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST)) return false;
+    tal_t*& item = tal_items(place.list)[place.at];
+    return item && append_number(item, right);
+}
+
+// What lies in a list, a dictionary or a table and may be changed there; null for all else.
+tal_t* own_part(tal_t* x, const q_out& index) {
+    tal_t** parts = tal_items(x);
+    if (held_alone(x, TAL_LIST)) return index.word == val::i64 ? tal_list_get(x, index.payload) : nullptr;
+    if (held_alone(x, TAL_DICT) && held_alone(parts[1], TAL_LIST))
+        return tal_list_get(parts[1], q_entry_of(parts[0], index));
+    const bool stored = x->word[0] || x->word[1]; // somewhere, which it no longer is when it changes
+    return held_alone(x, TAL_TABLE) && !stored && held_alone(parts[1], TAL_LIST) ? tal_table_get_col(x, q_name_of(index))
+                                                                                  : nullptr;
 }
 
 // Answers what was stored; with a verb, the new items.
@@ -213,7 +234,7 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 
 q_out q_set_slot(tal_t*& slot, val v) {
     // A counter keeps its atom.
-    if (slot->type == (v.is(val::i64) ? -TAL_I64 : -TAL_F64) && v.is_number() && slot->rc == 1 && !slot->attrs) {
+    if (!v.is_boxed() && v.type() && held_alone(slot, uint8_t(v.type()))) {
         slot->i64 = v.bits();
         return v;
     }
@@ -248,6 +269,18 @@ q_out set_name(const q_node& self, tal_t** locals) {
     return nothing_or(self, std::move(value));
 }
 
+// A number takes the place of a number, a vector that of a vector.
+q_out set_global(const q_node& self, tal_t** locals) {
+    const auto plain = [](const tal_t* v) { return -TAL_ENUM < v->type && v->type < TAL_ENUM && v->type; };
+    val v = q_run(*self.kids[0], locals);
+    if (v.failed()) return v;
+    tal_t** x = q_global_place(self, locals);
+    if (x && plain(*x) && (!v.is_boxed() || plain(v.get()))) return q_set_slot(*x, std::move(v));
+    const ref value = std::move(v).box();
+    if (failure problem = variable(self, locals).write(value)) return val(std::move(problem));
+    return nothing_or(self, value.share());
+}
+
 // `x,:y`
 q_out extend(const q_node& self, tal_t** locals) {
     variable target(self, locals);
@@ -255,11 +288,11 @@ q_out extend(const q_node& self, tal_t** locals) {
     val right = q_run(*self.kids[0], locals);
     if (right.failed()) return right;
     if (tal_t** at = target.place(); at && append_number(*at, right.look())) {
-        ref value = share(*at);
-        if (target.is_global()) {
+        if (target.is_global() && !q_global_place(self, locals)) {
+            const ref value = share(*at);
             if (failure problem = target.write(value)) return val(std::move(problem));
         }
-        return nothing_or(self, std::move(value));
+        return self.flags & Q_NODE_UNUSED ? val() : val(share(*at));
     }
     q_works(self);
     ref more = std::move(right).box(), value = target.read();
@@ -302,8 +335,12 @@ q_out join_last(const q_node& self, tal_t** locals) {
 q_out change(const q_node& self, tal_t** locals) {
     variable target(self, locals);
     if (target.refused()) return target.refusal();
-    val y = q_run(*self.kids[0], locals), next;
-    if (y.failed()) return y;
+    val y = q_run(*self.kids[0], locals);
+    return y.failed() ? std::move(y) : val(change_to(self, locals, std::move(y)));
+}
+q_out change_to(const q_node& self, tal_t** locals, val y) {
+    variable target(self, locals);
+    val next;
     tal_t** at = target.place();
     if (!at || !self.quick || !self.quick(val::from(*at), y, next)) return change_by(self, locals, std::move(y));
     next = q_set_slot(*at, std::move(next));
@@ -351,8 +388,10 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
         q_out next;
         if (store_number(self, place.list, place.at, given, next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = std::move(right);
+        else if (self.row && self.row->calls(q_join) && append_at(place, given))
+            answer = self.flags & Q_NODE_UNUSED ? val::of(true) : val(share(tal_items(place.list)[place.at]));
     }
-    if (!answer.is(val::none) && !target.is_global()) return answer;
+    if (!answer.is(val::none) && (!target.is_global() || q_global_place(self, locals))) return answer;
     ref index = std::move(i).box();
     tal_t* path[] = {index};
     if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 1);
@@ -366,11 +405,13 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     return i.failed() ? std::move(i) : val(store_one(self, locals, std::move(given), std::move(i)));
 }
 
-// Where a local's item lies under an index that is there already.
-static inline item_place place_in_local(const q_node& self, tal_t** locals) {
+// Where an item lies under an index that is there already; -1 also where the variable's place is not known.
+template <q_place_fn Place>
+[[gnu::always_inline]] static inline item_place place_at_hand(const q_node& self, tal_t** locals) {
     const q_node& index = *self.kids[1];
-    tal_t* x = locals[self.slot];
-    if (index.kind < Q_RUN_CONST) return {x, -1};
+    tal_t** variable = Place(self, locals);
+    if (!variable || index.kind < Q_RUN_CONST) return {&q_empty_list, -1};
+    tal_t* x = *variable;
     const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
     if (i->type == -TAL_I64) return {x, i->i64};
     if (i->type != -TAL_SYM || !held_alone(x, TAL_DICT)) return {x, -1};
@@ -378,48 +419,57 @@ static inline item_place place_in_local(const q_node& self, tal_t** locals) {
     return {parts[1], parts[0]->type == TAL_SYM ? tal_keys_find(parts[0], i->i64) : -1};
 }
 
-// The same on a local. A number that takes the place of another leaves nothing to clean up, and a long that is
-// there already needs no call.
+// A number that takes the place of another leaves nothing to clean up, and a long that is there already needs no call.
+template <q_place_fn Place>
 [[gnu::noinline]] static q_out store_computed(const q_node& self, tal_t** locals) {
     const q_out right = q_run(*self.kids[0], locals);
-    const item_place place = place_in_local(self, locals);
+    const item_place place = place_at_hand<Place>(self, locals);
     if (uint64_t(place.at) >= uint64_t(place.list->len) || !takes_number(place.list, right))
         return store_after(self, locals, right);
     write_number(place.list, place.at, right);
     return right;
 }
-q_out store_local(const q_node& self, tal_t** locals) {
+template <q_place_fn Place>
+static q_out store_at_hand(const q_node& self, tal_t** locals) {
     const q_node& from = *self.kids[0];
-    if (from.kind < Q_RUN_CONST) return store_computed(self, locals);
+    if (from.kind < Q_RUN_CONST) return store_computed<Place>(self, locals);
     const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
-    const item_place place = place_in_local(self, locals);
+    const item_place place = place_at_hand<Place>(self, locals);
     if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF || !store_long(place.list, place.at, y->i64))
-        return store_computed(self, locals);
+        return store_computed<Place>(self, locals);
     return {val::i64, y->i64};
 }
+q_out store_local(const q_node& self, tal_t** locals) { return store_at_hand<q_local_place>(self, locals); }
+q_out store_global(const q_node& self, tal_t** locals) { return store_at_hand<q_global_place>(self, locals); }
+
 q_out store_entry(const q_node& self, tal_t** locals) { // under a constant symbol, which is the node's number
     const q_node& from = *self.kids[0];
     tal_t** parts = reinterpret_cast<tal_t**>(locals[self.slot] + 1);
     if (from.kind < Q_RUN_CONST || !held_alone(locals[self.slot], TAL_DICT) || parts[0]->type != TAL_SYM)
-        return store_computed(self, locals);
+        return store_computed<q_local_place>(self, locals);
     const tal_t* y = from.kind == Q_RUN_LOCAL ? locals[from.slot] : from.value;
     if (y->type != -TAL_I64 || y->attrs & ~TAL_ATTR_NOREF ||
         !store_long(parts[1], tal_keys_find(parts[0], self.number), y->i64))
-        return store_computed(self, locals);
+        return store_computed<q_local_place>(self, locals);
     return {val::i64, y->i64};
 }
-q_out change_at_local(const q_node& self, tal_t** locals) {
+
+template <q_place_fn Place>
+static q_out change_at(const q_node& self, tal_t** locals) {
     const q_out right = q_run(*self.kids[0], locals);
     q_out next;
     if (self.kids[1]->kind < Q_RUN_CONST && !q_is_error(right)) { // `v[i div 1000]+:1`
         val given(right), i = q_run(*self.kids[1], locals);
         if (i.failed()) return i;
-        if (i.is(val::i64) && store_number(self, locals[self.slot], i.as_i64(), right, next)) return next;
+        tal_t** x = Place(self, locals);
+        if (x && i.is(val::i64) && store_number(self, *x, i.as_i64(), right, next)) return next;
         return store_one(self, locals, std::move(given), std::move(i));
     }
-    const item_place place = place_in_local(self, locals);
+    const item_place place = place_at_hand<Place>(self, locals);
     return store_number(self, place.list, place.at, right, next) ? next : store_after(self, locals, right);
 }
+q_out change_at_local(const q_node& self, tal_t** locals) { return change_at<q_local_place>(self, locals); }
+q_out change_at_global(const q_node& self, tal_t** locals) { return change_at<q_global_place>(self, locals); }
 
 // `x[i;j]:y`: within a row that nobody else holds either.
 q_out store_cell(const q_node& self, tal_t** locals) {
@@ -432,16 +482,15 @@ q_out store_cell(const q_node& self, tal_t** locals) {
     val i = q_run(*self.kids[1], locals);
     if (i.failed()) return i;
     tal_t** x = target.place();
-    tal_t* row = nullptr;
-    if (x && held_alone(*x, TAL_LIST) && i.is(val::i64) && uint64_t(i.as_i64()) < uint64_t((*x)->len))
-        row = tal_items(*x)[i.as_i64()];
-    if (row) {
-        const item_place place = place_of(row, j.look());
+    const bool row_first = x && (*x)->type == TAL_TABLE && i.is(val::i64);
+    if (tal_t* part = x ? own_part(*x, row_first ? j.look() : i.look()) : nullptr) {
+        const item_place place = place_of(part, row_first ? i.look() : j.look());
+        const bool may_be_known = target.is_global() && part->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;
         if (store_number(self, place.list, place.at, right.look(), next)) answer = val(next);
-        else if (!self.value && store_value(place.list, place.at, right)) answer = right.copy();
+        else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = right.copy();
     }
-    if (!answer.is(val::none) && !target.is_global()) return answer;
+    if (!answer.is(val::none) && (!target.is_global() || q_global_place(self, locals))) return answer;
     const ref first = std::move(i).box(), second = std::move(j).box();
     tal_t* path[] = {first, second};
     if (answer.is(val::none)) return store_at(self, target, std::move(right).box(), path, 2);

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "qlang/run/debugger.h"
+#include "qlang/run/entry.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
@@ -19,24 +20,35 @@ static bool quick_item(tal_t* v, int64_t i, val& out) {
     case TAL_I64: return out = val::of(tal_data<int64_t>(v)[i]), true;
     case TAL_F64: return out = val::of(tal_data<double>(v)[i]), true;
     case TAL_B8: return out = val::of(bool(tal_data<uint8_t>(v)[i])), true;
+    case TAL_SYM: return out = val::of_sym(tal_sym_at(v, i)), true;
+    case TAL_CHARV: return out = val::of_char(tal_data<char>(v)[i]), true;
     case TAL_LIST: return out = val::from(tal_items(v)[i]), true;
     default: return out = val(q_item(v, i)), true;
     }
 }
 static bool quick_item(tal_t* v, q_out index, val& out) {
-    if (index.word == val::i64) return is_collection(v) && quick_item(v, index.payload, out);
-    if (v->type != TAL_DICT || index.word < val::boxed) return false;
-    const tal_t* key = reinterpret_cast<tal_t*>(index.word);
+    if (is_collection(v)) return index.word == val::i64 && quick_item(v, index.payload, out);
+    if (v->type == TAL_TABLE) {
+        tal_t* column = tal_table_get_col(v, q_name_of(index));
+        return column && (out = val(share(column)), true);
+    }
+    if (v->type != TAL_DICT) return false;
     tal_t *keys = tal_items(v)[0], *values = tal_items(v)[1];
-    if (key->type != -TAL_SYM || keys->type != TAL_SYM || values->type < 0) return false; // an atom: a provider's table
-    return quick_item(values, tal_keys_find(keys, key->i64), out);
+    return is_collection(values) && quick_item(values, q_entry_of(keys, index), out); // an atom: a provider's table
 }
 
-// The same within a row of a matrix, or another list of lists or dictionaries.
-static bool quick_cell(tal_t* rows, q_out i, q_out j, val& out) {
-    if (rows->type != TAL_LIST || i.word != val::i64 || uint64_t(i.payload) >= uint64_t(rows->len)) return false;
-    tal_t* row = tal_items(rows)[i.payload];
-    return row && quick_item(row, j, out);
+// What lies whole in a list, a dictionary or a table, borrowed; null for what has to be made.
+static tal_t* part_of(tal_t* v, q_out index) {
+    if (v->type == TAL_TABLE) return tal_table_get_col(v, q_name_of(index));
+    if (v->type == TAL_LIST) return index.word == val::i64 ? tal_list_get(v, index.payload) : nullptr;
+    if (v->type != TAL_DICT || tal_items(v)[1]->type != TAL_LIST) return nullptr;
+    return tal_list_get(tal_items(v)[1], q_entry_of(tal_items(v)[0], index));
+}
+// The same within that: a cell of a matrix or a table, an entry of an entry.
+static bool quick_cell(tal_t* x, q_out i, q_out j, val& out) {
+    if (x->type == TAL_TABLE && i.word == val::i64) std::swap(i, j); // row and column
+    tal_t* part = part_of(x, i);
+    return part && quick_item(part, j, out);
 }
 
 namespace {
@@ -113,6 +125,32 @@ static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.
 static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
 
+[[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) {
+    return val(q_dbg_filter(val(answer).box(), f, nullptr, 0));
+}
+
+static bool is_hole(q_out x) { return x.word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(x.word)); }
+
+// A projection of a lambda that is given just what it lacks runs as the lambda does. False for any other.
+static bool run_projection(const q_node& self, tal_t* f, q_out* given, int n, val& answer) {
+    if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return false;
+    tal_t* lambda = q_slot(f, Q_PROJ_FN);
+    tal_t* const* held = tal_data<tal_t*>(f) + Q_PROJ_ARGS;
+    const int64_t places = f->len - Q_PROJ_ARGS;
+    const tal_t* lowered = q_carrier(lambda) == Q_LAMBDA ? q_lambda_lowered(lambda) : nullptr;
+    if (!lowered || q_code_of(lowered)->params != places || !call_values.top) return false;
+    const auto open = [](const tal_t* x) { return !x || q_is_hole(x); };
+    if (std::count_if(held, held + places, open) != n || std::any_of(given, given + n, is_hole)) return false;
+    tal_t** slots = call_values.top;
+    for (int64_t i = 0; i < places; ++i)
+        slots[i] = open(held[i]) ? val(*given++).detach() : share(held[i]).detach();
+    const ref running = share(f);
+    q_works(self);
+    q_out out = q_run_lambda_inside(lambda, *q_code_of(lowered), slots);
+    answer = q_is_error(out) ? call_failed(call_failed(out, lambda), f) : out;
+    return true;
+}
+
 // Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
 // kept out of the way.
 [[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, tal_t* f, q_out* given, int n) {
@@ -121,14 +159,12 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
         for (int i = 0; i < n; ++i) val index(given[i]);
         return item;
     }
+    if (f && run_projection(self, f, given, n, item)) return item;
     call_args args(n);
     if (!args) return error(self, Q_ERR_STACK);
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
     ref named = q_run(*self.kids[0], locals).box();
     return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n) : nullptr, args.data(), n);
-}
-[[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) {
-    return val(q_dbg_filter(val(answer).box(), f, nullptr, 0));
 }
 
 template <head_fn Head, int N>
@@ -178,7 +214,7 @@ static q_out call_local1(const q_node& self, tal_t** locals) {
 // `x[i;j]` on a local
 static q_out call_local2(const q_node& self, tal_t** locals) {
     tal_t*& x = locals[self.kids[0]->slot];
-    if (x->type != TAL_LIST) return call_few<in_local, 2>(self, locals);
+    if (x->type != TAL_LIST && x->type != TAL_TABLE && x->type != TAL_DICT) return call_few<in_local, 2>(self, locals);
     val j = q_run(*self.kids[2], locals);
     if (j.failed()) return j;
     val i = q_run(*self.kids[1], locals), item;
@@ -188,6 +224,17 @@ static q_out call_local2(const q_node& self, tal_t** locals) {
     return call_other(self, locals, x, given, 2);
 }
 
+// `t[`c]i`: an item of what an expression answers.
+static q_out call_computed(const q_node& self, tal_t** locals) {
+    val i = q_run(*self.kids[1], locals);
+    if (i.failed()) return i;
+    val f = q_run(*self.kids[0], locals), item;
+    if (f.is_boxed() && !f.failed() && quick_item(f.get(), i.look(), item)) return item;
+    const ref head = std::move(f).box(), index = std::move(i).box();
+    tal_t* args[] = {index};
+    return finish(self, head, q_is_builtin(head) ? q_registry_row_of(head, 1) : nullptr, args, 1);
+}
+
 template <head_fn Head>
 static q_run_fn call_by_count(int n) {
     return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : call_named;
@@ -195,7 +242,8 @@ static q_run_fn call_by_count(int n) {
 q_run_fn call_of(const q_node& head, int n) {
     if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);
     if (head.run == global) return call_by_count<in_global>(n);
-    return head.run == run::self ? call_by_count<itself>(n) : apply;
+    if (head.run == run::self) return call_by_count<itself>(n);
+    return n == 1 && head.kind == Q_RUN_OTHER && !head.row ? call_computed : apply;
 }
 
 } // namespace run

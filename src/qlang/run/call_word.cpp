@@ -4,6 +4,7 @@
 
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
@@ -54,6 +55,45 @@ bool quick_first(q_out x, val& out) {
     if (!v || !v->len) return false;
     if (v->type == TAL_I64) return out = val::of(*tal_data<int64_t>(v)), true;
     return v->type == TAL_F64 && (out = val::of(*tal_data<double>(v)), true);
+}
+
+// The same for words with two arguments.
+using quick_pair = bool (*)(q_out x, q_out y, val& out);
+
+tal_t* list_of(q_out x) {
+    auto* v = reinterpret_cast<tal_t*>(x.word);
+    return x.word >= val::boxed && is_collection(v) ? v : nullptr;
+}
+bool is_one(q_out x) { return x.word < val::boxed || reinterpret_cast<tal_t*>(x.word)->type < 0; }
+bool quick_find(q_out x, q_out y, val& out) { // what isn't found may be there in another form
+    tal_t* items = list_of(x);
+    if (!items) return false;
+    const int64_t at = q_place_of_one(items, y);
+    if (at >= 0) return out = val::of(at), true;
+    const bool same_kind = items->type == TAL_SYM ? q_name_of(y) >= 0 : items->type == TAL_I64 && y.word == val::i64;
+    return same_kind && (out = val::of(items->len), true);
+}
+bool quick_in(q_out x, q_out y, val& out) {
+    tal_t* items = list_of(y);
+    if (!items || !is_one(x) || !quick_find(y, x, out)) return false;
+    return out = val::of(out.as_i64() < items->len), true;
+}
+bool quick_match(q_out x, q_out y, val& out) {
+    const int64_t a = q_name_of(x), b = q_name_of(y);
+    if (a >= 0 && b >= 0) return out = val::of(a == b), true;
+    if (x.word < val::boxed && y.word < val::boxed)
+        return x.word != val::f64 && y.word != val::f64 && (out = val::of(x.word == y.word && x.payload == y.payload), true);
+    if (x.word < val::boxed || y.word < val::boxed) return false;
+    const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
+    return v->type == TAL_CHARV && w->type == TAL_CHARV && (out = val::of(chars_of(v) == chars_of(w)), true);
+}
+bool quick_cast(q_out x, q_out y, val& out) { // `float$i
+    static const int64_t to_float = tal_sym_intern("float"), to_long = tal_sym_intern("long");
+    const int64_t name = q_name_of(x);
+    if (name != to_float && name != to_long) return false;
+    if (y.word == (name == to_float ? val::f64 : val::i64)) return out = val(y), true;
+    return name == to_float && y.word == val::i64 && y.payload != INT64_MIN && y.payload != INT64_MAX &&
+           y.payload != -INT64_MAX && (out = val::of(double(y.payload)), true);
 }
 
 // A variable or a constant is only looked at.
@@ -111,6 +151,28 @@ q_out call_quick(const q_node& self, tal_t** locals) {
     return Quick(x.look(), answer) ? std::move(answer) : val(finish_word(self, std::move(x)));
 }
 
+template <quick_pair Quick>
+q_out call_quick_pair(const q_node& self, tal_t** locals) {
+    val y = q_run(*self.kids[2], locals);
+    if (__builtin_expect(y.failed(), 0)) return y;
+    val x = q_run(*self.kids[1], locals), answer;
+    if (__builtin_expect(x.failed(), 0)) return x;
+    if (Quick(x.look(), y.look(), answer)) return answer;
+    const ref left = std::move(x).box(), right = std::move(y).box();
+    tal_t* args[] = {left, right};
+    if (self.value->type == TAL_BINARY) return answer_of<2>(self, args);
+    q_works(self);
+    return val(q_apply_row(self.value, self.row, args, 2));
+}
+
+constexpr struct {
+    std::string_view word; // of q
+    q_run_fn run;
+} quick_pairs[] = {{"?", call_quick_pair<quick_find>},
+                   {"in", call_quick_pair<quick_in>},
+                   {"~", call_quick_pair<quick_match>},
+                   {"$", call_quick_pair<quick_cast>}};
+
 constexpr struct {
     std::string_view word; // the inner name
     q_run_fn run;
@@ -123,6 +185,12 @@ constexpr struct {
 
 void call_directly(q_node& call, int n) {
     const tal_t* f = call.value;
+    if (call.row && n == 2) {
+        for (const auto& known : quick_pairs) {
+            if (call.row->name == known.word && f == q_registry_row_value(call.row, 2)) call.run = known.run;
+        }
+        if (call.run != apply) return;
+    }
     if (!call.row || n > 2 || f->type != (n == 1 ? TAL_UNARY : TAL_BINARY)) return;
     const q_op_spec& form = call.row->form(n);
     if ((f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)) || call.row->side_effect || form.kind != Q_FORM_NATIVE ||

@@ -88,6 +88,7 @@ void q_comments::statement(int64_t line) {
         pending.swap(comment);
         depth = q_frame_depth();
         q_env_on.defined = defined;
+        q_env_on.defined_depth = depth;
     }
     comment.clear();
 }

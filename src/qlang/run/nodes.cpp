@@ -373,11 +373,16 @@ private:
         made->slot = slot;
         made->row = op;
         if (q_registry_sealed() && !q_registry_locked(sym)) made->flags |= Q_NODE_FREE;
+        if (slot < 0 && only_globals) made->flags |= Q_NODE_GLOBAL;
+        const bool free_global = (made->flags & Q_NODE_FREE) && (made->flags & Q_NODE_GLOBAL);
+        if (made->run == run::set_name && free_global) made->run = run::set_global;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
         if (made->run == run::set_local && drops_own(*kids[0], slot)) made->run = run::shorten;
         const q_quick_verb* quick = q_quick(op);
-        if (levels == 1 && slot >= 0 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op))
-            made->run = op ? run::change_at_local : run::store_local;
+        if (levels == 1 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op)) {
+            if (slot >= 0) made->run = op ? run::change_at_local : run::store_local;
+            else if (free_global) made->run = op ? run::change_at_global : run::store_global;
+        }
         if (levels == 2 && kids[1]->kind != Q_RUN_HOLE && kids[2]->kind != Q_RUN_HOLE) made->run = run::store_cell;
         if (made->run == run::store_local && kids[1]->kind == Q_RUN_CONST && kids[1]->value->type == -TAL_SYM) {
             made->run = run::store_entry;
@@ -386,6 +391,7 @@ private:
         if (quick) {
             made->quick = quick->fn;
             if (made->run == run::change && slot >= 0) made->run = quick->change_local;
+            if (made->run == run::change && free_global) made->run = quick->change_global;
         }
         return made;
     }

@@ -43,6 +43,7 @@ struct q_node {
 inline constexpr uint8_t Q_NODE_UNUSED = 0x40; // nobody looks at the answer
 inline constexpr uint8_t Q_NODE_HOLES = 0x20;  // an argument is left out
 inline constexpr uint8_t Q_NODE_FREE = 0x10;   // the name may be assigned wherever it stands
+inline constexpr uint8_t Q_NODE_GLOBAL = 0x08; // the name is none of a caller's
 
 [[gnu::always_inline]] inline val q_run(const q_node& n, tal_t** locals) {
     if (n.kind < Q_RUN_CONST) return n.run(n, locals);
@@ -120,8 +121,10 @@ q_out query_of_join(const q_node&, tal_t**); // of the columns that it names: `s
 q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
 q_out shorten(const q_node&, tal_t**);          // slot: number _ slot
 q_out set_name(const q_node&, tal_t**);         // name: kids[0]
+q_out set_global(const q_node&, tal_t**);       // the same for a global that may be assigned
 q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]
-q_out change_by(const q_node&, tal_t**, val y); // the same, its right side computed
+q_out change_to(const q_node&, tal_t**, val y); // the same, its right side computed
+q_out change_by(const q_node&, tal_t**, val y); // the same for what is no pair of numbers
 q_out extend(const q_node&, tal_t**);           // name or slot ,: kids[0]
 q_out join_last(const q_node&, tal_t**);        // slot,kids[2] as the last use of the slot
 q_out store(const q_node&, tal_t**);            // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
@@ -129,9 +132,17 @@ q_out store_cell(const q_node&, tal_t**);       // the same with two indexes, bo
 q_out store_local(const q_node&, tal_t**);      // for a slot with one index, and without a verb
 q_out store_entry(const q_node&, tal_t**);      // under a constant symbol, which is the node's number
 q_out change_at_local(const q_node&, tal_t**);  // with one that is quick
+q_out store_global(const q_node&, tal_t**);     // the same two for a global
+q_out change_at_global(const q_node&, tal_t**);
 } // namespace run
 
 q_out q_set_slot(tal_t*& slot, val v); // stores into a local and answers the value
+
+// Where the variable of an assignment lies, for a plain value that takes the place of another; null when that needs
+// more than to write it there.
+using q_place_fn = tal_t** (*)(const q_node& self, tal_t** locals);
+inline tal_t** q_local_place(const q_node& self, tal_t** locals) { return locals + self.slot; }
+inline tal_t** q_global_place(const q_node& self, tal_t**) { return q_env_cell_quiet(self.cell); }
 
 // For a local on the left and a known kind of operand on the right.
 struct q_local_runners {
@@ -144,7 +155,7 @@ struct q_local_runners {
 struct q_quick_verb {
     q_quick_fn fn;
     q_run_fn run;
-    q_run_fn change_local; // x+:y
+    q_run_fn change_local, change_global; // x+:y
     q_local_runners with_constant, with_local;
 };
 const q_quick_verb* q_quick(const q_op_row* row);

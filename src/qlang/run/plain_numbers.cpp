@@ -9,21 +9,82 @@
 
 namespace {
 
-// Two letters or two symbols are the same or not, whatever else they mean. False for others.
-bool same_names(tal_op op, q_out x, q_out y, val& out) {
-    if ((op != tal_op::eq && op != tal_op::ne) || x.word < val::boxed || y.word < val::boxed) return false;
-    const auto *a = reinterpret_cast<const tal_t*>(x.word), *b = reinterpret_cast<const tal_t*>(y.word);
-    if (a->type != b->type || (a->type != -TAL_CHARV && a->type != -TAL_SYM)) return false;
-    const bool same = a->type == -TAL_SYM ? a->i64 == b->i64 : a->u8 == b->u8;
-    return out = val::of(same == (op == tal_op::eq)), true;
+// An atom that is counted and compared by the bits of its item: a whole number, a moment, a letter, a symbol.
+struct whole {
+    int type = 0; // of a vector of such items; 0 for any other value
+    int64_t value = 0;
+
+    bool is_temporal() const { return type_infos[type].unit_ns || type == TAL_MONTH; }
+    int64_t end() const { return type_infos[type].width == 4 ? INT32_MAX : INT64_MAX; } // infinite
+    bool is_finite() const { return -end() < value && value < end(); }
+};
+
+whole whole_of(const tal_t* v) {
+    if (v->type == -TAL_SYM) return {TAL_SYM, v->i64};
+    if (v->type >= 0 || v->type < -TAL_TIME || (v->attrs & ~TAL_ATTR_NOREF)) return {};
+    const type_info& info = type_infos[-v->type];
+    if (info.cls == type_class::real || info.cls == type_class::guid || -v->type == TAL_DATETIME) return {};
+    if (info.width == 1) return {-v->type, v->u8};
+    return {-v->type, info.width == 4 ? int32_t(v->i64) : info.width == 2 ? int16_t(v->i64) : v->i64};
+}
+
+whole whole_of(const val& x) {
+    if (x.is_boxed()) return whole_of(x.get());
+    return x.is(val::f64) ? whole() : whole{-x.type(), x.bits()};
+}
+
+// Two of them. False for two longs, and when the verb has to be called: for nulls, infinities and other units.
+template <tal_op Op>
+bool on_whole(const whole& x, const whole& y, whole& out) {
+    if (!x.type || !y.type || (x.type == TAL_I64 && y.type == TAL_I64)) return false;
+    if constexpr (is_compare(Op)) {
+        const bool same_order = Op == tal_op::eq || Op == tal_op::ne || x.type != TAL_SYM;
+        val yes;
+        return x.type == y.type && same_order && on_longs<Op>(x.value, y.value, yes) &&
+               (out = {TAL_B8, yes.bits()}, true);
+    }
+    const auto counts = [](const whole& a) { return a.type != TAL_SYM && a.type != TAL_CHARV && a.type != TAL_U8; };
+    if (!counts(x) || !counts(y) || !x.is_finite() || !y.is_finite()) return false;
+    if ((x.is_temporal() && y.is_temporal()) || Op == tal_op::div || Op == tal_op::min2 || Op == tal_op::max2)
+        return false;
+    out.type = result_type(Op, int8_t(x.type), int8_t(y.type));
+    if (out.type <= 0) return false;
+    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul) {
+        const bool over = Op == tal_op::add   ? __builtin_add_overflow(x.value, y.value, &out.value)
+                          : Op == tal_op::sub ? __builtin_sub_overflow(x.value, y.value, &out.value)
+                                              : __builtin_mul_overflow(x.value, y.value, &out.value);
+        return !over && out.is_finite();
+    }
+    val result;
+    if (!on_longs<Op>(x.value, y.value, result) || !result.is(val::i64)) return false;
+    out.value = result.as_i64();
+    return out.is_finite();
+}
+
+val as_val(const whole& x) {
+    if (x.type == TAL_I64) return val::of(x.value);
+    if (x.type == TAL_B8) return val::of(x.value != 0);
+    ref atom = tal_i64(x.value); // whose item lies as that of the others does
+    if (!atom.failed()) atom->type = int8_t(-x.type);
+    return val(std::move(atom));
+}
+
+// What a verb does with two atoms at once, wherever they come from.
+template <tal_op Op>
+bool on_atoms(const val& x, const val& y, val& out) {
+    if (on_numbers<Op>(x, y, out)) return true;
+    whole result;
+    return on_whole<Op>(whole_of(x), whole_of(y), result) && (out = as_val(result), true);
 }
 
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
-[[gnu::noinline]] q_out properly(const q_node& self, tal_op op, q_out x, q_out y) {
-    ref left = val(x).box(), right = val(y).box();
-    if (val same; same_names(op, {uintptr_t(left.get()), 0}, {uintptr_t(right.get()), 0}, same)) return same;
+template <tal_op Op>
+[[gnu::noinline]] q_out properly(const q_node& self, q_out x, q_out y) {
+    val a(x), b(y);
+    if (whole result; on_whole<Op>(whole_of(a), whole_of(b), result)) return as_val(result);
+    ref left = std::move(a).box(), right = std::move(b).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
-        if (std::optional<ref> answer = apply_binary_in_place(op, left, right)) return val(std::move(*answer));
+        if (std::optional<ref> answer = apply_binary_in_place(Op, left, right)) return val(std::move(*answer));
     }
     tal_t* args[] = {left, right};
     q_works(self);
@@ -38,7 +99,7 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
     if (x.failed()) return x;
     val out;
     if (on_numbers<Op>(x, y, out)) return out;
-    return properly(self, Op, std::move(x), std::move(y));
+    return properly<Op>(self, std::move(x), std::move(y));
 }
 
 template <tal_op Op, bool Constant>
@@ -71,39 +132,52 @@ constexpr q_local_runners on_locals() {
     return {compute<Op, Constant>, nullptr, nullptr};
 }
 
-// `x+:y` on a local: a counter that nobody else holds keeps its atom.
+// `x+:y`: a counter that nobody else holds keeps its atom.
 template <tal_op Op>
 inline bool counts(tal_t* x, int64_t y, val& out) {
     if (!held_alone(x, uint8_t(-TAL_I64)) || !on_longs<Op>(x->i64, y, out) || !out.is(val::i64)) return false;
     x->i64 = out.as_i64();
     return true;
 }
+// `d+:1` of a date or another atom that is no plain number.
 template <tal_op Op>
+[[gnu::noinline]] q_out change_moment(const q_node& self, tal_t** locals, tal_t*& x, q_out right) {
+    val y(right);
+    whole result;
+    if (!on_whole<Op>(whole_of(x), whole_of(y), result)) return run::change_to(self, locals, std::move(y));
+    if (!held_alone(x, uint8_t(-result.type))) return q_set_slot(x, as_val(result));
+    x->i64 = result.value;
+    return self.flags & Q_NODE_UNUSED ? val() : val::from(x);
+}
+template <tal_op Op, q_place_fn Place>
 [[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[0], locals);
     if (y.failed()) return y;
-    tal_t*& x = locals[self.slot];
-    val out;
-    if (y.is(val::i64) && counts<Op>(x, y.as_i64(), out)) return out;
-    if (on_numbers<Op>(val::from(x), y, out)) return q_set_slot(x, std::move(out));
-    return run::change_by(self, locals, std::move(y));
+    if (tal_t** x = Place(self, locals)) {
+        val out;
+        if (y.is(val::i64) && counts<Op>(*x, y.as_i64(), out)) return out;
+        if (on_numbers<Op>(val::from(*x), y, out)) return q_set_slot(*x, std::move(out));
+        if ((*x)->type < 0) return change_moment<Op>(self, locals, *x, std::move(y));
+    }
+    return run::change_to(self, locals, std::move(y));
 }
-template <tal_op Op>
-q_out change_local(const q_node& self, tal_t** locals) {
+template <tal_op Op, q_place_fn Place>
+q_out change_number(const q_node& self, tal_t** locals) {
     const q_node& right = *self.kids[0];
     if (right.kind >= Q_RUN_CONST) {
         const tal_t* y = right.kind == Q_RUN_LOCAL ? locals[right.slot] : right.value;
+        tal_t** x = Place(self, locals);
         val out;
-        if (is_plain_long(y) && counts<Op>(locals[self.slot], y->i64, out)) return out;
+        if (is_plain_long(y) && x && counts<Op>(*x, y->i64, out)) return out;
     }
-    return change_value<Op>(self, locals);
+    return change_value<Op, Place>(self, locals);
 }
 
 template <tal_op... Op>
 constexpr auto verbs_for() {
     std::array<q_quick_verb, size_t(tal_op::fill) + 1> all{};
-    ((all[size_t(Op)] = {on_numbers<Op>, arithmetic<Op>, change_local<Op>, on_locals<Op, true>(),
-                         on_locals<Op, false>()}),
+    ((all[size_t(Op)] = {on_atoms<Op>, arithmetic<Op>, change_number<Op, q_local_place>,
+                         change_number<Op, q_global_place>, on_locals<Op, true>(), on_locals<Op, false>()}),
      ...);
     return all;
 }

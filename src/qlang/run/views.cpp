@@ -104,7 +104,8 @@ void tell_watcher(int64_t name) {
 
 void on_change(int64_t name) {
     if (name == watcher_name) watched = q_env_peek(name) != nullptr;
-    if (views.empty() && !watched) return;
+    q_env_watched = !views.empty() || watched;
+    if (!q_env_watched) return;
     std::string_view text = tal_sym_text(name);
     if (text.empty()) return;
     if (!views.empty()) {
@@ -231,6 +232,7 @@ std::optional<ref> q_view_define(tal_t* tree, std::string_view text) {
     if (view.failed()) return view;
     view->bytes[1] = STALE;
     if (std::ranges::find(views, name) == views.end()) views.push_back(name);
+    q_env_watched = true;
     root_scope root;
     if (failure problem = q_env_set(name, view)) return problem;
     return tal_null();
@@ -318,6 +320,6 @@ void q_view_reset() {
     q_env_on.changed = nullptr;
     q_env_on.view_value = nullptr;
     views.clear();
-    watched = in_watcher = false;
+    q_env_watched = watched = in_watcher = false;
     q_storing = {};
 }

@@ -18,6 +18,7 @@
 
 uint64_t q_env_epoch = 1;
 q_env_hooks q_env_on;
+bool q_env_watched = false;
 
 namespace {
 
@@ -365,7 +366,7 @@ void announce(int64_t name, tal_t* value, tal_t* old) {
     if (q_carrier(value) == Q_LAMBDA && !q_slot(value, Q_LAM_NAME)) name_lambda(value, name);
     if (q_env_on.changed) q_env_on.changed(name);
     if (q_env_on.replaced) q_env_on.replaced(name, value, old);
-    if (q_env_on.defined) q_env_on.defined(name, value);
+    if (q_env_awaits_definition()) q_env_on.defined(name, value);
 }
 
 bool is_reached_by_scope(int64_t name) { return !context_path(scope_in_force()).count || !is_plain(name); }
@@ -489,6 +490,7 @@ failure q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
     target t;
     // A restricted request asks each time.
     if (name == env->dot || tal_eval_get_restricted() || !locate(path, false, &t)) return {};
+    if (q_env_on.refuses && name == q_env_on.setting) return {};
     if (is_guarded(t.top == &env->spaces, *t.segments)) return {};
     // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
     const tal_t* dict = *t.top;

@@ -5,6 +5,7 @@
 
 #include "qlang/values/frame.h"
 #include "qlang/values/word_values.h"
+#include "runtime/interrupt.h"
 
 bool q_env_init();
 void q_env_destroy();
@@ -64,12 +65,22 @@ struct q_env_hooks {
     void (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
     std::optional<ref> (*fact)(int64_t name);    // what `.z` knows without a variable
+    int defined_depth; // only assignments by code that runs as deep as this
     // Runs the script that defines the namespace; nothing when there is none or it is loaded.
     std::optional<ref> (*load_library)(int64_t ns);
     int64_t setting; // a variable that takes only what this does not refuse
     failure (*refuses)(tal_t* value);
 };
 extern q_env_hooks q_env_on;
+extern bool q_env_watched; // a view or a callback wants to hear of every assignment
+inline bool q_env_awaits_definition() { return q_env_on.defined && q_env_on.defined_depth == q_frames.depth; }
+
+// Where a variable lies that this cell has written before, for a plain value that takes the place of another, if
+// nobody has to hear of it. Null also when the value may be half made.
+inline tal_t** q_env_cell_quiet(const q_env_cell& cell) {
+    const bool quiet = cell.epoch == q_env_epoch && !q_env_watched && !q_env_awaits_definition() && !tal_interrupted();
+    return __builtin_expect(quiet, 1) ? cell.slot : nullptr;
+}
 
 // The same for verbs that are given a variable's name as a symbol: no locals, the context of \d.
 tal_t* q_env_handle_get(int64_t name);

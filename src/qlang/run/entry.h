@@ -1,0 +1,19 @@
+// Keys that are searched for one value at a time, as loops do, without making anything for the search.
+#pragma once
+
+#include "interpreter/machine.h"
+#include "qlang/values/type_letters.h"
+
+// The first place of a number, symbol, letter or text in a vector of its kind or a list of texts; -1 when it is not there,
+// and also where only a whole search can tell.
+int64_t q_place_of_one(tal_t* items, val_out wanted);
+// The symbol that a value is; -1 for any other.
+inline int64_t q_name_of(val_out x) {
+    if (x.word == val::sym) return x.payload;
+    const tal_t* v = reinterpret_cast<const tal_t*>(x.word);
+    return x.word >= val::boxed && v->type == -TAL_SYM ? v->i64 : -1;
+}
+// The same among a dictionary's keys.
+inline int64_t q_entry_of(tal_t* keys, val_out key) {
+    return keys->type == TAL_SYM ? tal_keys_find(keys, q_name_of(key)) : q_place_of_one(keys, key);
+}
