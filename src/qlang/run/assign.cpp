@@ -204,8 +204,9 @@ tal_t* own_part(tal_t* x, const q_out& index) {
     if (held_alone(x, TAL_DICT) && held_alone(parts[1], TAL_LIST))
         return tal_list_get(parts[1], q_entry_of(parts[0], index));
     const bool stored = x->word[0] || x->word[1]; // somewhere, which it no longer is when it changes
-    return held_alone(x, TAL_TABLE) && !stored && held_alone(parts[1], TAL_LIST) ? tal_table_get_col(x, q_name_of(index))
-                                                                                  : nullptr;
+    return held_alone(x, TAL_TABLE) && !stored && held_alone(parts[1], TAL_LIST)
+               ? tal_table_get_col(x, q_name_of(index))
+               : nullptr;
 }
 
 // Answers what was stored; with a verb, the new items.

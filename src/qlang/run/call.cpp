@@ -142,8 +142,7 @@ static bool run_projection(const q_node& self, tal_t* f, q_out* given, int n, va
     const auto open = [](const tal_t* x) { return !x || q_is_hole(x); };
     if (std::count_if(held, held + places, open) != n || std::any_of(given, given + n, is_hole)) return false;
     tal_t** slots = call_values.top;
-    for (int64_t i = 0; i < places; ++i)
-        slots[i] = open(held[i]) ? val(*given++).detach() : share(held[i]).detach();
+    for (int64_t i = 0; i < places; ++i) slots[i] = open(held[i]) ? val(*given++).detach() : share(held[i]).detach();
     const ref running = share(f);
     q_works(self);
     q_out out = q_run_lambda_inside(lambda, *q_code_of(lowered), slots);

@@ -82,7 +82,8 @@ bool quick_match(q_out x, q_out y, val& out) {
     const int64_t a = q_name_of(x), b = q_name_of(y);
     if (a >= 0 && b >= 0) return out = val::of(a == b), true;
     if (x.word < val::boxed && y.word < val::boxed)
-        return x.word != val::f64 && y.word != val::f64 && (out = val::of(x.word == y.word && x.payload == y.payload), true);
+        return x.word != val::f64 && y.word != val::f64 &&
+               (out = val::of(x.word == y.word && x.payload == y.payload), true);
     if (x.word < val::boxed || y.word < val::boxed) return false;
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
     return v->type == TAL_CHARV && w->type == TAL_CHARV && (out = val::of(chars_of(v) == chars_of(w)), true);

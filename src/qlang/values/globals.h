@@ -65,7 +65,7 @@ struct q_env_hooks {
     void (*replaced)(int64_t name, tal_t* value, tal_t* old);
     void (*defined)(int64_t name, tal_t* value); // last: comments above a definition belong to it
     std::optional<ref> (*fact)(int64_t name);    // what `.z` knows without a variable
-    int defined_depth; // only assignments by code that runs as deep as this
+    int defined_depth;                           // only assignments by code that runs as deep as this
     // Runs the script that defines the namespace; nothing when there is none or it is loaded.
     std::optional<ref> (*load_library)(int64_t ns);
     int64_t setting; // a variable that takes only what this does not refuse
