@@ -126,7 +126,7 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
 
 int64_t keyed_rows_find_text(tal_t* column, const tal_t* text) {
     const tal_t* table = table_on(&column, 1);
-    if (!table) return -1;
+    if (!table) return -2;
     const std::string_view wanted = chars_of(text);
     const bool packed = column->type == TAL_STR;
     const uint64_t hash = packed ? tal_hash_bytes(wanted.data(), wanted.size()) : atom_hash(text);

@@ -303,10 +303,31 @@ ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present) {
 
 namespace {
 
+constexpr int64_t few_rows = 32; // looked through sooner than anything is made for the search
+
+bool is_cell(const tal_t* column, int64_t row, const tal_t* atom) {
+    if (column->type == TAL_SYM) return tal_sym_at(column, row) == atom->i64;
+    return with_type(column->type, [&]<class T>(type_tag<T>) {
+        const typename T::item item = tal_data<typename T::item>(column)[row], wanted = atom_item<T>(atom);
+        return item == wanted || (T::is_null(item) && T::is_null(wanted));
+    });
+}
+
 // The row that has this key, -1 when none has. False when only a search through all keys could tell.
 bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
     for (int k = 0; k < columns; ++k) {
         if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
+    }
+    const bool typed = std::all_of(keys, keys + columns, [](const tal_t* column) { return column->type < TAL_ENUM; });
+    if (keys[0]->len <= few_rows && typed) {
+        const auto has_key = [&](int64_t i) {
+            for (int k = 0; k < columns; ++k)
+                if (!is_cell(keys[k], i, cells[k])) return false;
+            return true;
+        };
+        for (*row = 0; *row < keys[0]->len; ++*row)
+            if (has_key(*row)) return true;
+        return *row = -1, true;
     }
     if (columns == 1) {
         if (!index_of_kind(keys[0], index_kind::hash) || keys[0]->type == TAL_ENUM) return false;
@@ -329,8 +350,9 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
 std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
     int64_t width = tal_table_ncols(keys), n = width + tal_table_ncols(values), at = 0;
-    if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values) || !tal_has_index(column_slots(keys)[0]))
-        return std::nullopt;
+    if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values)) return std::nullopt;
+    const tal_t* first = column_slots(keys)[0];
+    if (!tal_has_index(first) && first->len > few_rows) return std::nullopt;
     std::optional<ref> list = cells_of(values_in_order({keys, values}, row), n);
     tal_t** cells = list ? tal_items(*list) : nullptr;
     if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return std::nullopt;

@@ -197,16 +197,55 @@ bool append_at(const item_place& place, q_out right) {
     return item && append_number(item, right);
 }
 
-// What lies in a list, a dictionary or a table and may be changed there; null for all else.
-tal_t* own_part(tal_t* x, const q_out& index) {
+// `d[k]:y` and `d[k]+:y` for a key that is new: a number behind the others, when nobody else holds the dictionary.
+bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& next) {
+    if (!held_alone(dict, TAL_DICT) || right.word >= val::boxed) return false;
+    ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
+    if (keys->type == TAL_TABLE || keys->len != values->len || q_entry_of(keys, key) != -1) return false;
+    next = right;
+    if (self.value) {
+        const ref none = self.quick ? q_ops_identity(self.row, Q_IDENTITY_ANY) : ref();
+        val made;
+        if (!none || !self.quick(val::from(none), val(right), made) || made.is_boxed()) return false;
+        next = std::move(made);
+    }
+    if (!takes_number(values, next)) return false;
+    // Room first: once the key is in, nothing may fail.
+    if (values->len >= tal_vec_capacity(values) &&
+        replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2)))
+        return false;
+    if (keys->type == TAL_SYM) {
+        if (replace(keys, tal_keys_append(std::move(keys), q_name_of(key)))) return false;
+    } else if (!append_number(tal_items(dict)[0], key)) {
+        const ref item = key.word >= val::boxed ? share(reinterpret_cast<tal_t*>(key.word)) : val(key).box();
+        if (item.failed() || replace(keys, q_catch_full([&] { return q_append(std::move(keys), item); }))) return false;
+    }
+    write_number(values, values->len++, next);
+    return true;
+}
+
+// The column of a table that may be changed there; null for all else. A stored one is stored nowhere once it changes.
+tal_t* own_column(tal_t* x, const q_out& name) {
+    const bool own = held_alone(x, TAL_TABLE) && !x->word[0] && !x->word[1] && held_alone(tal_items(x)[1], TAL_LIST);
+    return own ? tal_table_get_col(x, q_name_of(name)) : nullptr;
+}
+
+// Where `x[i;j]` lies: in a row of a matrix, an entry of an entry, a column of a table or of records under keys. Without a
+// list where that has to be found out properly.
+item_place cell_of(tal_t* x, const q_out& i, const q_out& j) {
     tal_t** parts = tal_items(x);
-    if (held_alone(x, TAL_LIST)) return index.word == val::i64 ? tal_list_get(x, index.payload) : nullptr;
-    if (held_alone(x, TAL_DICT) && held_alone(parts[1], TAL_LIST))
-        return tal_list_get(parts[1], q_entry_of(parts[0], index));
-    const bool stored = x->word[0] || x->word[1]; // somewhere, which it no longer is when it changes
-    return held_alone(x, TAL_TABLE) && !stored && held_alone(parts[1], TAL_LIST)
-               ? tal_table_get_col(x, q_name_of(index))
-               : nullptr;
+    if (x->type == TAL_TABLE) {
+        const bool row_first = i.word == val::i64;
+        const q_out& row = row_first ? i : j;
+        return {own_column(x, row_first ? j : i), row.word == val::i64 ? row.payload : -1};
+    }
+    if (x->type == TAL_DICT && parts[1]->type == TAL_TABLE)
+        return {held_alone(x, TAL_DICT) ? own_column(parts[1], j) : nullptr, q_entry_of(parts[0], i)};
+    tal_t* part = nullptr;
+    if (held_alone(x, TAL_LIST)) part = i.word == val::i64 ? tal_list_get(x, i.payload) : nullptr;
+    else if (held_alone(x, TAL_DICT) && held_alone(parts[1], TAL_LIST))
+        part = tal_list_get(parts[1], q_entry_of(parts[0], i));
+    return part ? place_of(part, j) : item_place{nullptr, -1};
 }
 
 // Answers what was stored; with a verb, the new items.
@@ -247,9 +286,18 @@ q_out q_set_slot(tal_t*& slot, val v) {
 
 namespace run {
 
+[[gnu::noinline]] static q_out set_value(tal_t*& slot, q_out value) {
+    val v(value);
+    return v.failed() ? std::move(v) : val(q_set_slot(slot, std::move(v)));
+}
 q_out set_local(const q_node& self, tal_t** locals) {
-    val v = q_run(*self.kids[0], locals);
-    return v.failed() ? std::move(v) : val(q_set_slot(locals[self.slot], std::move(v)));
+    const q_out v = q_run_out(*self.kids[0], locals);
+    tal_t*& slot = locals[self.slot];
+    const bool counts = v.word == val::i64   ? held_alone(slot, uint8_t(-TAL_I64))
+                        : v.word == val::f64 && held_alone(slot, uint8_t(-TAL_F64));
+    if (!counts) return set_value(slot, v);
+    slot->i64 = v.payload;
+    return v;
 }
 
 // `x:1_x` and `x:-1_x`: the number needs no call.
@@ -378,17 +426,28 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     return nothing_or(self, std::move(changed));
 }
 
+// `d[enlist"ab"]:y` with one atom is `d["ab"]:y` where all keys are texts.
+static tal_t* only_text(const tal_t* x, const val& index) {
+    const tal_t* list = index.is_boxed() ? index.get() : nullptr;
+    if (!list || list->type != TAL_LIST || list->len != 1 || x->type != TAL_DICT) return nullptr;
+    tal_t* item = tal_items(list)[0];
+    return item && item->type == TAL_CHARV && q_holds_only_texts(tal_items(x)[0]) ? item : nullptr;
+}
+
 // `x[i]:y` with one index, both sides computed.
 [[gnu::noinline]] static q_out store_one(const q_node& self, tal_t** locals, q_out given, q_out at) {
     val right(given), i(at), answer;
     variable target(self, locals);
     if (tal_t** x = target.place()) {
+        if (tal_t* text = right.type() < 0 ? only_text(*x, i) : nullptr) i = val(share(text));
+        at = i.look();
         const item_place place = place_of(*x, at);
         // Others know the places of a namespace's entries.
         const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;
         if (store_number(self, place.list, place.at, given, next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = std::move(right);
+        else if ((!self.value || self.quick) && add_entry(self, *x, at, given, next)) answer = val(next);
         else if (self.row && self.row->calls(q_join) && append_at(place, given))
             answer = self.flags & Q_NODE_UNUSED ? val::of(true) : val(share(tal_items(place.list)[place.at]));
     }
@@ -483,10 +542,9 @@ q_out store_cell(const q_node& self, tal_t** locals) {
     val i = q_run(*self.kids[1], locals);
     if (i.failed()) return i;
     tal_t** x = target.place();
-    const bool row_first = x && (*x)->type == TAL_TABLE && i.is(val::i64);
-    if (tal_t* part = x ? own_part(*x, row_first ? j.look() : i.look()) : nullptr) {
-        const item_place place = place_of(part, row_first ? i.look() : j.look());
-        const bool may_be_known = target.is_global() && part->type == TAL_DICT && place.list->type == TAL_LIST;
+    if (const item_place place = x ? cell_of(*x, i.look(), j.look()) : item_place{nullptr, -1}; place.list) {
+        // Others know the places of a namespace's entries.
+        const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;
         if (store_number(self, place.list, place.at, right.look(), next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = right.copy();

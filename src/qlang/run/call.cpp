@@ -46,6 +46,10 @@ static tal_t* part_of(tal_t* v, q_out index) {
 }
 // The same within that: a cell of a matrix or a table, an entry of an entry.
 static bool quick_cell(tal_t* x, q_out i, q_out j, val& out) {
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE) { // records under keys
+        tal_t* column = tal_table_get_col(tal_items(x)[1], q_name_of(j));
+        return is_collection(column) && quick_item(column, q_entry_of(tal_items(x)[0], i), out);
+    }
     if (x->type == TAL_TABLE && i.word == val::i64) std::swap(i, j); // row and column
     tal_t* part = part_of(x, i);
     return part && quick_item(part, j, out);
@@ -69,7 +73,7 @@ ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
     q_works(self);
     if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
     if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
-    return val(q_apply_row(f, row, args, n));
+    return q_unboxed(q_apply_row(f, row, args, n));
 }
 
 } // namespace

@@ -29,7 +29,12 @@ bool quick_not(q_out x, val& out) {
     return x.word == val::i64 && x.payload != INT64_MIN && (out = val::of(x.payload == 0), true);
 }
 bool quick_neg(q_out x, val& out) {
-    return x.word == val::i64 && x.payload != INT64_MIN && (out = val::of(-x.payload), true);
+    const auto negated = [](auto y) { return -y; };
+    return of_number(x, out, negated, negated);
+}
+bool quick_floor(q_out x, val& out) {
+    const double y = x.word == val::f64 ? std::floor(std::bit_cast<double>(x.payload)) : NAN;
+    return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
 bool quick_null(q_out x, val& out) { return x.word == val::i64 && (out = val::of(x.payload == INT64_MIN), true); }
 bool quick_abs(q_out x, val& out) {
@@ -50,11 +55,13 @@ bool quick_count(q_out x, val& out) {
     const tal_t* v = vector_of(x);
     return v && (out = val::of(v->len), true);
 }
-bool quick_first(q_out x, val& out) {
+template <bool Last>
+bool quick_end(q_out x, val& out) {
     const tal_t* v = vector_of(x);
     if (!v || !v->len) return false;
-    if (v->type == TAL_I64) return out = val::of(*tal_data<int64_t>(v)), true;
-    return v->type == TAL_F64 && (out = val::of(*tal_data<double>(v)), true);
+    const int64_t at = Last ? v->len - 1 : 0;
+    if (v->type == TAL_I64) return out = val::of(tal_data<int64_t>(v)[at]), true;
+    return v->type == TAL_F64 && (out = val::of(tal_data<double>(v)[at]), true);
 }
 
 // The same for words with two arguments.
@@ -65,13 +72,11 @@ tal_t* list_of(q_out x) {
     return x.word >= val::boxed && is_collection(v) ? v : nullptr;
 }
 bool is_one(q_out x) { return x.word < val::boxed || reinterpret_cast<tal_t*>(x.word)->type < 0; }
-bool quick_find(q_out x, q_out y, val& out) { // what isn't found may be there in another form
+bool quick_find(q_out x, q_out y, val& out) {
     tal_t* items = list_of(x);
     if (!items) return false;
     const int64_t at = q_place_of_one(items, y);
-    if (at >= 0) return out = val::of(at), true;
-    const bool same_kind = items->type == TAL_SYM ? q_name_of(y) >= 0 : items->type == TAL_I64 && y.word == val::i64;
-    return same_kind && (out = val::of(items->len), true);
+    return at >= -1 && (out = val::of(at < 0 ? items->len : at), true);
 }
 bool quick_in(q_out x, q_out y, val& out) {
     tal_t* items = list_of(y);
@@ -116,8 +121,7 @@ q_out answer_of(const q_node& self, tal_t** args) {
     if (__builtin_expect(!answer, 0)) answer = q_err(Q_ERR_TYPE);
     if (__builtin_expect(answer.failed(), 0)) return val(q_dbg_filter(std::move(answer), self.value, args, N));
     if (answer->type == TAL_STR && answer->len == 0) return val(tal_list_new(0));
-    const bool number = answer->type == -TAL_I64 || answer->type == -TAL_F64 || answer->type == -TAL_B8;
-    return number ? val::from(answer) : val(std::move(answer)); // a number needs no box
+    return q_unboxed(std::move(answer));
 }
 
 template <int N>
@@ -163,7 +167,7 @@ q_out call_quick_pair(const q_node& self, tal_t** locals) {
     tal_t* args[] = {left, right};
     if (self.value->type == TAL_BINARY) return answer_of<2>(self, args);
     q_works(self);
-    return val(q_apply_row(self.value, self.row, args, 2));
+    return q_unboxed(q_apply_row(self.value, self.row, args, 2));
 }
 
 constexpr struct {
@@ -180,7 +184,8 @@ constexpr struct {
 } quick_words[] = {{"not", call_quick<quick_not>},    {"neg", call_quick<quick_neg>},
                    {"nil?", call_quick<quick_null>},  {"abs", call_quick<quick_abs>},
                    {"sqrt", call_quick<quick_sqrt>},  {"count", call_quick<quick_count>},
-                   {"first", call_quick<quick_first>}};
+                   {"first", call_quick<quick_end<false>>}, {"last", call_quick<quick_end<true>>},
+                   {"floor", call_quick<quick_floor>}};
 
 } // namespace
 

@@ -5,11 +5,13 @@
 
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
+#include "ops/rows/item_kinds.h"
 #include "ops/rows/texts.h"
 
 namespace {
 
 constexpr int64_t few = 64; // looked through sooner than hashed
+constexpr int64_t unknown = -2;
 
 int64_t place_of_long(tal_t* items, int64_t wanted) {
     const int64_t* all = tal_data<int64_t>(items);
@@ -28,6 +30,7 @@ int64_t place_of_long(tal_t* items, int64_t wanted) {
 }
 
 int64_t place_of_text(tal_t* items, const tal_t* wanted) {
+    if (!q_holds_only_texts(items)) return unknown; // a letter, too, may be meant by a text
     if (items->len > few) return keyed_rows_find_text(items, wanted);
     const texts all(items);
     const std::string_view text = chars_of(wanted);
@@ -37,19 +40,28 @@ int64_t place_of_text(tal_t* items, const tal_t* wanted) {
     return -1;
 }
 
+int64_t place_of_letter(const tal_t* items, char wanted) {
+    const void* at = items->len ? std::memchr(tal_data<char>(items), wanted, size_t(items->len)) : nullptr;
+    return at ? static_cast<const char*>(at) - tal_data<char>(items) : -1;
+}
+
 } // namespace
 
+bool q_holds_only_texts(tal_t* items) {
+    return items->type == TAL_STR || (items->type == TAL_LIST && item_kinds(items).only_texts());
+}
+
 int64_t q_place_of_one(tal_t* items, val_out wanted) {
-    if (!is_collection(items) || tal_is_slice(items)) return -1;
-    if (wanted.word == val::i64) return items->type == TAL_I64 ? place_of_long(items, wanted.payload) : -1;
-    if (items->type == TAL_SYM) return tal_keys_find(items, q_name_of(wanted));
-    const tal_t* v = reinterpret_cast<const tal_t*>(wanted.word);
-    if (items->type == TAL_CHARV) {
-        if (wanted.word != val::c8 && (wanted.word < val::boxed || v->type != -TAL_CHARV)) return -1;
-        const char letter = wanted.word == val::c8 ? char(wanted.payload) : char(v->u8);
-        const void* at = items->len ? std::memchr(tal_data<char>(items), letter, size_t(items->len)) : nullptr;
-        return at ? static_cast<const char*>(at) - tal_data<char>(items) : -1;
+    if (!is_collection(items) || tal_is_slice(items)) return unknown;
+    const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;
+    switch (items->type) {
+    case TAL_I64: return wanted.word == val::i64 ? place_of_long(items, wanted.payload) : unknown;
+    case TAL_SYM: return q_name_of(wanted) >= 0 ? tal_keys_find(items, q_name_of(wanted)) : unknown;
+    case TAL_CHARV:
+        if (wanted.word == val::c8) return place_of_letter(items, char(wanted.payload));
+        return v && v->type == -TAL_CHARV ? place_of_letter(items, char(v->u8)) : unknown;
+    case TAL_STR:
+    case TAL_LIST: return v && v->type == TAL_CHARV ? place_of_text(items, v) : unknown;
+    default: return unknown;
     }
-    const bool text = wanted.word >= val::boxed && v->type == TAL_CHARV;
-    return text && (items->type == TAL_STR || items->type == TAL_LIST) ? place_of_text(items, v) : -1;
 }

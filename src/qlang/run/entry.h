@@ -4,16 +4,19 @@
 #include "interpreter/machine.h"
 #include "qlang/values/type_letters.h"
 
-// The first place of a number, symbol, letter or text in a vector of its kind or a list of texts; -1 when it is not there,
-// and also where only a whole search can tell.
+// The first place of a number, symbol, letter or text in a vector of its kind or a list of texts: -1 when it is not there,
+// and -2 where only a whole search can tell.
 int64_t q_place_of_one(tal_t* items, val_out wanted);
+bool q_holds_only_texts(tal_t* items); // and at least one
 // The symbol that a value is; -1 for any other.
 inline int64_t q_name_of(val_out x) {
     if (x.word == val::sym) return x.payload;
     const tal_t* v = reinterpret_cast<const tal_t*>(x.word);
     return x.word >= val::boxed && v->type == -TAL_SYM ? v->i64 : -1;
 }
-// The same among a dictionary's keys.
+// The same among the keys of a dictionary, or of a table with one key column.
 inline int64_t q_entry_of(tal_t* keys, val_out key) {
-    return keys->type == TAL_SYM ? tal_keys_find(keys, q_name_of(key)) : q_place_of_one(keys, key);
+    if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
+    const int64_t name = keys->type == TAL_SYM ? q_name_of(key) : -1;
+    return name >= 0 ? tal_keys_find(keys, name) : q_place_of_one(keys, key);
 }

@@ -31,8 +31,10 @@ inline bool holds(const q_node& condition, tal_t** locals, val& v) {
     if (condition.test) {
         if (int quick = condition.test(condition, locals); quick >= 0) return quick;
     }
-    v = q_run(condition, locals);
-    return v.is(val::b8) || v.is(val::i64) ? v.as_i64() != 0 : truth_of_value(condition, v);
+    const q_out answer = q_run_out(condition, locals);
+    if (answer.word == val::b8 || answer.word == val::i64) return answer.payload != 0;
+    v = val(answer);
+    return truth_of_value(condition, v);
 }
 
 // Statements for what they do; false when one failed, with `v` its error.

@@ -50,6 +50,12 @@ inline constexpr uint8_t Q_NODE_GLOBAL = 0x08; // the name is none of a caller's
     return val::from(n.kind == Q_RUN_LOCAL ? locals[n.slot] : n.value);
 }
 
+// The same as it comes, for those who look at numbers first. A value in it is theirs.
+[[gnu::always_inline]] inline q_out q_run_out(const q_node& n, tal_t** locals) {
+    if (n.kind < Q_RUN_CONST) return n.run(n, locals);
+    return val::from(n.kind == Q_RUN_LOCAL ? locals[n.slot] : n.value);
+}
+
 // The code of a lambda or of one tree.
 struct q_code {
     const q_node* const* statements;
@@ -61,6 +67,13 @@ struct q_code {
     // The only statement of a lambda without locals of its own and without declared types: most calls.
     const q_node* only;
 };
+
+// What application answers: a number goes on without its atom.
+inline val q_unboxed(ref answer) {
+    const bool number =
+        answer && (answer->type == -TAL_I64 || answer->type == -TAL_F64 || answer->type == -TAL_B8);
+    return number ? val::from(answer) : val(std::move(answer));
+}
 
 // Trees that are being evaluated, the innermost first.
 struct q_evaluation {

@@ -81,6 +81,7 @@ bool on_atoms(const val& x, const val& y, val& out) {
 template <tal_op Op>
 [[gnu::noinline]] q_out properly(const q_node& self, q_out x, q_out y) {
     val a(x), b(y);
+    if (a.failed()) return a;
     if (whole result; on_whole<Op>(whole_of(a), whole_of(b), result)) return as_val(result);
     ref left = std::move(a).box(), right = std::move(b).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
@@ -91,15 +92,31 @@ template <tal_op Op>
     return val(q_apply_row(self.value, self.row, args, 2));
 }
 
+// The right side is no number, or failed.
 template <tal_op Op>
-q_out arithmetic(const q_node& self, tal_t** locals) {
-    val y = q_run(*self.kids[2], locals);
+[[gnu::noinline]] q_out beside_value(const q_node& self, tal_t** locals, q_out right) {
+    val y(right);
     if (y.failed()) return y;
     val x = q_run(*self.kids[1], locals);
     if (x.failed()) return x;
-    val out;
-    if (on_numbers<Op>(x, y, out)) return out;
     return properly<Op>(self, std::move(x), std::move(y));
+}
+
+// Numbers stay in registers.
+template <tal_op Op>
+q_out arithmetic(const q_node& self, tal_t** locals) {
+    const q_out y = q_run_out(*self.kids[2], locals);
+    if (__builtin_expect(y.word >= val::boxed, 0)) return beside_value<Op>(self, locals, y);
+    const q_out x = q_run_out(*self.kids[1], locals);
+    val out;
+    if (x.word == val::i64 && y.word == val::i64) {
+        if (on_longs<Op>(x.payload, y.payload, out)) return out;
+    } else if (x.word == val::f64 && y.word == val::f64) {
+        if (on_floats<Op>(std::bit_cast<double>(x.payload), std::bit_cast<double>(y.payload), out)) return out;
+    } else if (x.word < val::boxed) {
+        if (on_numbers<Op>(val(x), val(y), out)) return out;
+    }
+    return properly<Op>(self, x, y);
 }
 
 template <tal_op Op, bool Constant>

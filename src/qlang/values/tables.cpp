@@ -109,11 +109,14 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     if (names->len == 1 && i >= 0 && i < tal_table_nrows(table)) {
         return tal_dict_new(std::move(names), q_collect_item(tal_table_get_col_idx(table, 0), i));
     }
-    q_results cells(names->len);
-    for (int64_t k = 0; k < names->len; ++k) {
-        if (!cells.add(q_join_item(tal_table_get_col_idx(table, k), i))) break;
+    ref cells = tal_list_new(names->len);
+    for (int64_t k = 0; k < names->len && !cells.failed(); ++k) {
+        ref cell = q_join_item(tal_table_get_col_idx(table, k), i);
+        if (cell.failed()) return cell;
+        cells = tal_list_push(std::move(cells), std::move(cell));
     }
-    return tal_dict_new(std::move(names), cells.done());
+    if (!cells.failed()) cells = texts_packed(q_list_collapse(std::move(cells)));
+    return tal_dict_new(std::move(names), std::move(cells));
 }
 
 std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
