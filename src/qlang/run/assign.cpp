@@ -293,8 +293,8 @@ namespace run {
 q_out set_local(const q_node& self, tal_t** locals) {
     const q_out v = q_run_out(*self.kids[0], locals);
     tal_t*& slot = locals[self.slot];
-    const bool counts = v.word == val::i64   ? held_alone(slot, uint8_t(-TAL_I64))
-                        : v.word == val::f64 && held_alone(slot, uint8_t(-TAL_F64));
+    const bool counts = v.word == val::i64 ? held_alone(slot, uint8_t(-TAL_I64))
+                                           : v.word == val::f64 && held_alone(slot, uint8_t(-TAL_F64));
     if (!counts) return set_value(slot, v);
     slot->i64 = v.payload;
     return v;

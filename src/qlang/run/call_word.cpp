@@ -181,11 +181,10 @@ constexpr struct {
 constexpr struct {
     std::string_view word; // the inner name
     q_run_fn run;
-} quick_words[] = {{"not", call_quick<quick_not>},    {"neg", call_quick<quick_neg>},
-                   {"nil?", call_quick<quick_null>},  {"abs", call_quick<quick_abs>},
-                   {"sqrt", call_quick<quick_sqrt>},  {"count", call_quick<quick_count>},
-                   {"first", call_quick<quick_end<false>>}, {"last", call_quick<quick_end<true>>},
-                   {"floor", call_quick<quick_floor>}};
+} quick_words[] = {
+    {"not", call_quick<quick_not>},          {"neg", call_quick<quick_neg>},        {"nil?", call_quick<quick_null>},
+    {"abs", call_quick<quick_abs>},          {"sqrt", call_quick<quick_sqrt>},      {"count", call_quick<quick_count>},
+    {"first", call_quick<quick_end<false>>}, {"last", call_quick<quick_end<true>>}, {"floor", call_quick<quick_floor>}};
 
 } // namespace
 

@@ -70,8 +70,7 @@ struct q_code {
 
 // What application answers: a number goes on without its atom.
 inline val q_unboxed(ref answer) {
-    const bool number =
-        answer && (answer->type == -TAL_I64 || answer->type == -TAL_F64 || answer->type == -TAL_B8);
+    const bool number = answer && (answer->type == -TAL_I64 || answer->type == -TAL_F64 || answer->type == -TAL_B8);
     return number ? val::from(answer) : val(std::move(answer));
 }
 
