@@ -181,6 +181,8 @@ async function measure(side, [question, check]) {
 }
 
 const same = (a, b) => a.every((x, i) => Math.abs(x - b[i]) <= 1e-6 * Math.abs(x));
+// Each of our threads begins with a large page of its own.
+const takesMore = (a, b) => a.memory > b.memory + 2 * threads;
 const cell = ({ time, memory, failed }) => failed ? failed.slice(0, 22).padStart(22)
     : `${time.toFixed(0).padStart(8)} ms ${memory.toFixed(0).padStart(7)} MB`;
 
@@ -201,7 +203,7 @@ async function compare(part, tables) {
     console.log(`\n${rows / 1e6} million rows, ${threads} threads; the tables ${mine.before.toFixed(0)} MB, DuckDB's ${peer.before.toFixed(0)} MB`);
     chosen.forEach(([name], i) => {
         const a = mine.results[i], b = peer.results[i];
-        const notes = [a.time > b.time && 'slower', a.memory > b.memory && 'more memory', a.failed && 'failed',
+        const notes = [a.time > b.time && 'slower', takesMore(a, b) && 'more memory', a.failed && 'failed',
             limit && a.memory + mine.before > limit && 'beyond the limit', !a.failed && !b.failed && !same(a.sums, b.sums) && 'DIFFERENT ANSWERS'];
         console.log(`${name.padEnd(26)} ${cell(a)}   DuckDB ${cell(b)}   ${notes.filter(Boolean).join(', ')}`);
     });

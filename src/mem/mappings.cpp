@@ -53,7 +53,8 @@ void unmap(large* it) {
 }
 
 // Mappings of values that died. Taking pages anew costs more than most operations on them, so the
-// next value of that size gets them as they are, unless the system took them back meanwhile. They are offered to it
+// next value gets them, unless the system took them back meanwhile: as they are when it has that size, else they move, so
+// that what died does not stand beside what lives. They are offered to the system
 // where nobody takes them for a while, or when the process has nothing to do: to tell the system at each death would cost
 // more than the death, as all cores must forget where the pages lie.
 class graves {
@@ -64,6 +65,10 @@ public:
             if (all[i]->order == order) return pull(i);
         }
         return nullptr;
+    }
+    large* take_oldest() {
+        std::lock_guard hold(lock);
+        return count ? pull(0) : nullptr;
     }
     void keep(large* it) {
         it->died = milliseconds();
@@ -109,6 +114,16 @@ private:
     int64_t bytes = 0;
 };
 constinit graves dead;
+
+// Pages of one that died at addresses for another size. Null when the addresses are limited.
+large* moved(large* it, int order) {
+    const int64_t kept = std::min(it->resident, int64_t(bytes_of(order)));
+    void* const p = tal_vm_move(it->p, mapping_bytes(it->order), mapping_bytes(order), pool_bytes);
+    if (!p) return unmap(it), nullptr;
+    memory.held -= it->resident - kept;
+    *it = {static_cast<char*>(p), order, kept};
+    return it;
+}
 
 void enter(large* it) {
     mapped_at(it->p).store(it, std::memory_order_relaxed);
@@ -182,6 +197,7 @@ tal_t* large_new(int order, uint64_t data_bytes) {
     zeroed = nullptr;
     int64_t bytes = whole_pages(data_bytes);
     large* it = dead.take(order);
+    const bool moves = !it && (it = dead.take_oldest()) && (it = moved(it, order));
     int64_t had = it ? it->resident : 0;
     if (!room_for(bytes - had)) {
         if (it) unmap(it);
@@ -189,7 +205,7 @@ tal_t* large_new(int order, uint64_t data_bytes) {
     }
     if (it) {
         int64_t kept = (bytes + huge_page - 1) & -huge_page;
-        if (had > 2 * bytes) tal_vm_release(it->p + kept, size_t(had - kept));
+        if (had > (moves ? kept : 2 * bytes)) tal_vm_release(it->p + kept, size_t(had - kept));
     } else {
         const auto map = [&] { return static_cast<char*>(tal_vm_alloc_aligned(mapping_bytes(order), pool_bytes)); };
         it = new (std::nothrow) large{map(), order, 0};

@@ -8,11 +8,13 @@
 #include <atomic>
 
 #include "ops/groups/by_values.h"
+#include "ops/groups/group_parts.h"
 #include "ops/groups/linear_sums.h"
 #include "ops/groups/moments_by_group.h"
 #include "ops/rows/fill.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/totals.h"
+#include "ops/totals/whole_sums.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -30,8 +32,13 @@ bool needs_values(const aggregate& a) {
     case agg::min:
     case agg::max: return a.column->type == TAL_STR || a.column->type == TAL_SYM || a.column->type == TAL_GUID;
     case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
-    default: return a.op >= agg::med;
+    default: return a.op >= agg::med && !a.squares.items;
     }
+}
+
+bool reads_alike(const aggregate& a, const aggregate& b) {
+    return needs_values(b) && b.op != agg::distinct && a.op != agg::distinct && a.column == b.column &&
+           a.other == b.other && a.step == b.step;
 }
 
 // A column of an aggregate at rows of the table, or the items that are computed for them.
@@ -75,13 +82,27 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
         if (a.op == agg::avg && tal_may_have_nulls(x)) need(fold::values);
         break;
     }
-    default: break;
+    default:
+        need(fold::whole);
+        if (a.other) plan.need(fold::whole, a.other);
+        for (const aggregate::product& p : {a.squares, a.other_squares, a.products}) {
+            if (p.items) plan.need(fold::wide, p.items, p.step);
+        }
     }
 }
 
 // Whether its result takes more than its own states.
 bool counts_rows(const aggregate& a) {
-    return needs_values(a) || a.op == agg::count || a.op == agg::avg || (a.op == agg::sum && a.step >= 0);
+    return needs_values(a) || a.squares.items || a.op == agg::count || a.op == agg::avg || (a.op == agg::sum && a.step >= 0);
+}
+
+double measure_of(agg op, const moments& m) {
+    switch (op) {
+    case agg::cor: return m.correlation();
+    case agg::cov:
+    case agg::scov: return m.covariance(op == agg::scov);
+    default: return m.variance(op == agg::sdev || op == agg::svar, op == agg::sdev || op == agg::dev);
+    }
 }
 
 // The results of one aggregate, group by group.
@@ -129,7 +150,7 @@ public:
         }
         case agg::sum:
         case agg::avg: return total(a);
-        default: return tal_error("type", nullptr);
+        default: return measured(a);
         }
     }
 
@@ -169,6 +190,28 @@ private:
             return mean(s.of<wide_total>(wide),
                         [](wide_total v) { return v == int64_t(v) ? double(int64_t(v)) : double(v); });
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
+    }
+
+    ref measured(const aggregate& a) const {
+        const fold_states& s = groups.states;
+        const auto sum = [&](const tal_t* x) { return s.of<int64_t>(plan.find(fold::whole, x)); };
+        const auto product = [&](const aggregate::product& p) {
+            return s.of<wide_total>(plan.find(fold::wide, p.items));
+        };
+        const int64_t *n = s.of<int64_t>(0), *x = sum(a.column);
+        const wide_total* xx = product(a.squares);
+        if (!a.other) {
+            const auto value = [=, op = a.op](uint32_t g) {
+                return clean(measure_of(op, whole_sums{n[g], x[g], 0, xx[g], 0, 0}.total()));
+            };
+            return fill_at<type_row<TAL_F64>>(TAL_F64, value, n, x, xx);
+        }
+        const int64_t* y = sum(a.other);
+        const wide_total *yy = product(a.other_squares), *xy = product(a.products);
+        const auto value = [=, op = a.op](uint32_t g) {
+            return clean(measure_of(op, whole_sums{n[g], x[g], y[g], xx[g], yy[g], xy[g]}.total()));
+        };
+        return fill_at<type_row<TAL_F64>>(TAL_F64, value, n, x, y, xx, yy, xy);
     }
 
     ref total_of(const std::vector<expression::term>& terms) const {
@@ -240,19 +283,17 @@ private:
 
 ref product_or_null(tal_t* x) { return tal_vec_all_null(x) ? tal_typed_null(-TAL_F64) : prd_fn(x); }
 
-// What the aggregate before laid out, for the next one of the same column.
-struct laid_out {
-    const tal_t* column = nullptr;
-    ref items;
-};
+bool takes_moments(agg op) {
+    return takes_pairs(op) || op == agg::dev || op == agg::var || op == agg::sdev || op == agg::svar;
+}
 
 // Deviations, variances, correlations and covariances of a few large groups.
 std::optional<ref> from_moments(const aggregate& a, const item_source& source, const row_set& rows,
                                 const row_groups& numbers) {
-    const bool pairs = takes_pairs(a.op), root = a.op == agg::sdev || a.op == agg::dev,
-               sample = a.op == agg::sdev || a.op == agg::svar || a.op == agg::scov;
-    if (!pairs && !root && !sample && a.op != agg::var) return std::nullopt;
-    if (!measures_by_group(rows.count(), numbers.count) || !is_measurable(a.column->type)) return std::nullopt;
+    const bool pairs = takes_pairs(a.op);
+    if (!takes_moments(a.op) || !measures_by_group(rows.count(), numbers.count) || !is_measurable(a.column->type))
+        return std::nullopt;
+    if (has_exact_products(a.column->type) && (!pairs || has_exact_products(a.other->type))) return std::nullopt;
     const ref x = pairs ? rows.column(a.other) : source.at(a, rows), y = pairs ? source.at(a, rows) : ref();
     if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
     const std::vector<moments> found = moments_by_group(x, y, numbers);
@@ -261,48 +302,68 @@ std::optional<ref> from_moments(const aggregate& a, const item_source& source, c
     for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
         const moments& m = found[size_t(g)];
         if (pairs && a.op != agg::cor && !std::isfinite(m.xy)) return std::nullopt; // the word knows better
-        const double value = !pairs             ? m.variance(sample, root)
-                             : a.op == agg::cor ? m.correlation()
-                                                : m.covariance(sample);
+        const double value = measure_of(a.op, m);
         tal_data<double>(out)[g] = value == value ? value : type_row<TAL_F64>::null();
     }
     if (!out.failed()) tal_vec_mark_nulls(out);
     return out;
 }
 
-std::optional<ref> from_values(const aggregate& a, const item_source& source, const row_set& rows,
-                               const row_groups& numbers, null_rule nulls, laid_out& last) {
-    if (a.op == agg::distinct) {
-        ref column = source.at(a, rows);
-        return column.failed() ? std::move(column) : distinct_in_groups(column, numbers.group, numbers.count);
-    }
-    if (std::optional<ref> found = from_moments(a, source, rows, numbers)) return found;
-    auto in_groups = [&](const ref& column) { return column.failed() ? column.share() : arrange(column, numbers); };
-    ref left; // of a pair
-    const bool is_pair = a.op == agg::cor || a.op == agg::cov || a.op == agg::scov;
-    if (is_pair) left = last.column == a.other ? last.items.share() : in_groups(rows.column(a.other));
-    if (left.failed()) return left;
-    if (last.column != a.column) last = {a.column, in_groups(source.at(a, rows))};
-    const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
-    if (reorders) last.column = nullptr;
-    ref arranged = reorders ? std::move(last.items) : last.items.share();
-    if (arranged.failed()) return arranged;
-    if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, numbers, a.op == agg::max);
+std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& other, const row_groups& groups,
+                                  null_rule nulls) {
+    if (arranged.failed() || other.failed()) return tal_oom();
+    if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, groups, a.op == agg::max);
     switch (a.op) {
-    case agg::cov: return values_by_group(cov_fn, left, arranged, numbers);
-    case agg::scov: return values_by_group(scov_fn, left, arranged, numbers);
-    case agg::cor: return values_by_group(pearson_corr_fn, left, arranged, numbers);
+    case agg::cov: return values_by_group(cov_fn, other, arranged, groups);
+    case agg::scov: return values_by_group(scov_fn, other, arranged, groups);
+    case agg::cor: return values_by_group(pearson_corr_fn, other, arranged, groups);
     case agg::top:
-    case agg::bot: return extremes_by_group(arranged, numbers, {a.k, a.op == agg::top, true});
-    case agg::med: return median_by_group(arranged, numbers);
-    case agg::min: return values_by_group(min_fn, arranged, numbers);
-    case agg::max: return values_by_group(max_fn, arranged, numbers);
-    case agg::prd: return values_by_group(nulls == null_rule::word ? prd_fn : product_or_null, arranged, numbers);
-    case agg::dev: return values_by_group(dev_fn, arranged, numbers);
-    case agg::var: return values_by_group(var_pop_fn, arranged, numbers);
-    case agg::sdev: return values_by_group(stddev_fn, arranged, numbers);
-    default: return values_by_group(var_fn, arranged, numbers);
+    case agg::bot: return extremes_by_group(arranged, groups, {a.k, a.op == agg::top, true});
+    case agg::med: return median_by_group(arranged, groups);
+    case agg::min: return values_by_group(min_fn, arranged, groups);
+    case agg::max: return values_by_group(max_fn, arranged, groups);
+    case agg::prd: return values_by_group(nulls == null_rule::word ? prd_fn : product_or_null, arranged, groups);
+    case agg::dev: return values_by_group(dev_fn, arranged, groups);
+    case agg::var: return values_by_group(var_pop_fn, arranged, groups);
+    case agg::sdev: return values_by_group(stddev_fn, arranged, groups);
+    default: return values_by_group(var_fn, arranged, groups);
     }
+}
+
+// A column for each of some aggregates that read the same items; `made` has room for them, and may have some already.
+failure from_values(std::span<const aggregate> alike, const item_source& source, const row_set& rows,
+                    const row_groups& numbers, null_rule nulls, std::optional<ref>* made) {
+    std::vector<size_t> left;
+    for (size_t k = 0; k < alike.size(); ++k) {
+        const aggregate& a = alike[k];
+        if (a.op == agg::distinct) {
+            const ref column = source.at(a, rows);
+            made[k] = column.failed() ? column.share() : distinct_in_groups(column, numbers.group, numbers.count);
+        } else if (!(made[k] = from_moments(a, source, rows, numbers))) {
+            left.push_back(k);
+        }
+    }
+    if (left.empty()) return {};
+    ref columns[] = {source.at(alike[0], rows), alike[0].other ? rows.column(alike[0].other) : ref()};
+    for (const ref& column : columns) {
+        if (column.failed()) return column.share();
+    }
+    const std::optional<ref> found = by_parts(
+        std::span(columns, alike[0].other ? 2 : 1), numbers, left.size(),
+        [&](const group_part& part, std::optional<ref>* answers) {
+            const ref other = alike[0].other ? part.arranged(1) : ref();
+            ref arranged;
+            for (size_t k = 0; k < left.size(); ++k) {
+                const aggregate& a = alike[left[k]];
+                const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
+                if (!arranged) arranged = part.arranged(0);
+                answers[k] =
+                    values_of_part(a, reorders ? std::move(arranged) : arranged.share(), other, part.groups, nulls);
+            }
+        });
+    if (found && found->failed()) return found->share();
+    for (size_t k = 0; k < left.size() && found; ++k) made[left[k]] = share(tal_items(*found)[k]);
+    return {};
 }
 
 std::optional<ref> in_portions(int at_once, tal_t* const* keys, int key_count, const aggregate* wanted, int count,
@@ -365,6 +426,24 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     return a.op != agg::sum || cls != type_class::instant;
 }
 
+void add_products(expression* program, aggregate* a, std::vector<ref>* kept) {
+    const auto is_exact = [](const tal_t* x) { return has_exact_products(x->type) && !tal_may_have_nulls(x); };
+    if (!takes_moments(a->op) || !is_exact(a->column) || (a->other && !is_exact(a->other))) return;
+    const ref one = tal_i64(1);
+    const auto product = [&](int x, int y) -> aggregate::product {
+        const int wide = program->apply(tal_op::mul, x, program->constant(one)),
+                  step = wide < 0 ? wide : program->apply(tal_op::mul, wide, y);
+        if (step < 0 || program->type(step) != TAL_I64) return {};
+        kept->push_back(program->vector_of(step, 0));
+        return kept->back().failed() ? aggregate::product() : aggregate::product{kept->back(), step};
+    };
+    const int x = a->step >= 0 ? a->step : program->column(a->column), y = a->other ? program->column(a->other) : x;
+    if (x < 0 || y < 0) return;
+    const aggregate::product squares = product(x, x);
+    if (a->other) a->other_squares = product(y, y), a->products = product(x, y);
+    if (!a->other || (a->other_squares.items && a->products.items)) a->squares = squares;
+}
+
 bool adds_up(const aggregate& a) {
     const bool place = a.op == agg::first || a.op == agg::last || a.op == agg::first_row || a.op == agg::last_row;
     return !place && !needs_values(a);
@@ -408,16 +487,21 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     const item_source source(computed);
     const result_column results(plan, groups, source, linear, nulls);
     row_groups numbers;
-    laid_out last;
+    std::vector<std::optional<ref>> made(static_cast<size_t>(count)); // from the values of the groups
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];
-        std::optional<ref> column;
-        if (a.op == agg::distinct && a.step < 0) column = distinct_by_group(keys, groups, a.column, rows);
+        std::optional<ref> column = std::move(made[size_t(k)]);
+        if (!column && a.op == agg::distinct && a.step < 0) column = distinct_by_group(keys, groups, a.column, rows);
         if (!column && needs_values(a)) {
             if (!numbers.group) {
                 if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;
             }
-            column = from_values(a, source, rows, numbers, nulls, last);
+            int end = k + 1;
+            while (end < count && reads_alike(a, wanted[end])) ++end;
+            std::optional<ref>* const here = &made[size_t(k)];
+            if (failure problem = from_values({wanted + k, wanted + end}, source, rows, numbers, nulls, here))
+                return problem;
+            column = std::move(*here);
         } else if (!column) {
             column = results.make(a, rows);
         }

@@ -41,7 +41,16 @@ struct aggregate {
     // Where a step of an expression computes the items, it is this one, and the column a vector without items that
     // says how they are.
     int step = expression::refused;
+    // Where steps multiply whole numbers, moments follow from sums, and the rows of a group need not come together.
+    struct product {
+        tal_t* items = nullptr; // borrowed, as the column of a step
+        int step = expression::refused;
+    };
+    product squares{}, other_squares{}, products{};
 };
+
+// Adds such steps for deviations, correlations and the like, if it can: `kept` has to live as long as the aggregate.
+void add_products(expression* program, aggregate* wanted, std::vector<ref>* kept);
 
 // What becomes of a group that has nothing but nulls. The words answer an infinity or 1, a report has a null there. Among
 // the distinct values a null is one, for both.

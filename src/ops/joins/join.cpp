@@ -11,7 +11,6 @@
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/joins/runs.h"
-#include "ops/rows/row_set.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -28,35 +27,44 @@ ref join_first(const join_keys& keys) {
     return find_partners(keys.right, keys.left, keys.count, keys.left_rows);
 }
 
-failure join_met(row_pairs* rows) {
-    const std::span partner = items<int64_t>(rows->right);
-    const int64_t n = rows->right->len, tasks = (n + tal_task_items - 1) / tal_task_items;
-    const auto of_task = [&](int64_t t) {
-        return partner.subspan(size_t(t * tal_task_items), size_t(std::min(tal_task_items, n - t * tal_task_items)));
-    };
+row_set join_met(ref* right) {
+    const std::span partner = items<int64_t>(*right);
+    const int64_t n = (*right)->len, tasks = (n + tal_task_items - 1) / tal_task_items;
+    auto words = buffer<uint64_t>::zeroed((n + 63) / 64 + 1);
     buffer<int64_t> place(tasks + 1);
-    if (!place) return tal_oom();
+    if (!words || !place) return row_set::bits({}, n);
     bool ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
-        place[t] = std::ranges::count_if(of_task(t), [](int64_t row) { return row >= 0; });
+        int64_t met = 0;
+        for (int64_t i = t * tal_task_items; i < std::min(n, (t + 1) * tal_task_items); i += 64) {
+            uint64_t here = 0;
+            for (int64_t k = 0; k < std::min<int64_t>(64, n - i); ++k) here |= uint64_t(partner[i + k] >= 0) << k;
+            words[i / 64] = here;
+            met += std::popcount(here);
+        }
+        place[t] = met;
     });
     int64_t kept = 0;
     for (int64_t t = 0; t < tasks && ran; ++t) kept += std::exchange(place[t], kept);
-    if (!ran) return TAL_ERR_CANCEL;
-    if (kept == n) return {};
+    if (ran && kept == n) return row_set::all(n);
     place[tasks] = kept;
-    ref left = tal_vec_of_len(TAL_I64, kept), right = tal_vec_of_len(TAL_I64, kept);
-    if (left.failed() || right.failed()) return tal_oom();
-    ran = parallel_each(tasks, [&](uint32_t, int64_t t) {
-        int64_t *to_left = tal_data<int64_t>(left) + place[t], *to_right = tal_data<int64_t>(right) + place[t];
-        const int64_t *end = tal_data<int64_t>(right) + place[t + 1], *from = of_task(t).data();
-        for (int64_t row = t * tal_task_items; to_right < end; ++row) {
-            const int64_t there = *from++;
-            *to_left = row, *to_right = there; // written until there is a partner
-            to_left += there >= 0, to_right += there >= 0;
+    ref there = tal_vec_of_len(TAL_I64, kept);
+    ran = ran && !there.failed() && parallel_each(tasks, [&](uint32_t, int64_t t) {
+        int64_t *to = tal_data<int64_t>(there) + place[t], *const end = tal_data<int64_t>(there) + place[t + 1];
+        for (const int64_t* from = &partner[t * tal_task_items]; to < end; ++from) {
+            *to = *from; // written until there is a partner
+            to += *from >= 0;
         }
     });
-    *rows = {std::move(left), std::move(right)};
-    return ran ? TAL_OK : TAL_ERR_CANCEL;
+    if (!ran) return row_set::bits({}, n);
+    *right = std::move(there);
+    return row_set::bits(std::move(words), n);
+}
+
+failure join_met(row_pairs* rows) {
+    const row_set met = join_met(&rows->right);
+    if (met.is_all()) return {};
+    rows->left = met.numbers();
+    return rows->left.failed() ? failure(rows->left.share()) : failure();
 }
 
 // Few left rows may find theirs in an index of the right key; false where they cannot.

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "mem/error.h"
+#include "ops/rows/row_set.h"
 
 // The columns that must agree, pair by pair, by the equality of equal.h: at most 16.
 struct join_keys {
@@ -28,6 +29,7 @@ failure join_pairs(const join_keys& keys, row_pairs* out);
 failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out);
 // Keeps the left rows that have a partner: `right` is the answer of `join_first` or `join_asof`.
 failure join_met(row_pairs* rows);
+row_set join_met(ref* right); // the same, with a bit for each left row in place of a list
 
 // Times may be any numbers, dates or times; columns of different types are compared by what they mean.
 // "type" when they have nothing in common.

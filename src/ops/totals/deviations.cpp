@@ -14,6 +14,7 @@
 #include "ops/totals/real_total.h"
 #include "ops/totals/reduce.h"
 #include "ops/totals/totals.h"
+#include "ops/totals/whole_sums.h"
 
 namespace {
 
@@ -47,8 +48,49 @@ moments measure_part(const double* x, const double* y, int64_t n, bool nulls, do
 
 namespace {
 
+// Of at most `part_items` whole numbers; a null stands beside nothing.
+template <bool Pairs>
+FOR_EACH_PROCESSOR whole_sums sum_exactly(const double* x, const double* y, int64_t n) {
+    const auto there = [=](int64_t i) { return (x[i] == x[i]) & (y[i] == y[i]); };
+    const auto total = [=](auto f) { return sum_up(n, [=](int64_t i) { return there(i) ? f(i) : 0.0; }); };
+    double far = 0;
+    for (int64_t i = 0; i < n; ++i) far = std::max(far, there(i) ? std::max(std::fabs(x[i]), std::fabs(y[i])) : 0);
+    whole_sums s;
+    s.n = int64_t(total([](int64_t) { return 1.0; }));
+    s.x = int64_t(total([=](int64_t i) { return x[i]; }));
+    if constexpr (Pairs) s.y = int64_t(total([=](int64_t i) { return y[i]; }));
+    if (far < 0x1p21) { // then floats hold the sums of products, too
+        s.xx = int64_t(total([=](int64_t i) { return x[i] * x[i]; }));
+        if constexpr (Pairs) s.yy = int64_t(total([=](int64_t i) { return y[i] * y[i]; }));
+        if constexpr (Pairs) s.xy = int64_t(total([=](int64_t i) { return x[i] * y[i]; }));
+        return s;
+    }
+    for (int64_t i = 0; i < n; ++i) {
+        const int64_t a = there(i) ? int64_t(x[i]) : 0, b = there(i) ? int64_t(y[i]) : 0;
+        s.xx += a * a;
+        if constexpr (Pairs) s.yy += b * b, s.xy += a * b;
+    }
+    return s;
+}
+
 template <bool Pairs>
 bool moments_of(const tal_t* x, const tal_t* y, int64_t all, moments* total) {
+    if (has_exact_products(x->type) && has_exact_products(y->type)) {
+        const real_reader a(x), b(y);
+        whole_sums sums;
+        const bool ran = fold_blocks(all, &sums, [&](int64_t start, int64_t end) {
+            double left[part_items], right[part_items];
+            whole_sums s;
+            for (int64_t i = start; i < end; i += part_items) {
+                const int64_t n = std::min(part_items, end - i);
+                const double* const p = a.read(i, n, left);
+                s.merge(sum_exactly<Pairs>(p, Pairs ? b.read(i, n, right) : p, n));
+            }
+            return s;
+        });
+        *total = sums.total();
+        return ran;
+    }
     real_reader a(x), b(y);
     a.read_distances(all);
     b.read_distances(all);

@@ -161,11 +161,17 @@ ref with_zeros(ref x) {
 
 // ---- the result ----------------------------------------------------------------------------------
 
-// The left table's columns, then what the right one has beyond them; `keys` are the left table's own.
-ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared rule) {
+// The left table's columns, then what the right one has beyond them; `keys` are the left table's own. The rows that are
+// `met` stand for a list of left ones.
+ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, const row_set* met = nullptr) {
+    const auto own = [&](tal_t* mine) {
+        if (!met) return take(mine, rows.left);
+        ref out = met->column(mine);
+        return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
+    };
     auto both = [&](tal_t* mine, tal_t* theirs, int64_t name) {
         if (rule == shared::right) return take(theirs, rows.right);
-        ref left = take(mine, rows.left);
+        ref left = own(mine);
         if (left.failed()) return left;
         if (rule == shared::summed) {
             ref more = with_zeros(take(theirs, rows.right));
@@ -176,23 +182,30 @@ ref build(tal_t* x, tal_t* y, const names& keys, const row_pairs& rows, shared r
         ref there = rows_with_value(theirs, rows.right);
         return there.failed() ? std::move(there) : take_over(std::move(left), theirs, there, name);
     };
-    int64_t n = tal_table_ncols(x), m = tal_table_ncols(y);
-    ref out = tal_table_new(n + m);
-    for (int64_t i = 0; i < n && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(x, i);
-        tal_t *mine = tal_table_get_col_idx(x, i),
-              *theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
-        ref column = theirs ? both(mine, theirs, name) : take(mine, rows.left);
-        if (column.failed()) return column;
-        out = tal_table_add_col(std::move(out), name, column);
+    const int64_t n = tal_table_ncols(x), m = tal_table_ncols(y);
+    std::vector<ref> made(static_cast<size_t>(n + m));
+    // The columns that read rows of y come first: the numbers of those rows take as much memory as a column does.
+    for (int64_t i = 0; i < n; ++i) {
+        const int64_t name = tal_table_col_name(x, i);
+        tal_t* const theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
+        if (theirs) made[size_t(i)] = both(tal_table_get_col_idx(x, i), theirs, name);
+        if (made[size_t(i)].failed()) return std::move(made[size_t(i)]);
     }
-    for (int64_t i = 0; i < m && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(y, i);
+    for (int64_t i = 0; i < m; ++i) {
+        const int64_t name = tal_table_col_name(y, i);
         if (contains(keys, name) || tal_table_get_col(x, name)) continue;
-        ref column = take(tal_table_get_col_idx(y, i), rows.right);
+        ref& column = made[size_t(n + i)] = take(tal_table_get_col_idx(y, i), rows.right);
         if (rule == shared::summed) column = with_zeros(std::move(column));
-        if (column.failed()) return column;
-        out = tal_table_add_col(std::move(out), name, column);
+        if (column.failed()) return std::move(column);
+    }
+    rows.right = ref();
+    ref out = tal_table_new(n + m);
+    for (int64_t i = 0; i < n + m && !out.failed(); ++i) {
+        ref& column = made[size_t(i)];
+        if (!column && i < n) column = own(tal_table_get_col_idx(x, i));
+        if (!column) continue;
+        if (column.failed()) return std::move(column);
+        out = tal_table_add_col(std::move(out), i < n ? tal_table_col_name(x, i) : tal_table_col_name(y, i - n), column);
     }
     return out;
 }
@@ -210,10 +223,10 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
-    if (inner) {
-        if (failure problem = join_met(&rows)) return problem;
-    }
-    return build(x, tal_dict_vals(y), keys, rows, rule);
+    if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);
+    const row_set met = join_met(&rows.right);
+    if (met.failed()) return met.numbers();
+    return build(x, tal_dict_vals(y), keys, std::move(rows), rule, &met);
 }
 
 ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
@@ -228,7 +241,7 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     row_pairs rows{ref(), join_asof(columns.pairs, columns.left.back(), columns.right.back())};
     if (rows.right.failed()) return std::move(rows.right);
     if (right_time) keys.pop_back(); // the time is a column like others then
-    return build(x, y, keys, rows, rule);
+    return build(x, y, keys, std::move(rows), rule);
 }
 
 // ---- union ---------------------------------------------------------------------------------------
@@ -402,7 +415,7 @@ ref q_ej(tal_t** args, int64_t n) {
     }
     row_pairs pairs;
     if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
-    return build(x, y, keys, pairs, shared::right);
+    return build(x, y, keys, std::move(pairs), shared::right);
 }
 
 ref q_uj(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }

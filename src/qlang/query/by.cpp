@@ -3,6 +3,7 @@
 // group by group, on rows that were laid out group after group.
 #include <algorithm>
 
+#include "ops/groups/group_parts.h"
 #include "ops/keys/row_groups.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/sort.h"
@@ -105,10 +106,18 @@ std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_gro
         return std::nullopt;
     if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
     row_groups few;
-    ref arranged = likely_extremes(column, groups.numbers, wanted, &few);
-    const row_groups& numbers = arranged ? few : groups.numbers;
-    if (!arranged) arranged = arrange(column, groups.numbers);
-    ref found = arranged.failed() ? std::move(arranged) : extremes_by_group(arranged, numbers, wanted);
+    ref likely = likely_extremes(column, groups.numbers, wanted, &few), found;
+    if (likely) {
+        found = likely.failed() ? std::move(likely) : extremes_by_group(likely, few, wanted);
+    } else {
+        const auto of_part = [&](const group_part& part, std::optional<ref>* answer) {
+            const ref arranged = part.arranged(0);
+            *answer = arranged.failed() ? arranged.share() : extremes_by_group(arranged, part.groups, wanted);
+        };
+        const std::optional<ref> all = by_parts({&column, 1}, groups.numbers, 1, of_part);
+        if (!all) return std::nullopt;
+        found = all->failed() ? all->share() : share(tal_items(*all)[0]);
+    }
     // `asc` marks what it sorts, which is lost when less or more is taken. A window of one item stays as it is.
     const int64_t least = items->type == -TAL_SYM && column->len > 1 ? 2 : 1;
     for (int64_t g = 0; g < groups.count() && !wanted.largest && !found.failed(); ++g) {

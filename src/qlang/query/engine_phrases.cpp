@@ -269,8 +269,12 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
     aggregate a{op, column, 1, other, step};
     if (!aggregate_admits(a)) return false;
     if (op == agg::distinct && has_atoms(column)) return false;
+    std::vector<ref> kept;
+    if (scope->source.rows >= q_few_rows) add_products(program, &a, &kept);
     aggregates.push_back(a);
-    columns.push_back(other ? tal_list_of(std::move(column), std::move(other)) : std::move(column));
+    if (other) kept.push_back(std::move(other));
+    for (ref& items : kept) column = tal_list_of(std::move(column), std::move(items));
+    columns.push_back(std::move(column));
     return true;
 }
 

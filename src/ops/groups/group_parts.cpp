@@ -1,0 +1,173 @@
+// In rounds: each deals the rows of some parts out, so that what a part writes stays in the cache, and then the threads
+// take part after part and lay out its groups.
+//
+//     rows     | c a b d a c ... |       by group
+//     dealt    | a b a b | c d c | ...   part after part
+//     arranged | a a b b |               group after group, for one part
+#include "ops/groups/group_parts.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+
+#include "ops/rows/collect.h"
+#include "runtime/pool.h"
+#include "vec/str.h"
+
+ref group_part::arranged(size_t k) const {
+    const auto [column, items] = columns[k];
+    const int64_t n = groups.start[groups.count];
+    ref out = tal_vec_like(column, n);
+    if (out.failed() || !n) return out;
+    if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
+    if (tal_t* pool = column->type == TAL_STR ? tal_str_pool(column) : nullptr) out->pool = share(pool).detach();
+    buffer<int64_t> next(groups.count);
+    if (!next) return tal_oom();
+    memcpy(next.get(), groups.start.get(), size_t(groups.count) * sizeof(int64_t));
+    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        const Item* const from = reinterpret_cast<const Item*>(items);
+        Item* const to = tal_data<Item>(out);
+        if (!group) memcpy(to, from, size_t(n) * sizeof(Item));
+        for (int64_t i = 0; group && i < n; ++i) to[next[group[i] - first]++] = from[i];
+    });
+    return out;
+}
+
+class dealt_rows {
+public:
+    explicit dealt_rows(const row_groups& all)
+        : numbers(all), rows(all.start[all.count]),
+          chunk(std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items)),
+          chunks((rows + chunk - 1) / chunk) {
+        while ((numbers.count - 1) >> shift > rows / part_rows) ++shift;
+    }
+    int64_t parts() const { return ((numbers.count - 1) >> shift) + 1; }
+
+    // Deals out the rows of some parts from `from` on, and answers the first part behind them.
+    int64_t deal(int64_t from, std::span<const ref> columns, tal_err_t* status) {
+        begin = from, end = from + 1;
+        while (end < parts() && end - begin < most_parts && start(end + 1) - start(begin) <= most_rows) ++end;
+        *status = find_places();
+        dealt.clear();
+        for (const ref& column : columns) {
+            if (!*status) *status = deal_items(column, tal_data<char>(column), tal_width(column));
+        }
+        if (!*status && shift) *status = deal_items(nullptr, tal_data<char>(numbers.group), sizeof(uint32_t));
+        return end;
+    }
+
+    bool open(int64_t p, group_part* out) const {
+        const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift), row = start(p) - start(begin);
+        out->groups.count = last - first;
+        out->groups.start = buffer<int64_t>(last - first + 1);
+        if (!out->groups.start) return false;
+        for (int64_t g = first; g <= last; ++g) out->groups.start[g - first] = numbers.start[g] - numbers.start[first];
+        for (const auto& [column, items] : dealt) {
+            if (column) out->columns.push_back({column, items.get() + row * tal_width(column)});
+            else out->group = reinterpret_cast<const uint32_t*>(items.get()) + row;
+        }
+        out->first = uint32_t(first);
+        return true;
+    }
+
+private:
+    static constexpr int64_t part_rows = 1 << 16, most_rows = 1 << 24, most_parts = 256;
+    static constexpr int64_t apart = 16; // items, between the places where the threads leave what is not dealt
+
+    int64_t start(int64_t part) const { return numbers.start[std::min(numbers.count, part << shift)]; }
+    // Among those that are dealt; behind them for rows of others.
+    static int64_t part_of(uint32_t number, uint32_t first, int64_t shift, int64_t count) {
+        return std::min<int64_t>((number - first) >> shift, count);
+    }
+
+    tal_err_t find_places() {
+        const int64_t count = end - begin;
+        place = buffer<int64_t>::zeroed(chunks * (count + 1));
+        if (!place) return TAL_ERR_OOM;
+        const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+            int64_t* const met = &place[c * (count + 1)];
+            const uint32_t *const number = numbers.numbers(), first = uint32_t(begin << shift);
+            for (int64_t i = c * chunk; i < std::min(rows, (c + 1) * chunk); ++i)
+                ++met[part_of(number[i], first, shift, count)];
+        });
+        int64_t sum = 0;
+        for (int64_t p = 0; p < count; ++p) {
+            for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * (count + 1) + p], sum);
+        }
+        for (int64_t c = 0; c < chunks; ++c) place[c * (count + 1) + count] = sum + c * apart;
+        return ran ? TAL_OK : TAL_ERR_CANCEL;
+    }
+
+    tal_err_t deal_items(const tal_t* column, const char* items, uint32_t width) {
+        const int64_t count = end - begin;
+        buffer<char> out((start(end) - start(begin) + (chunks + 1) * apart) * width);
+        if (!out) return TAL_ERR_OOM;
+        const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+            int64_t next[most_parts + 1];
+            std::copy_n(&place[c * (count + 1)], count + 1, next);
+            with_width(width, [&]<class Item>(type_tag<Item>) {
+                const auto* const from = reinterpret_cast<const Item*>(items);
+                auto* const to = reinterpret_cast<Item*>(out.get());
+                const uint32_t *const number = numbers.numbers(), first = uint32_t(begin << shift);
+                constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
+                for (int64_t i = c * chunk; i < std::min(rows, (c + 1) * chunk); ++i) {
+                    const int64_t p = part_of(number[i], first, shift, count), at = next[p];
+                    to[at] = from[i];
+                    next[p] = at + (p < count);
+                    __builtin_prefetch(to + at + line, 1);
+                }
+            });
+        });
+        dealt.push_back({column, std::move(out)});
+        return ran ? TAL_OK : TAL_ERR_CANCEL;
+    }
+
+    const row_groups& numbers;
+    const int64_t rows, chunk, chunks;
+    int64_t shift = 0, begin = 0, end = 0; // a part has 1 << shift groups; those that are dealt
+    buffer<int64_t> place;                 // by chunk and part: where its next row goes
+    struct items_of {
+        const tal_t* column; // none for the numbers of the groups
+        buffer<char> items;
+    };
+    std::vector<items_of> dealt;
+};
+
+std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
+                            const part_answers& f) {
+    dealt_rows rows(numbers);
+    std::vector<ref> made; // by answer and part
+    for (size_t k = 0; k < answers; ++k) made.push_back(tal_vec_of_len(TAL_LIST, rows.parts()));
+    for (const ref& list : made) {
+        if (list.failed()) return list.share();
+    }
+    std::atomic<bool> lacks = false, oom = false;
+    for (int64_t from = 0, to; from < rows.parts(); from = to) {
+        tal_err_t status;
+        to = rows.deal(from, columns, &status);
+        if (status) return failure(status);
+        const bool ran = parallel_each(to - from, [&](uint32_t, int64_t p) {
+            group_part part;
+            if (!rows.open(from + p, &part)) return oom.store(true, std::memory_order_relaxed);
+            std::vector<std::optional<ref>> here(answers);
+            f(part, here.data());
+            for (size_t k = 0; k < answers; ++k) {
+                if (!here[k]) lacks.store(true, std::memory_order_relaxed);
+                else if (here[k]->failed()) oom.store(true, std::memory_order_relaxed);
+                else tal_items(made[k])[from + p] = here[k]->detach();
+            }
+        });
+        if (!ran) return tal_error("cancel", nullptr);
+        if (oom) return tal_oom();
+        if (lacks) return std::nullopt;
+    }
+    ref out = tal_list_new(int64_t(answers));
+    for (ref& parts : made) {
+        ref column = join_alike(parts);
+        if (!column) return std::nullopt;
+        if (column.failed()) return column;
+        parts = ref();
+        out = tal_list_push(std::move(out), std::move(column));
+    }
+    return out;
+}

@@ -1,0 +1,33 @@
+// Goes through the groups in parts of neighbours, for words that look at all values of a group at once: only the rows of
+// some parts are laid out at a time, and those of one part lie in a core's cache while they are looked at.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <span>
+
+#include "ops/keys/row_groups.h"
+
+// Some neighbouring groups, numbered from 0: `count` and `start` are known.
+class group_part {
+public:
+    row_groups groups;
+    // Their items of one of the columns, group after group, in the order of the rows. Each call makes a vector of its own.
+    ref arranged(size_t column) const;
+
+private:
+    friend class dealt_rows;
+    struct dealt_items {
+        const tal_t* column;
+        const char* items; // of the part's rows
+    };
+    std::vector<dealt_items> columns;
+    const uint32_t* group = nullptr; // of each row; none where there is only one
+    uint32_t first = 0;              // the number of the first group among all
+};
+
+// Asks f(part, answers) for so many columns with a value for each group of the part, on all threads, and joins them. Nothing
+// where a part leaves one out, or where their types differ.
+using part_answers = std::function<void(const group_part& part, std::optional<ref>* answers)>;
+std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
+                            const part_answers& f);
