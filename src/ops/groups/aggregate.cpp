@@ -93,7 +93,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
 
 // Whether its result takes more than its own states.
 bool counts_rows(const aggregate& a) {
-    return needs_values(a) || a.squares.items || a.op == agg::count || a.op == agg::avg || (a.op == agg::sum && a.step >= 0);
+    return needs_values(a) || a.squares.items || a.op == agg::count || a.op == agg::avg ||
+           (a.op == agg::sum && a.step >= 0);
 }
 
 double measure_of(agg op, const moments& m) {
@@ -348,19 +349,19 @@ failure from_values(std::span<const aggregate> alike, const item_source& source,
     for (const ref& column : columns) {
         if (column.failed()) return column.share();
     }
-    const std::optional<ref> found = by_parts(
-        std::span(columns, alike[0].other ? 2 : 1), numbers, left.size(),
-        [&](const group_part& part, std::optional<ref>* answers) {
-            const ref other = alike[0].other ? part.arranged(1) : ref();
-            ref arranged;
-            for (size_t k = 0; k < left.size(); ++k) {
-                const aggregate& a = alike[left[k]];
-                const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
-                if (!arranged) arranged = part.arranged(0);
-                answers[k] =
-                    values_of_part(a, reorders ? std::move(arranged) : arranged.share(), other, part.groups, nulls);
-            }
-        });
+    const std::optional<ref> found =
+        by_parts(std::span(columns, alike[0].other ? 2 : 1), numbers, left.size(),
+                 [&](const group_part& part, std::optional<ref>* answers) {
+                     const ref other = alike[0].other ? part.arranged(1) : ref();
+                     ref arranged;
+                     for (size_t k = 0; k < left.size(); ++k) {
+                         const aggregate& a = alike[left[k]];
+                         const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
+                         if (!arranged) arranged = part.arranged(0);
+                         answers[k] = values_of_part(a, reorders ? std::move(arranged) : arranged.share(), other,
+                                                     part.groups, nulls);
+                     }
+                 });
     if (found && found->failed()) return found->share();
     for (size_t k = 0; k < left.size() && found; ++k) made[left[k]] = share(tal_items(*found)[k]);
     return {};

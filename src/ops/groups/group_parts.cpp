@@ -57,7 +57,8 @@ public:
     }
 
     bool open(int64_t p, group_part* out) const {
-        const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift), row = start(p) - start(begin);
+        const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift),
+                      row = start(p) - start(begin);
         out->groups.count = last - first;
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;

@@ -49,12 +49,12 @@ row_set join_met(ref* right) {
     place[tasks] = kept;
     ref there = tal_vec_of_len(TAL_I64, kept);
     ran = ran && !there.failed() && parallel_each(tasks, [&](uint32_t, int64_t t) {
-        int64_t *to = tal_data<int64_t>(there) + place[t], *const end = tal_data<int64_t>(there) + place[t + 1];
-        for (const int64_t* from = &partner[t * tal_task_items]; to < end; ++from) {
-            *to = *from; // written until there is a partner
-            to += *from >= 0;
-        }
-    });
+              int64_t *to = tal_data<int64_t>(there) + place[t], *const end = tal_data<int64_t>(there) + place[t + 1];
+              for (const int64_t* from = &partner[t * tal_task_items]; to < end; ++from) {
+                  *to = *from; // written until there is a partner
+                  to += *from >= 0;
+              }
+          });
     if (!ran) return row_set::bits({}, n);
     *right = std::move(there);
     return row_set::bits(std::move(words), n);

@@ -205,7 +205,8 @@ ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, co
         if (!column && i < n) column = own(tal_table_get_col_idx(x, i));
         if (!column) continue;
         if (column.failed()) return std::move(column);
-        out = tal_table_add_col(std::move(out), i < n ? tal_table_col_name(x, i) : tal_table_col_name(y, i - n), column);
+        out =
+            tal_table_add_col(std::move(out), i < n ? tal_table_col_name(x, i) : tal_table_col_name(y, i - n), column);
     }
     return out;
 }
