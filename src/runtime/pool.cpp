@@ -9,6 +9,7 @@
 
 #include "mem/blocks.h"
 #include "mem/heap.h"
+#include "runtime/borrowed_threads.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/progress.h"
@@ -152,10 +153,11 @@ bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items, bool to_
     cancelled = false;
     if (tal_interrupted()) cancelled = true; // in this order, so that no signal is overlooked
     int64_t tasks = n / items + (n % items != 0);
-    int64_t helpers = std::min<int64_t>(in_use.load(std::memory_order_relaxed), tasks - 1);
-    if (helpers == 0 || dispatching.exchange(true, std::memory_order_acquire)) {
+    if (tasks == 1 || !in_use.load(std::memory_order_relaxed) ||
+        dispatching.exchange(true, std::memory_order_acquire)) {
         return run_here(fn, argument, n, items, to_the_end);
     }
+    const int64_t helpers = std::min<int64_t>(in_use.load(std::memory_order_relaxed), tasks - 1);
     struct at_end {
         ~at_end() { dispatching.store(false, std::memory_order_release); }
     } end;
@@ -225,6 +227,23 @@ void tal_pool_destroy() {
     workers = nullptr;
     made = in_use = 0;
     stopping = false;
+}
+
+static bool none_to_borrow;
+
+void borrowed_threads::refuse() { none_to_borrow = true; }
+
+borrowed_threads::borrowed_threads(int64_t rows) {
+    constexpr int64_t worth_it = 1 << 20;
+    if (rows < worth_it || none_to_borrow || in_task || tal_parallel_flag || made) return;
+    borrowed = tal_pool_init(std::min(tal_cpu_count(), worker_limit) - 1) == TAL_OK;
+}
+
+borrowed_threads::~borrowed_threads() {
+    if (!borrowed) return;
+    while (dispatching.exchange(true, std::memory_order_acquire)) tal_cpu_relax(); // another thread of the process
+    tal_pool_destroy();
+    dispatching.store(false, std::memory_order_release);
 }
 
 uint32_t tal_pool_threads() { return in_use + 1; }

@@ -16,12 +16,14 @@ namespace {
 
 // A place in the hash table is the first row of a value; grouped: the number of its group.
 struct hash_data {
-    tal_t* slots;  // of a slot_table
+    tal_t* slots;  // of a slot_table; null while `runs` answer
     tal_t* groups; // grouped only: a `group` for each distinct value, as bytes
     tal_t* pool;   // grouped only: the rows of values that occur more than once, as ints
+    tal_t* runs;   // parted only: what a file says of them
     int64_t values;
     index_mark mark;
     bool distinct = false; // and stays so
+    uint8_t asked = 0;     // the runs
 };
 
 // The rows of a value fill one chunk of the pool after another, each with room for as many as came before:
@@ -36,12 +38,6 @@ constexpr int64_t most_rows = slot_table::most_places;
 constexpr int64_t block = 256; // rows whose slots are fetched before they are looked at
 
 hash_data& data_of(const tal_t* index) { return index_data<hash_data>(index); }
-
-// Enumerations are known by their positions.
-template <class F>
-auto with_words(const tal_t* v, F&& f) -> decltype(f(type_tag<type_row<TAL_I64>>{})) {
-    return v->type == TAL_ENUM ? f(type_tag<type_row<TAL_I64>>{}) : with_items(v, std::forward<F>(f));
-}
 
 template <class Item>
 Item* of(const tal_t* v) {
@@ -284,12 +280,48 @@ rows_of_value rows_at(const tal_t* v, const hash_data& d, uint32_t place) {
     });
 }
 
+// The table of a parted vector whose runs are noted: made of these, or of its items where they turn out to be damaged.
+bool fill_slots(const tal_t* v, hash_data& d) {
+    if (d.slots) return true;
+    const auto runs = noted_runs{d.runs}.all(v->len);
+    ref slots = new_slots(runs ? std::ssize(*runs) : count_runs(v));
+    if (slots.failed()) return false;
+    const slot_table table(slots);
+    if (runs) {
+        for (const value_run& run : *runs) {
+            const uint64_t hash = hash_u64(uint64_t(run.word));
+            table.find(hash, [](uint32_t) { return false; }) = slot_table::filled(hash, run.first);
+        }
+        d.values = std::ssize(*runs);
+    } else if (with_words(v, [&]<class T>(type_tag<T>) { return enter_all<T>(v, table, d); })) {
+        return false;
+    }
+    d.slots = slots.detach();
+    owner(d.runs) = ref();
+    return true;
+}
+
 // Where a value is, -1 when it does not occur.
 int64_t place_of(const tal_t* v, const hash_data& d, uint64_t word) {
     const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
     uint64_t slot = slot_table(d.slots).find(
         hash_u64(word), [&](uint32_t place) { return word_at(v, groups ? groups[place].first : place) == word; });
     return int64_t(uint32_t(slot)) - 1;
+}
+
+int64_t first_with(const tal_t* v, uint64_t word) { // without any table
+    for (int64_t i = 0; i < v->len; ++i)
+        if (word_at(v, i) == word) return i;
+    return -1;
+}
+
+rows_of_value rows_with(const tal_t* v, hash_data& d, uint64_t word) {
+    constexpr uint8_t few = 64; // questions, for which it is not worth while to read all runs
+    value_run run;
+    if (!d.slots && d.asked < few && ++d.asked && noted_runs{d.runs}.find(int64_t(word), v->len, &run))
+        return {run.first, run.end - run.first};
+    const int64_t place = fill_slots(v, d) ? place_of(v, d, word) : first_with(v, word);
+    return place < 0 ? rows_of_value{0, 0} : rows_at(v, d, uint32_t(place));
 }
 
 } // namespace
@@ -303,41 +335,18 @@ ref index_build(tal_t* v, index_mark mark) {
             if (tal_vec_is_null(v, i)) return tal_error("domain", nullptr);
         }
     }
-    ref index = new_index(index_kind::hash, 3, v->len, hash_data{nullptr, nullptr, nullptr, 0, mark});
+    ref index = new_index(index_kind::hash, 4, v->len, hash_data{nullptr, nullptr, nullptr, nullptr, 0, mark});
     if (index.failed()) return index;
     hash_data& d = data_of(index);
     if (failure problem = mark == index_mark::grouped ? build_grouped(v, d) : build_single(v, d)) return problem;
     return index;
 }
 
-std::optional<std::vector<int64_t>> index_runs(const tal_t* v, int64_t most) {
-    std::vector<int64_t> runs;
-    const bool few = with_words(v, [&]<class T>(type_tag<T>) {
-        const auto* x = tal_data<typename T::item>(v);
-        for (int64_t i = 0; i < v->len; ++i) {
-            const uint64_t word = word_of<T>(x[i]);
-            if (i && word == uint64_t(runs[runs.size() - 2])) continue;
-            if (std::ssize(runs) == 2 * most) return false;
-            runs.insert(runs.end(), {int64_t(word), i});
-        }
-        return true;
-    });
-    return few ? std::optional(std::move(runs)) : std::nullopt;
-}
-
-ref index_of_runs(const tal_t* v, const std::vector<int64_t>& runs) {
-    const int64_t count = std::ssize(runs) / 2;
-    ref slots = new_slots(count);
-    if (slots.failed()) return slots;
-    const slot_table table(slots);
-    for (int64_t i = 0; i < count; ++i) {
-        const int64_t row = runs[size_t(2 * i + 1)];
-        if (row < 0 || row >= v->len) return tal_error("domain", nullptr);
-        const uint64_t hash = hash_u64(uint64_t(runs[size_t(2 * i)]));
-        table.find(hash, [](uint32_t) { return false; }) = slot_table::filled(hash, row);
-    }
-    ref index = new_index(index_kind::hash, 3, v->len, hash_data{nullptr, nullptr, nullptr, count, index_mark::parted});
-    if (!index.failed()) data_of(index).slots = slots.detach();
+ref index_of_runs(const tal_t* v, ref runs) {
+    const int64_t count = noted_runs{runs}.head().count;
+    ref index = new_index(index_kind::hash, 4, v->len,
+                          hash_data{nullptr, nullptr, nullptr, nullptr, count, index_mark::parted});
+    if (!index.failed()) data_of(index).runs = runs.detach();
     return index;
 }
 
@@ -376,22 +385,27 @@ bool index_admits(const tal_t* v, const tal_t* values) {
 }
 
 bool index_span(const tal_t* v, const tal_t* atom, int64_t* start, int64_t* end) {
-    const hash_data& d = data_of(v->index);
+    hash_data& d = data_of(v->index);
     if (d.mark == index_mark::grouped) return false;
-    int64_t place = place_of(v, d, atom_word(atom));
-    *start = std::max<int64_t>(place, 0);
-    *end = place < 0 ? 0 : place + rows_at(v, d, uint32_t(place)).count;
+    const rows_of_value rows = rows_with(v, d, atom_word(atom));
+    *start = rows.first;
+    *end = rows.first + rows.count;
     return true;
 }
 
 int64_t index_find(const tal_t* v, const tal_t* atom) {
-    const hash_data& d = data_of(v->index);
+    hash_data& d = data_of(v->index);
+    if (!d.slots) {
+        const rows_of_value rows = rows_with(v, d, atom_word(atom));
+        return rows.count ? rows.first : -1;
+    }
     int64_t place = place_of(v, d, atom_word(atom));
     return place < 0 || d.mark != index_mark::grouped ? place : of<group>(d.groups)[place].first;
 }
 
 bool index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
-    const hash_data& d = data_of(v->index);
+    hash_data& d = data_of(v->index);
+    if (!fill_slots(v, d)) return false;
     const group* groups = d.mark == index_mark::grouped ? of<group>(d.groups) : nullptr;
     const slot_table table(d.slots);
     return with_words(v, [&]<class T>(type_tag<T>) {
@@ -421,23 +435,22 @@ bool index_find_all(const tal_t* v, const tal_t* values, int64_t* rows) {
 }
 
 std::optional<ref> index_rows(const tal_t* v, const tal_t* values, int64_t limit) {
-    const hash_data& d = data_of(v->index);
-    std::vector<uint32_t> places;
+    hash_data& d = data_of(v->index);
+    std::vector<rows_of_value> found;
     auto look_up = [&](uint64_t word) {
-        int64_t place = place_of(v, d, word);
-        if (place >= 0) places.push_back(uint32_t(place));
+        const rows_of_value rows = rows_with(v, d, word);
+        if (rows.count) found.push_back(rows);
     };
     if (tal_is_atom(values)) look_up(atom_word(values));
     else
         for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
-    std::sort(places.begin(), places.end());
-    places.erase(std::unique(places.begin(), places.end()), places.end());
+    std::ranges::sort(found, {}, &rows_of_value::first);
+    const auto again = std::ranges::unique(found, {}, &rows_of_value::first);
+    found.erase(again.begin(), again.end());
 
     int64_t total = 0;
-    std::vector<rows_of_value> found;
-    for (uint32_t place : places) {
-        found.push_back(rows_at(v, d, place));
-        total += found.back().count;
+    for (const rows_of_value& some : found) {
+        total += some.count;
         if (total > limit) return std::nullopt;
     }
     ref out = tal_vec_of_len(TAL_I64, total);
@@ -479,8 +492,9 @@ std::optional<ref> first_rows(const tal_t* v) {
         for (int64_t g = 0; g < d.values; ++g) rows[g] = of<group>(d.groups)[g].first;
     } else {
         int64_t row = 0;
-        for (int64_t k = 0; k < d.values; ++k) {
-            rows[k] = row;
+        out->len = 0;
+        for (; out->len < d.values && row < v->len; ++out->len) {
+            rows[out->len] = row;
             row += rows_at(v, d, uint32_t(row)).count;
         }
     }
@@ -492,20 +506,22 @@ std::optional<ref> rows_by_group(const tal_t* v) {
     if (d.mark == index_mark::search) return std::nullopt;
     ref list = tal_vec_of_len(TAL_LIST, d.values);
     if (list.failed()) return list;
+    list->len = 0;
     int64_t row = 0;
-    for (int64_t k = 0; k < d.values; ++k) {
+    for (int64_t k = 0; k < d.values && row < v->len; ++k) {
         rows_of_value some = rows_at(v, d, uint32_t(d.mark == index_mark::grouped ? k : row));
         row += some.count;
         ref rows = tal_vec_of_len(TAL_I64, some.count);
         if (rows.failed()) return rows;
         some.copy(d, tal_data<int64_t>(rows));
-        tal_items(list)[k] = rows.detach();
+        tal_items(list)[list->len++] = rows.detach();
     }
     return list;
 }
 
 void describe(const tal_t* v, index_facts& facts) {
-    facts.emplace_back("capacity", tal_i64(data_of(v->index).slots->len / 8));
+    const tal_t* slots = data_of(v->index).slots;
+    facts.emplace_back("capacity", tal_i64(slots ? slots->len / 8 : 0));
     facts.emplace_back("n_keys", tal_i64(index_values(v->index)));
 }
 

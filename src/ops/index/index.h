@@ -70,10 +70,8 @@ void index_on_search(tal_t* v, int64_t values);
 ref index_promise(ref&& v, index_mark mark);
 // The same for a parted vector whose runs somebody has noted, so that nothing else of it need be read: `runs` leads to them.
 ref index_promise_parted(ref&& v, ref runs);
-// Of each run its word and its first row, in longs; null where there are more than so many.
-std::optional<std::vector<int64_t>> index_runs(const tal_t* v, int64_t most);
-// What `runs` leads to, or nothing where that is about other data; installed by those who note it.
-inline std::optional<std::vector<int64_t>> (*index_noted_runs)(const tal_t* runs) = nullptr;
+// The file that this leads to, as runs.h has it, or null where that is about other data; installed by those who note it.
+inline ref (*index_noted_runs)(const tal_t* runs) = nullptr;
 std::optional<index_mark> index_promised(const tal_t* v);
 // Before its index is asked for values. One scan is as quick as building it, so it is there from the second time on.
 void index_keep_promise(tal_t* v);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "ops/index/index.h"
+#include "ops/index/runs.h"
 #include "ops/rows/equal.h"
 
 struct index_kind_row {
@@ -42,7 +43,7 @@ ref new_index(index_kind kind, uint8_t owned, int64_t rows, const Data& data) {
     return ref(index);
 }
 
-ref index_of_runs(const tal_t* v, const std::vector<int64_t>& runs); // the index of a parted vector
+ref index_of_runs(const tal_t* v, ref runs); // the index of a parted vector of which a file tells (runs.h)
 
 // Room for n more items in a part that nobody else holds from then on. False without memory.
 inline bool part_has_room(tal_t*& part, int64_t n) {
@@ -60,6 +61,11 @@ uint64_t word_of(const typename T::item& x) {
     if constexpr (T::cls == type_class::guid) return 0; // never indexed
     else if constexpr (T::is_float) return real_word(T::is_null(x) ? NAN : double(x));
     else return uint64_t(T::is_null(x) ? INT64_MIN : int64_t(x));
+}
+// Enumerations are known by their positions.
+template <class F>
+auto with_words(const tal_t* v, F&& f) -> decltype(f(type_tag<type_row<TAL_I64>>{})) {
+    return v->type == TAL_ENUM ? f(type_tag<type_row<TAL_I64>>{}) : with_items(v, std::forward<F>(f));
 }
 inline uint64_t atom_word(const tal_t* atom) {
     return with_type(atom->type, [&]<class T>(type_tag<T>) { return word_of<T>(atom_item<T>(atom)); });

@@ -43,9 +43,9 @@ void index_keep_promise(tal_t* v) {
     if (!mark || tal_parallel_flag) return;
     promise& given = index_data<promise>(v->index);
     const ref noted(std::exchange(given.runs, nullptr));
-    const auto runs = noted && index_noted_runs ? index_noted_runs(noted) : std::nullopt;
+    ref runs = noted && index_noted_runs ? index_noted_runs(noted) : ref();
     if (!std::exchange(given.asked, true) && !runs) return;
-    ref index = runs ? index_of_runs(v, *runs) : index_build(v, *mark);
+    ref index = runs ? index_of_runs(v, std::move(runs)) : index_build(v, *mark);
     take_off(v);
     if (index.failed()) return; // the file has changed where nobody looked, or there is no memory
     v->index = index.detach();

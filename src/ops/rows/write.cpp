@@ -12,11 +12,20 @@
 
 namespace {
 
-// The index of a vector that is about to change, taken from it.
-ref take_index(tal_t* v) {
-    ref index = tal_has_index(v) ? share(v->index) : ref();
-    if (index || v->type == TAL_ENUM) tal_vec_detach_index(v);
-    return index;
+char letter_of(const tal_t* v) { return v->type == TAL_ENUM && !tal_is_slice(v) ? char(v->word[1] >> 56) : 0; }
+void give_letter(tal_t* v, char letter) {
+    if (letter) v->word[1] = (v->word[1] & ~tal_enum_attr_mask) | uint64_t(uint8_t(letter)) << 56;
+}
+
+// What hangs on a vector that is about to change, taken from it.
+struct taken {
+    ref index;
+    char letter = 0; // of an enumeration
+};
+taken take_index(tal_t* v) {
+    taken out{tal_has_index(v) ? share(v->index) : ref(), letter_of(v)};
+    if (out.index || v->type == TAL_ENUM) tal_vec_detach_index(v);
+    return out;
 }
 
 void give_index(tal_t* v, ref index) {
@@ -25,13 +34,18 @@ void give_index(tal_t* v, ref index) {
 }
 
 // After items were appended behind the first n.
-void settle_attributes(tal_t* v, int64_t n, ref index) {
+void settle_attributes(tal_t* v, int64_t n, taken before) {
     try {
-        if (index && index_grows(index, v)) give_index(v, std::move(index));
+        if (before.index && index_grows(before.index, v)) {
+            give_index(v, std::move(before.index));
+            if (before.letter != 's') give_letter(v, before.letter);
+        }
     } catch (const std::bad_alloc&) { // the items are there; the next search makes an index anew
     }
-    if ((v->attrs & TAL_ATTR_SORTED) && !items_ascend(v, std::max<int64_t>(n - 1, 0), v->len))
-        v->attrs &= ~TAL_ATTR_SORTED;
+    const bool ascends =
+        ((v->attrs & TAL_ATTR_SORTED) || before.letter == 's') && items_ascend(v, std::max<int64_t>(n - 1, 0), v->len);
+    if (!ascends) v->attrs &= ~TAL_ATTR_SORTED;
+    else if (before.letter == 's') give_letter(v, 's');
 }
 
 void retain_all(const tal_t* list, int64_t from) {
@@ -71,7 +85,12 @@ void append_texts(tal_t* v, const texts& more) {
 
 bool items_ascend(const tal_t* v, int64_t start, int64_t end) {
     if (end - start < 2) return true;
-    if (v->type == TAL_LIST || v->type == TAL_ENUM) return false;
+    if (v->type == TAL_LIST) return false;
+    if (v->type == TAL_ENUM) { // by what it stands for
+        const ref some = tal_vec_slice(const_cast<tal_t*>(v), start, end - start),
+                  values = some.failed() ? some.share() : tal_enum_image(some);
+        return !values.failed() && values->type != TAL_ENUM && items_ascend(values, 0, end - start);
+    }
     if (v->type == TAL_STR) {
         for (int64_t i = start + 1; i < end; ++i) {
             if (tal_str_view(v, i - 1) > tal_str_view(v, i)) return false;
@@ -103,11 +122,11 @@ ref with_room(ref&& v, int64_t n) {
     if (!tal_is_shared(v) && !tal_is_slice(v) && v->len + n <= tal_vec_capacity(v)) return std::move(v);
     // A copy does not take the index along; it is as good for the copy until that changes.
     ref index = tal_is_slice(v) ? ref() : share(tal_vec_index(v));
-    char letter = v->type == TAL_ENUM && !tal_is_slice(v) ? char(v->word[1] >> 56) : 0;
+    const char letter = letter_of(v);
     ref out = tal_vec_reserve(std::move(v), v->len + n);
     if (out.failed()) return out;
     if (index && !tal_vec_index(out)) give_index(out, std::move(index));
-    if (letter) out->word[1] = (out->word[1] & ~tal_enum_attr_mask) | uint64_t(uint8_t(letter)) << 56;
+    give_letter(out, letter);
     return out;
 }
 
@@ -140,10 +159,10 @@ void append_vector(tal_t* v, tal_t* more) {
     if (tal_is_atom(more)) return append_atom(v, more);
     int64_t n = v->len, m = more->len;
     if (m == 0) return;
-    ref index = take_index(v);
+    taken before = take_index(v);
     if (v->type == TAL_STR) {
         append_texts(v, texts(more));
-        return settle_attributes(v, n, std::move(index));
+        return settle_attributes(v, n, std::move(before));
     }
     if (v->type == TAL_SYM && tal_width(more) != tal_width(v)) {
         with_ids(v, [&]<class Id>(type_tag<Id>) {
@@ -156,12 +175,12 @@ void append_vector(tal_t* v, tal_t* more) {
     v->len = n + m;
     if (v->type == TAL_LIST) retain_all(v, n);
     else v->attrs |= (tal_is_slice(more) ? more->parent : more)->attrs & TAL_ATTR_HAS_NULLS;
-    settle_attributes(v, n, std::move(index));
+    settle_attributes(v, n, std::move(before));
 }
 
 void append_atom(tal_t* v, const tal_t* atom) {
     int64_t n = v->len;
-    ref index = take_index(v);
+    taken before = take_index(v);
     v->len = n + 1;
     if (v->type == TAL_STR) {
         tal_data<tal_str_t>(v)[n] = tal_str_keep(v, string_of(atom));
@@ -175,7 +194,7 @@ void append_atom(tal_t* v, const tal_t* atom) {
             if (T::is_null(item)) v->attrs |= TAL_ATTR_HAS_NULLS;
         });
     }
-    if (index || (v->attrs & TAL_ATTR_SORTED)) settle_attributes(v, n, std::move(index));
+    if (before.index || before.letter || (v->attrs & TAL_ATTR_SORTED)) settle_attributes(v, n, std::move(before));
 }
 
 namespace {
@@ -270,7 +289,7 @@ bool replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
 
 void store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     if (n == 0) return;
-    bool sorted = v->attrs & TAL_ATTR_SORTED;
+    bool sorted = (v->attrs & TAL_ATTR_SORTED) || letter_of(v) == 's';
     tal_vec_touch(v);
     bool one = tal_is_atom(from);
     if (v->type == TAL_LIST) {
@@ -311,5 +330,6 @@ void store_items(tal_t* v, const int64_t* rows, int64_t n, tal_t* from) {
     sorted = sorted && std::all_of(rows, rows + n, [&](int64_t row) {
                  return items_ascend(v, std::max<int64_t>(row - 1, 0), std::min(v->len, row + 2));
              });
-    if (sorted) v->attrs |= TAL_ATTR_SORTED;
+    if (sorted && v->type == TAL_ENUM) give_letter(v, 's');
+    else if (sorted) v->attrs |= TAL_ATTR_SORTED;
 }

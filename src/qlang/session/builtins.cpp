@@ -43,6 +43,7 @@ void bind_dotq() {
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
     bind(".Q.c.change", q_dotq_change_fn);
+    bind(".Q.c.amply", q_dotq_amply_fn);
     bind(".Q.c.middle", middle_fn);
     bind(".Q.c.cov", cov_fn);
     bind(".Q.c.scov", scov_fn);

@@ -41,10 +41,15 @@ ref saying(char letter, ref enumeration) {
     return out;
 }
 
-// An enumeration says what is true of its values, and takes that along to a file.
+// An enumeration says what is true of its values, and takes that along to a file. Its index is one of positions.
 ref set_on_enumeration(char letter, tal_t* x) {
     const ref values = q_enum_val_image(x), marked = values.failed() ? values.share() : set_on_vector(letter, values);
-    return marked.failed() ? marked.share() : saying(letter, share(x));
+    if (marked.failed()) return marked.share();
+    if (letter == 's') return saying('s', share(x));
+    ref own = without_attributes(x);
+    if (letter == 'u')
+        own = index_attach(std::move(own), index_mark::unique); // items that are added have to be looked up
+    return own.failed() ? std::move(own) : q_attr_believed(std::move(own), letter);
 }
 
 ref set_on_vector(char letter, tal_t* x) {
@@ -167,6 +172,15 @@ ref q_attr_rebuild(ref x, char letter) {
     if (!out.failed()) return out;
     std::string_view code = tal_err_code(out);
     return code == "type" || code == "domain" ? std::move(x) : std::move(out);
+}
+
+ref q_attr_believed(ref x, char letter) {
+    if (x.failed() || !letter || letter == 's') return x;
+    if (letter == 'u' && x->type != TAL_ENUM) return q_attr_rebuild(std::move(x), 'u'); // searches rely on it
+    x = tal_cow(std::move(x));
+    if (!x.failed() && !index_of_rows(x)) x = index_promise(std::move(x), mark_of(letter));
+    if (!x.failed() && x->type == TAL_ENUM) q_enum_attr_set(x, letter);
+    return x;
 }
 
 ref q_attr_stamp_byte(ref x, uint8_t byte) {

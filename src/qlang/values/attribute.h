@@ -15,6 +15,8 @@ uint8_t q_attr_byte(const tal_t* x); // as files and messages have it: 0 none, 1
 ref q_attr_set_letter(char letter, tal_t* x); // `` `s#x ``; 0 removes. 's-fail and 'u-fail when it does not hold
 // An attribute that came with a value. `s` is believed; the others are built, and left out where they do not hold.
 ref q_attr_rebuild(ref x, char letter);
+// One of u, p and g that is known to hold: what searches need is built when they need it.
+ref q_attr_believed(ref x, char letter);
 ref q_attr_stamp_byte(ref x, uint8_t byte);
 
 ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``

@@ -1,13 +1,17 @@
 #include "qlang/io/files/attribute_note.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <cstring>
+#include <sys/mman.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/rows/collect.h"
 #include "qlang/io/files/column_list.h"
+#include "qlang/io/files/column_map.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/values/attribute.h"
@@ -62,37 +66,64 @@ failure note_of(char letter, int64_t count, size_t size, int64_t hash, std::stri
     return {};
 }
 
-// Which data the runs are about, in words of 8 bytes. The runs follow.
-struct about_runs {
-    int64_t magic = 0x31736e75726c76; // vlruns1
-    int64_t size = 0, hash = 0, changed_ns = 0, count = 0;
-};
+// The size of what the hash is of: the file's bytes, or as many as count while others are added.
+int64_t size_in(const q_data_file& f) { return f.zipped ? tal_file_stamp::of(f.file).size : f.size; }
 
-// The column's data as they are now, and where their runs may stand.
+// ---- runs --------------------------------------------------------------------------------------
+
+constexpr int64_t runs_magic = 0x32736e75726c76; // vlruns2
+constexpr int open_runs = TAL_FILE_READ | TAL_FILE_REGULAR;
+
+// What is noted of a column is worth its room. Of a compressed one the data count, which need not be expanded.
+bool are_short(int64_t runs, int64_t bytes) { return runs && runs_bytes(runs) <= bytes / 10; }
+
+std::string runs_beside(const std::string& path) { return path + ".vlruns"; }
+
+// The data as they are now. Renaming a file changes nothing that counts here.
+runs_head head_for(const tal_file& column, int64_t size) {
+    struct stat about = {};
+    runs_head head;
+    head.magic = runs_magic;
+    head.size = size;
+    head.hash = hash_of_data(column, size_t(size));
+    if (fstat(column.get(), &about) == 0)
+        head.changed_ns = about.st_mtim.tv_sec * 1'000'000'000 + about.st_mtim.tv_nsec;
+    return head;
+}
+bool is_about(const runs_head& runs, const runs_head& column) {
+    return runs.magic == column.magic && runs.size == column.size && runs.hash == column.hash &&
+           runs.changed_ns == column.changed_ns;
+}
+
+// The file of runs as a vector of longs, when it is about this column; else null.
+ref runs_at(const std::string& path, const runs_head& column) {
+    const tal_file file = q_open_stored(path, open_runs);
+    runs_head is;
+    if (!file || q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(&is), sizeof is, 0) != sizeof is ||
+        !is_about(is, column) || !is.is_whole())
+        return {};
+    const int64_t bytes = tal_file_stamp::of(file).size;
+    std::optional<ref> out = q_column_map(file.get(), 0, TAL_I64, bytes / 8);
+    if (!out || out->failed()) return {};
+    madvise(tal_data<char>(*out), size_t(bytes), MADV_RANDOM); // else the system reads many pages around each
+    return std::move(*out);
+}
+
+// The way from a column to its runs, which nobody may ever ask for: what it was like, and a path.
 ref way_to_runs(const std::string& path, const tal_file& file, int64_t size) {
-    const about_runs is{
-        .size = size, .hash = hash_of_data(file, size_t(size)), .changed_ns = tal_file_stamp::of(file).changed_ns};
-    return tal_charv(std::string(reinterpret_cast<const char*>(&is), sizeof is) + tal_path_absolute(path) + ".vlruns");
+    const runs_head is = head_for(file, size);
+    constexpr size_t about = offsetof(runs_head, count);
+    return tal_charv(std::string(reinterpret_cast<const char*>(&is), about) + runs_beside(tal_path_absolute(path)));
 }
+ref follow(const tal_t* way) {
+    runs_head wanted;
+    constexpr size_t about = offsetof(runs_head, count);
+    std::copy_n(chars_of(way).data(), about, reinterpret_cast<char*>(&wanted));
+    return runs_at(std::string(chars_of(way).substr(about)), wanted);
+}
+[[maybe_unused]] const bool installed = (index_noted_runs = follow, true);
 
-std::optional<std::vector<int64_t>> read_runs(const tal_t* way) {
-    about_runs wanted, is;
-    const std::string_view text = chars_of(way);
-    std::memcpy(&wanted, text.data(), sizeof wanted);
-    const tal_file file = q_open_stored(std::string(text.substr(sizeof wanted)), TAL_FILE_READ | TAL_FILE_REGULAR);
-    if (!file || q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(&is), sizeof is, 0) != sizeof is)
-        return std::nullopt;
-    wanted.count = is.count;
-    if (std::memcmp(&wanted, &is, sizeof is) != 0 || is.count < 0 ||
-        tal_file_stamp::of(file).size != int64_t(sizeof is) + 16 * is.count)
-        return std::nullopt;
-    std::vector<int64_t> runs(size_t(2 * is.count));
-    const int64_t bytes = 16 * is.count;
-    if (q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(runs.data()), bytes, sizeof is) != bytes)
-        return std::nullopt;
-    return runs;
-}
-[[maybe_unused]] const bool installed = (index_noted_runs = read_runs, true);
+// ---- letters -----------------------------------------------------------------------------------
 
 // What a note says of the data in a file; 0 when it is about other data.
 char letter_in(q_data_file& beside, const std::string& path, int64_t count, const tal_file& file, int64_t size) {
@@ -133,28 +164,87 @@ failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, s
     return note_of(letter, count, size, hash_of_data(image, size), out);
 }
 
-ref q_attr_from_note(ref column, const std::string& path, const tal_file& file, int64_t size) {
+ref q_attr_from_note(ref column, const q_data_file& f) {
+    const std::string& path = f.path;
+    const int64_t size = size_in(f);
     q_data_file beside;
     beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
-    const char letter = beside.file ? letter_in(beside, path + ".vlattr", column->len, file, size) : '\0';
+    const char letter = beside.file ? letter_in(beside, path + ".vlattr", column->len, f.file, size) : '\0';
     if (letter != 'p') return letter ? q_attr_believed(std::move(column), letter) : std::move(column);
-    ref way = way_to_runs(path, file, size);
+    ref way = way_to_runs(path, f.file, size);
     if (way.failed()) return way;
     column = index_promise_parted(std::move(column), std::move(way));
     if (!column.failed() && column->type == TAL_ENUM) q_enum_attr_set(column, letter);
     return column;
 }
 
-std::string q_attr_runs_for(const tal_t* column, const tal_file& written) {
-    const int64_t size = tal_file_stamp::of(written).size, most = (size / 10 - int64_t(sizeof(about_runs))) / 16;
-    const auto runs = most > 0 && tal_type_sizes[column->type] ? index_runs(column, most) : std::nullopt;
+std::optional<std::vector<value_run>> q_attr_runs(const tal_t* column) {
+    const int64_t bytes = column->len * tal_width(column);
+    auto runs = runs_of(column, bytes / 10 / int64_t(sizeof(value_run)));
+    return runs && are_short(std::ssize(*runs), bytes) ? std::move(runs) : std::nullopt;
+}
+
+static std::string runs_for(std::optional<std::vector<value_run>> runs, const tal_file& written) {
     if (!runs) return "";
-    const about_runs is{.size = size,
-                        .hash = hash_of_data(written, size_t(size)),
-                        .changed_ns = tal_file_stamp::of(written).changed_ns,
-                        .count = std::ssize(*runs) / 2};
-    std::string out(reinterpret_cast<const char*>(&is), sizeof is);
-    return out.append(reinterpret_cast<const char*>(runs->data()), runs->size() * 8);
+    runs_head head = head_for(written, tal_file_stamp::of(written).size);
+    const std::string pages = runs_pages(std::move(*runs), &head);
+    return std::string(reinterpret_cast<const char*>(&head), sizeof head) + pages;
+}
+
+failure q_attr_put(q_table_writer& writer, const std::string& name, char letter, int64_t count,
+                   const q_file_image& image, std::optional<std::vector<value_run>> runs) {
+    std::string note;
+    failure problem = q_attr_note_for(letter, count, image, &note);
+    if (problem || note.empty()) return problem;
+    problem = writer.write(name + ".vlattr", {q_bytes(note)});
+    const std::string file = letter == 'p' ? runs_for(std::move(runs), writer.written_file(name)) : "";
+    return problem || file.empty() ? std::move(problem) : writer.write(name + ".vlruns", {q_bytes(file)});
+}
+
+// Whether the new items stand together by value and none of them is among the old ones, but for the last, which may go on.
+void q_attr_growth::see_parted(const q_data_file& column, tal_t* more) {
+    letter = 0;
+    for (int64_t i = 0; i < more->len; ++i)
+        if (tal_vec_is_null(more, i)) return;
+    std::optional<std::vector<value_run>> added = runs_of(more, more->len);
+    const int64_t rows = column.count;
+    const ref last = rows ? column.item(rows - 1) : ref();
+    if (!added || (last && last.failed())) return;
+    std::vector<int64_t> words;
+    for (const value_run& run : *added) words.push_back(run.word);
+    std::ranges::sort(words);
+    if (std::ranges::adjacent_find(words) != words.end()) return;
+    const bool goes_on = last && !added->empty() && runs_of(last, 1)->front().word == added->front().word;
+    same_runs = std::ssize(*added) == goes_on;
+    was = head_for(column.file, size_in(column));
+    if (same_runs && !column.zipped) {
+        letter = 'p';
+        return;
+    }
+    const ref noted = runs_at(runs_beside(path), *was);
+    if (noted) runs = noted_runs{noted}.all(rows);
+    if (!runs) {
+        const ref old = column.read();
+        runs = old.failed() ? std::nullopt : runs_of(old, rows);
+        // Where no file can hold them, each step would read all of the column.
+        constexpr int64_t quickly_read = 1 << 20;
+        if (runs && rows > quickly_read && !are_short(std::ssize(*runs), column.size)) return runs.reset();
+    }
+    if (!runs) return;
+    if (goes_on) added->erase(added->begin());
+    for (const value_run& run : *runs) {
+        const auto same = std::ranges::lower_bound(words, run.word);
+        if (same != words.end() && *same == run.word && !(goes_on && &run == &runs->back())) return runs.reset();
+    }
+    letter = 'p';
+    if (!runs->empty()) runs->back().end = uint32_t(rows + (goes_on && !added->empty() ? added->front().first : 0));
+    for (value_run run : *added) {
+        run.first += uint32_t(rows);
+        if (run.end != value_run::open) run.end += uint32_t(rows);
+        runs->push_back(run);
+    }
+    if (!runs->empty()) runs->back().end = value_run::open;
+    if (!are_short(std::ssize(*runs), column.size)) runs.reset();
 }
 
 q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(column.path) {
@@ -162,14 +252,15 @@ q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(colu
     beside.file = tal_file_open((path + ".vlattr").c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     is_noted = bool(beside.file);
     if (!is_noted) return;
-    letter = letter_in(beside, path + ".vlattr", column.count, column.file, column.size);
+    letter = letter_in(beside, path + ".vlattr", column.count, column.file, size_in(column));
     count = column.count + more->len;
-    if (letter == 'p' || (letter == 'u' && !stay_unique(column, more))) letter = 0;
+    if (letter == 'p') see_parted(column, more);
+    if (letter == 'u' && !stay_unique(column, more)) letter = 0;
 }
 
 void q_attr_growth::done() const {
     if (!is_noted) return;
-    const std::string beside = path + ".vlattr";
+    const std::string beside = path + ".vlattr", runs_file = runs_beside(path);
     const tal_file file = letter ? tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR) : tal_file();
     const int64_t size = tal_file_stamp::of(file).size;
     std::string note;
@@ -177,13 +268,24 @@ void q_attr_growth::done() const {
     const bool written = file && !note_of(letter, count, size_t(size), hash_of_data(file, size_t(size)), &note) &&
                          !tal_file_write_at(tal_file_open(beside.c_str(), TAL_FILE_WRITE), note.data(), note.size(), 0);
     if (!written) unlink(beside.c_str());
-}
-
-ref q_attr_believed(ref column, char letter) {
-    if (column.failed() || !letter || letter == 's') return column;
-    if (letter == 'u' && column->type != TAL_ENUM) return q_attr_rebuild(std::move(column), 'u'); // searches rely on it
-    if (letter != 'u')
-        column = index_promise(std::move(column), letter == 'p' ? index_mark::parted : index_mark::grouped);
-    if (!column.failed() && column->type == TAL_ENUM) q_enum_attr_set(column, letter);
-    return column;
+    if (letter != 'p' || !written) {
+        unlink(runs_file.c_str());
+        return;
+    }
+    std::string now;
+    if (!same_runs) {
+        now = runs_for(runs, file);
+    } else if (const tal_file old = tal_file_open(runs_file.c_str(), open_runs)) {
+        runs_head head;
+        if (q_io_read_at(old.get(), reinterpret_cast<uint8_t*>(&head), sizeof head, 0) == sizeof head &&
+            head.is_whole() && is_about(head, *was)) {
+            const runs_head is = head_for(file, size);
+            head.size = is.size, head.hash = is.hash, head.changed_ns = is.changed_ns;
+            head.seal();
+            now.assign(reinterpret_cast<const char*>(&head), sizeof head);
+        }
+    }
+    // Who reads them meanwhile finds that pages and head don't belong together.
+    const tal_file to = now.empty() ? tal_file() : tal_file_open(runs_file.c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE);
+    if (!to || tal_file_write_at(to, now.data(), now.size(), 0)) unlink(runs_file.c_str());
 }

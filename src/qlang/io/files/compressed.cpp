@@ -77,12 +77,16 @@ bool read_trailer(const std::string& path, trailer* t, int64_t* size, failure* p
 
 namespace {
 
-// Packs the data block by block. `alone`: it is all that the file will hold.
-failure pack(byte_span data, int64_t block, int level, bool alone, std::vector<ref>* out) {
-    out->resize((data.size() + size_t(block) - 1) / size_t(block));
+// Packs the data block by block. `first`: what the first block holds, where that is not just data. `alone`: it is all that
+// the file will hold.
+failure pack(byte_span data, int64_t block, int level, bool alone, std::vector<ref>* out, byte_span first = {},
+             size_t head = 0) {
+    const size_t length = head + data.size();
+    out->resize((length + size_t(block) - 1) / size_t(block));
     const bool all = parallel_each(int64_t(out->size()), [&](uint32_t, int64_t i) {
         const size_t from = size_t(i * block);
-        const byte_span part = data.subspan(from, std::min(size_t(block), data.size() - from));
+        const byte_span part =
+            i == 0 && head ? first : data.subspan(from - head, std::min(size_t(block), length - from));
         ref& packed = (*out)[size_t(i)] = q_gz_deflate_zlib(part, level);
         // Random bits hardly shrink, and take the longest to expand: stored as they are, they are read 50 times as fast.
         if (!(alone && out->size() == 1) && !packed.failed() && uint64_t(packed->len) > part.size() / 10 * 9)
@@ -128,20 +132,23 @@ failure q_io_zip_refused(const q_io_zip_how& how) {
     return possible ? failure() : failure(q_err(Q_ERR_DOMAIN));
 }
 
-ref q_io_zip(byte_span data, const q_io_zip_how& how) {
+ref q_io_zip(byte_span data, const q_io_zip_how& how, std::string_view head) {
     if (failure refused = q_io_zip_refused(how)) return refused;
-    if (data.empty()) return q_err(Q_ERR_DOMAIN);
+    if (data.empty() && head.empty()) return q_err(Q_ERR_DOMAIN);
     trailer t;
     t.level = uint8_t(how.level);
-    t.length = int64_t(data.size());
+    t.length = int64_t(head.size() + data.size());
     t.block = int64_t(1) << how.log2_block;
+    std::string first(head);
+    if (!head.empty()) first.append(q_chars(data.first(std::min(size_t(t.block) - head.size(), data.size()))));
     std::vector<ref> packed;
-    if (failure problem = pack(data, t.block, int(how.level), true, &packed)) return problem;
+    if (failure problem = pack(data, t.block, int(how.level), true, &packed, q_bytes(first), head.size()))
+        return problem;
     std::vector<byte_span> blocks;
     for (const ref& block : packed) blocks.push_back(bytes_of(block));
-    if (blocks.size() == 1 && blocks[0].size() >= data.size()) {
+    if (blocks.size() == 1 && blocks[0].size() >= size_t(t.length)) {
         t.algorithm = 0;
-        blocks[0] = data;
+        blocks[0] = head.empty() ? data : q_bytes(first);
     }
     return file_of(t, blocks);
 }

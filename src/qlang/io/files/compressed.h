@@ -21,8 +21,8 @@ struct q_io_zip_how {
 
 failure q_io_zip_refused(const q_io_zip_how& how); // why no file can be compressed so
 
-// The whole file for some data, as a byte vector.
-ref q_io_zip(byte_span data, const q_io_zip_how& how);
+// The whole file for some data, as a byte vector. `head`: what comes before them, no longer than a block.
+ref q_io_zip(byte_span data, const q_io_zip_how& how, std::string_view head = "");
 // The same for the data of such a file with `more` behind it, and `head` in place of its first bytes: only the blocks that
 // change are packed anew.
 ref q_io_zip_more(const tal_file& old, std::string_view head, byte_span more);

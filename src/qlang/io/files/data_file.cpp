@@ -371,7 +371,7 @@ ref q_data_file::read(int64_t rows) const {
     if (kind == object) {
         out = read_object();
         if (type == TAL_SYM && !out.failed() && rows < 0 && attribute != 1 && !zipped)
-            return q_attr_from_note(std::move(out), path, file, size);
+            return q_attr_from_note(std::move(out), *this);
         if (out.failed() || rows < 0 || !is_collection(out) || rows >= out->len) return out;
         std::vector<int64_t> first(static_cast<size_t>(rows));
         std::iota(first.begin(), first.end(), 0);
@@ -392,7 +392,15 @@ ref q_data_file::read(int64_t rows) const {
         return out;
     }
     if (attribute == 1) return q_attr_stamp_byte(std::move(out), 1);
-    return zipped || rows != count ? std::move(out) : q_attr_from_note(std::move(out), path, file, size);
+    return rows != count ? std::move(out) : q_attr_from_note(std::move(out), *this);
+}
+
+ref q_data_file::item(int64_t row) const {
+    const int8_t plain = type == TAL_ENUM ? int8_t(TAL_I64) : type;
+    const int64_t width = tal_type_sizes[plain];
+    const ref one = q_io_read_open(file, at + row * width, width);
+    if (one.failed()) return one.share();
+    return one->len == width ? q_wire_fixed_vec(plain, tal_data<uint8_t>(one), 1, false) : corrupt();
 }
 
 ref q_data_file::empty() const {

@@ -35,6 +35,7 @@ struct q_data_file {
 
     failure open(const std::string& path, int flags = TAL_FILE_READ);
     ref read(int64_t rows = -1) const;                                       // the first so many; else all
+    ref item(int64_t row) const;                                             // a vector of one; positions as longs
     ref empty() const;                                                       // without items, but of the file's type
     bool grows() const { return !zipped && attribute <= 1 && head_at >= 0; } // whether items can be added in place
     // Of a list or a list of symbols: where its last whole item ends, looked for from `from` on. -1 for damage.

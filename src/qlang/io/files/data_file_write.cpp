@@ -76,11 +76,14 @@ failure q_wirefile_image(tal_t* x, q_file_image* out) {
     return {};
 }
 
-ref q_wirefile_zip(const q_file_image& image, const q_io_zip_how& how) {
-    std::string whole = image.head;
-    if (image.count_at) std::fill_n(whole.begin() + long(image.count_at), 8, '\0');
-    whole.append(q_chars(image.items));
-    return q_io_zip(q_bytes(whole), how);
+failure q_wirefile_zip(q_file_image* image, const q_io_zip_how& how) {
+    if (image->count_at) std::fill_n(image->head.begin() + long(image->count_at), 8, '\0');
+    ref zipped = q_io_zip(image->items, how, image->head);
+    if (zipped.failed()) return zipped;
+    image->head.clear();
+    image->items = {tal_data<uint8_t>(zipped), size_t(zipped->len)};
+    image->body = std::move(zipped);
+    return {};
 }
 
 failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
@@ -93,9 +96,10 @@ failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_h
     q_io_batch batch;
     const std::string beside = path + ".vlattr";
     std::string note;
+    batch.remove(path + ".vlruns");
     problem = q_wirefile_put(batch, path, image, how);
     const bool is_column = q_is_plain_type(value->type) || value->type == TAL_SYM || value->type == TAL_ENUM;
-    if (!problem && !how.algorithm && is_column && !path.ends_with(".vlattr"))
+    if (!problem && is_column && !path.ends_with(".vlattr"))
         problem = q_attr_note_for(q_attr_letter(value), value->len, image, &note);
     if (problem) return problem;
     if (note.empty()) batch.remove(beside);

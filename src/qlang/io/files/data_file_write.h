@@ -21,16 +21,16 @@ struct q_file_image {
 };
 failure q_wirefile_image(tal_t* value, q_file_image* out);
 std::string q_vector_head(uint8_t type, bool sorted, int64_t count);
-std::string q_enum_head(std::string_view domain, int64_t count); // empty for a name that cannot be one
-ref q_wirefile_zip(const q_file_image& image, const q_io_zip_how& how);
+std::string q_enum_head(std::string_view domain, int64_t count);      // empty for a name that cannot be one
+failure q_wirefile_zip(q_file_image* image, const q_io_zip_how& how); // makes it that of a compressed file
 
 // `files` writes pieces under a name.
 template <class Files>
-failure q_wirefile_put(Files& files, const std::string& name, const q_file_image& image, const q_io_zip_how& how) {
-    if (!how.algorithm) return files.write(name, {q_bytes(image.head), image.items});
-    const ref zipped = q_wirefile_zip(image, how);
-    if (zipped.failed()) return zipped.share();
-    return files.write(name, {{tal_data<uint8_t>(zipped), size_t(zipped->len)}});
+failure q_wirefile_put(Files& files, const std::string& name, q_file_image& image, const q_io_zip_how& how) {
+    if (how.algorithm) {
+        if (failure problem = q_wirefile_zip(&image, how)) return problem;
+    }
+    return files.write(name, {q_bytes(image.head), image.items});
 }
 
 // Lists within a column: where each ends, and the items of all.

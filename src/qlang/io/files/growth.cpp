@@ -12,6 +12,7 @@
 
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/file_format.h"
@@ -180,11 +181,7 @@ failure q_column_fits(const q_data_file& f, int64_t rows, bool unfinished, const
 
 bool q_stays_sorted(const q_data_file& f, int64_t rows, tal_t* more) {
     if (f.kind != q_data_file::vector || rows == 0) return false;
-    const int64_t width = tal_type_sizes[f.type];
-    const ref last = q_io_read_open(f.file, f.at + (rows - 1) * width, width);
-    if (last.failed() || last->len != width) return false;
-    const ref one = q_wire_fixed_vec(f.type, tal_data<uint8_t>(last), 1, false),
-              both = one.failed() ? one.share() : tal_vec_concat(one, more),
+    const ref last = f.item(rows - 1), both = last.failed() ? last.share() : tal_vec_concat(last, more),
               sorted = both.failed() ? both.share() : q_attr_set_letter('s', both);
     return !sorted.failed();
 }
@@ -317,7 +314,7 @@ bool made_anew(const q_data_file& f, tal_t* value, failure* problem) {
     q_file_image image;
     *problem = both.failed() ? failure(both.share()) : q_wirefile_image(both, &image);
     if (!*problem) *problem = q_wirefile_put(batch, f.path, image, how);
-    batch.remove(f.path + ".vlattr");
+    for (const char* note : q_attr_notes) batch.remove(f.path + note);
     if (!*problem) *problem = batch.commit();
     return true;
 }
@@ -356,7 +353,8 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
         const bool typed = f.type > 0 && f.type < TAL_ENUM && f.kind != q_data_file::nested_vector;
         if (typed && value->type != f.type && value->type != -f.type && !q_enum_is(value)) return q_err(Q_ERR_TYPE);
         if (added_in_place(f, value, &problem)) {
-            if (!problem) unlink((path + ".vlattr").c_str());
+            for (const char* note : q_attr_notes)
+                if (!problem) unlink((path + note).c_str());
             return problem;
         }
         if (made_anew(f, value, &problem)) return problem;

@@ -131,9 +131,9 @@ failure q_symbol_file::commit() {
         const ref old = q_io_read_open(file, 0, end);
         if (old.failed()) return old.share();
         tal_data<uint8_t>(old)[attribute_at] = 0;
+        const std::string all = std::string(q_chars({tal_data<uint8_t>(old), size_t(old->len)})) + texts;
         q_file_image whole;
-        whole.head = q_chars({tal_data<uint8_t>(old), size_t(old->len)});
-        whole.items = q_bytes(texts);
+        whole.items = q_bytes(all);
         q_io_batch batch;
         problem = q_wirefile_put(batch, path, whole, how);
         if (!problem) problem = batch.commit();

@@ -191,9 +191,15 @@ failure pack(q_table_writer& writer, const std::string& directory, const stored_
                 return q_column_refused(std::move(problem), tal_sym_at(names, int64_t(i)));
             more = {reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8};
         }
-        const ref packed = q_io_zip_more(f.file, head, more);
-        if (packed.failed()) return packed.share();
-        if (failure problem = writer.write(name, {{tal_data<uint8_t>(packed), size_t(packed->len)}})) return problem;
+        const q_attr_growth attribute(f, rows[i]);
+        q_file_image image;
+        image.body = q_io_zip_more(f.file, head, more);
+        if (image.body.failed()) return image.body.share();
+        image.items = {tal_data<uint8_t>(image.body), size_t(image.body->len)};
+        failure problem = writer.write(name, {image.items});
+        if (!problem)
+            problem = q_attr_put(writer, name, attribute.kept(), f.count + rows[i]->len, image, attribute.all_runs());
+        if (problem) return problem;
     }
     const ref list = q_io_read_open(q_open_stored(directory + ".d", TAL_FILE_READ | TAL_FILE_REGULAR));
     if (list.failed()) return list.share();

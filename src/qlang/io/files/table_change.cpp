@@ -1,4 +1,5 @@
 // Replacing a stored table, or what a statement changes in it.
+#include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/growth.h"
@@ -9,6 +10,7 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
+#include "runtime/borrowed_threads.h"
 
 failure q_splay_write(const std::string& directory, const std::string& symbols, tal_t* table, const q_io_zip_how& how) {
     if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
@@ -16,6 +18,7 @@ failure q_splay_write(const std::string& directory, const std::string& symbols, 
     if (!q_columns_name_files(table, directory, {symbols})) return q_err(Q_ERR_TYPE);
     q_table_writer writer;
     if (failure problem = writer.open(directory)) return problem;
+    const borrowed_threads threads(tal_table_nrows(table));
     return q_write_table(writer, directory, symbols, table, how);
 }
 
@@ -45,6 +48,7 @@ failure change_table(const std::string& directory, const std::function<ref(tal_t
     if (old.failed()) return old.share();
     if (names.failed()) return names.share();
     if (names->len == 0) return q_err(Q_ERR_TYPE);
+    const borrowed_threads threads(tal_table_nrows(old));
     q_data_file first;
     if (failure problem = first.open(q_column_path(directory, names, 0))) return problem;
     const ref plain = q_type_unmounted(old.share()),
@@ -109,7 +113,7 @@ failure q_stored_change(const std::string& path, const std::function<ref(tal_t*)
         q_file_image image;
         if (failure problem = q_wirefile_image(now, &image)) return problem;
         if (failure problem = q_wirefile_put(batch, path, image, how)) return problem;
-        batch.remove(path + ".vlattr");
+        for (const char* note : q_attr_notes) batch.remove(path + note);
         return batch.commit();
     }
 }

@@ -74,6 +74,12 @@ struct column_image {
     }
 };
 
+failure put_attribute(q_table_writer& writer, const std::string& name, const tal_t* column, const column_image& image) {
+    const char letter = q_attr_letter(column);
+    return q_attr_put(writer, name, letter, column->len, image.main,
+                      letter == 'p' ? q_attr_runs(image.kept) : std::nullopt);
+}
+
 std::string last_part(const std::string& path) { return path.substr(path.rfind('/') + 1); }
 
 // A column that stays in a new table is on the disk before that: rows may have come a moment ago.
@@ -143,6 +149,10 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
             if (files[i]) lists[i] = files[i]->facts(directory);
     }
     ref names = tal_vec_new(TAL_SYM, tal_table_ncols(table));
+    // Columns that are files as they are go to the disk together. What has to be made for a file is written at once, and
+    // its memory is free for the next.
+    std::vector<column_image> images(columns.size());
+    std::vector<q_table_writer::whole_file> plain;
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
         const int64_t id = tal_table_col_name(table, i);
         names = tal_vec_push<int64_t>(std::move(names), id);
@@ -152,25 +162,29 @@ failure q_write_columns(q_table_writer& writer, const std::string& directory, co
             if (failure problem = sync(directory + name)) return problem;
             continue;
         }
-        const tal_t* column = tal_table_get_col_idx(table, i);
-        column_image image;
-        std::string note;
+        column_image& image = images[size_t(i)];
         failure problem = image.make(std::move(columns[size_t(i)]), item_type);
         if (problem && q_err_class(problem.get()) == "type") return q_lists_refused(name);
         if (!problem && lists[size_t(i)]) lists[size_t(i)].put(&image.main.head);
+        if (!problem && !how.algorithm && !image.has_items) {
+            plain.push_back({name, {q_bytes(image.main.head), image.main.items}});
+            continue;
+        }
         if (!problem) problem = q_wirefile_put(writer, name, image.main, how);
         if (!problem && image.has_items)
             problem = q_wirefile_put(writer, name + "#", image.items, image.items.items.empty() ? q_io_zip_how() : how);
-        if (!problem && !how.algorithm && !image.has_items)
-            problem = q_attr_note_for(q_attr_letter(column), column->len, image.main, &note);
-        if (!problem && !note.empty()) problem = writer.write(name + ".vlattr", {q_bytes(note)});
-        if (!problem && !note.empty() && q_attr_letter(column) == 'p') {
-            const std::string runs = q_attr_runs_for(image.kept, writer.written_file(name));
-            if (!runs.empty()) problem = writer.write(name + ".vlruns", {q_bytes(runs)});
-        }
+        if (!problem && !image.has_items) problem = put_attribute(writer, name, tal_table_get_col_idx(table, i), image);
         if (problem) return q_column_refused(std::move(problem), id);
+        image = {};
     }
     if (names.failed()) return names;
+    if (failure problem = writer.write(plain)) return problem;
+    for (int64_t i = 0; i < names->len; ++i) {
+        const column_image& image = images[size_t(i)];
+        const std::string name(tal_sym_text(tal_sym_at(names, i)));
+        if (!image.kept) continue;
+        if (failure problem = put_attribute(writer, name, tal_table_get_col_idx(table, i), image)) return problem;
+    }
     q_file_image dot_d;
     failure problem = q_wirefile_image(names, &dot_d);
     if (!problem) problem = q_wirefile_put(writer, ".d", dot_d, {});

@@ -1,6 +1,7 @@
 #include "qlang/io/files/table_folder.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <sys/stat.h>
@@ -9,6 +10,7 @@
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/growth_note.h"
 #include "qlang/values/damage.h"
+#include "runtime/pool.h"
 #include "vec/sym.h"
 #include "vec/vec.h"
 
@@ -124,18 +126,60 @@ failure q_table_writer::open(const std::string& at) {
     return finish(directory);
 }
 
-failure q_table_writer::write(const std::string& name, std::initializer_list<byte_span> pieces) {
+// Another file, the last of `written`.
+failure q_table_writer::begin(const std::string& name) {
+    constexpr size_t most_open = 250;
+    if (written.size() >= most_open) {
+        if (failure problem = sync()) return problem;
+    }
     const std::string folder = directory + std::string(writing);
     if (!staged && tal_mkdir(folder.c_str())) return q_io_error(directory);
     staged = true;
     const tal_file& file =
         written.emplace_back(tal_file_open((folder + name).c_str(), TAL_FILE_WRITE | TAL_FILE_CREATE));
-    if (!file) return q_io_error(directory + name);
-    for (byte_span piece : pieces) {
-        if (tal_file_write(file, piece.data(), piece.size())) return q_io_error(directory + name);
+    return file ? failure() : failure(q_io_error(directory + name));
+}
+
+failure q_table_writer::write(const std::string& name, std::initializer_list<byte_span> pieces) {
+    return write({{name, pieces}});
+}
+
+failure q_table_writer::write(const std::vector<whole_file>& files) {
+    constexpr size_t together = 64, long_file = 4 << 20;
+    for (size_t from = 0; from < files.size(); from += together) {
+        const size_t n = std::min(together, files.size() - from);
+        std::vector<tal_file> open;
+        for (size_t i = 0; i < n; ++i) {
+            if (failure problem = begin(files[from + i].name)) return problem;
+            open.push_back(std::move(written.back()));
+            written.pop_back();
+        }
+        std::atomic<int> reason = 0;
+        std::atomic<size_t> refused = 0;
+        const auto refuse = [&](size_t i) {
+            refused = from + i;
+            reason = errno ? errno : EIO;
+        };
+        const auto write_one = [&](size_t i) {
+            size_t bytes = 0;
+            for (byte_span piece : files[from + i].pieces) {
+                bytes += piece.size();
+                if (tal_file_write(open[i], piece.data(), piece.size())) return refuse(i);
+            }
+            // The disk begins at once, while others are still copied.
+            if (bytes >= long_file && tal_file_sync(open[i])) refuse(i);
+        };
+        bool all = true;
+        if (n == 1) write_one(0);
+        else all = parallel_each(int64_t(n), [&](uint32_t, int64_t i) { write_one(size_t(i)); });
+        if (reason) {
+            errno = reason;
+            return q_io_error(directory + files[refused].name);
+        }
+        if (!all) return q_err(Q_ERR_STOP);
+        std::ranges::move(open, std::back_inserter(written));
     }
-    constexpr size_t most_open = 250;
-    return written.size() < most_open ? failure() : sync();
+    return {};
 }
 
 tal_file q_table_writer::written_file(const std::string& name) const {

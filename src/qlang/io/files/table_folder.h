@@ -27,10 +27,16 @@ public:
 
     failure open(const std::string& directory); // waits for other writers; makes the directory
     failure write(const std::string& name, std::initializer_list<byte_span> pieces);
+    struct whole_file {
+        std::string name;
+        std::vector<byte_span> pieces;
+    };
+    failure write(const std::vector<whole_file>& files);  // together, on all threads
     tal_file written_file(const std::string& name) const; // to be read
     failure commit();
 
 private:
+    failure begin(const std::string& name);
     failure sync();
     std::string directory;
     tal_file lock;

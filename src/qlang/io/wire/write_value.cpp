@@ -130,7 +130,7 @@ private:
         if (q_enum_is(x)) {
             const ref image = q_enum_val_image(x);
             if (!image || image.failed() || q_enum_is(image)) return fail(Q_ERR_TYPE);
-            return any(image);
+            return image->type == TAL_SYM && !engine ? symbols(image, q_attr_byte(x)) : any(image);
         }
         if (engine && is_engines_own(x)) return engines_own(x);
         switch (x->type) {
@@ -148,7 +148,7 @@ private:
                    value(tal_dict_keys(x)) && value(tal_dict_vals(x));
         case TAL_TABLE: return table(x);
         case TAL_LIST: return list(x);
-        case TAL_SYM: return symbols(x);
+        case TAL_SYM: return symbols(x, q_attr_byte(x));
         case TAL_STR:
             if (!head(TAL_LIST, q_attr_byte(x), x->len)) return false;
             for (int64_t i = 0; i < x->len; ++i) {
@@ -211,8 +211,8 @@ private:
         return !problem;
     }
 
-    bool symbols(tal_t* x) {
-        if (!head(TAL_SYM, q_attr_byte(x), x->len)) return false;
+    bool symbols(tal_t* x, uint8_t attribute) {
+        if (!head(TAL_SYM, attribute, x->len)) return false;
         return with_ids(x, [&]<class Id>(type_tag<Id>) {
             const Id* ids = tal_data<Id>(x);
             int64_t total = 0;

@@ -83,19 +83,39 @@ TEST_F(data_files, take_messages_after_another_program_has_cut_a_journal) {
               "1 2 4 5\n1 2 3 6 7\n");
 }
 
-// Where the values of a parted column begin stands beside it, and counts only for the column with which it was written.
+// Where the values of a parted column stand is noted beside it, and counts only for the column with which it was written.
 TEST_F(data_files, find_values_by_the_runs_noted_beside_them) {
-    const std::string set = "y:`$string til 200;mk:{`:t/ set update`p#s from`s xasc([]s:20000#x;v:til 20000)};",
-                      ask = "{(count r;sum r:exec v from get`:t/ where s=x)}each`7`150`none`199\n";
-    const std::string all = run(set + "mk y;\n" + ask);
-    EXPECT_EQ(run("count key`:t/s.vlruns\n" + ask), "1\n" + all);
-    const auto same_without = [&](const std::string& code) {
-        const std::string with = run(code + ask);
-        EXPECT_EQ(with, run("\\rm t/s.vlruns\n" + ask)) << code;
-        return with;
-    };
-    EXPECT_NE(same_without("\\cp -r t was\n" + set + "mk reverse 150#y;\n\\cp was/s.vlruns t/\n"), all);
-    EXPECT_NE(same_without("\\rm -r t\n\\cp -r was t\n`:t/ upsert([]s:`7`none;v:1 2);\n"), all);
+    const std::string
+        ask = "{(count r;sum r:exec v from get`:t/ where s=x)}each`7`150`none`199`new\n",
+        table = "update`p#s from`s xasc([]s:20000#`$string til 200;v:til 20000);\n",
+        damage =
+            "\\cp -p t/s s\n\\printf damaged | dd of=t/s conv=notrunc bs=1 seek=$(($(stat -c %s t/s)/2)) status=none\n";
+    for (const std::string target : {"`:t/ set ", "(`:t/;12;2;0)set "}) {
+        run("\\rm -rf t sym\n" + target + table);
+        const std::string all = run(ask);
+        const auto same_without = [&](const std::string& code) {
+            const std::string with = run(code + ask);
+            EXPECT_EQ(with, run("\\rm -f t/s.vlruns\n" + ask)) << target << code;
+            return with;
+        };
+        EXPECT_EQ(run(damage + "\\touch -r s t/s\n" + ask + "\\cp -p s t/s\n"), all)
+            << "the column was read: " << target;
+        run("\\cp -rp t was\n");
+        const std::string again = "\\rm -r t\n\\cp -rp was t\n";
+        EXPECT_EQ(same_without("\\touch t/s\n"), all);
+        EXPECT_EQ(same_without(again + "\\printf damaged | dd of=t/s.vlruns conv=notrunc bs=1 seek=5000 status=none\n"),
+                  all);
+        EXPECT_NE(same_without(again + target + "update s:reverse s from get`:t/;\n\\cp -p was/s.vlruns t/\n"), all);
+        // Another process adds rows, with the runs of before or of now.
+        for (const char* more : {"`199`199", "`new`new`z", "`99`new", "`7`new"}) {
+            const std::string late = "`:t/ upsert([]s:" + std::string(more) + ";v:1+til count " + more + ");\n";
+            EXPECT_NE(same_without(again + late), all);
+            EXPECT_EQ(run(again + late + ask), run("\\cp -p was/s.vlruns t/\n" + ask)) << target << more;
+        }
+        run("\\rm -r was\n");
+    }
+    // There are none where they would be long.
+    EXPECT_EQ(run("`:u/ set([]s:`p#til 20000);key`:u\n"), "`.d`s`s.vlattr\n");
 }
 
 TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
