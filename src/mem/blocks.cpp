@@ -35,6 +35,7 @@ namespace {
 constexpr int unit_order = 16;
 constexpr int pool_units = 1 << (pool_order - unit_order);
 constexpr uint64_t unit_bytes = bytes_of(unit_order);
+constexpr int units_in(int order) { return 1 << (order - unit_order); }
 
 enum unit_kind : uint8_t { unit_inner, unit_free, unit_block, unit_run };
 
@@ -42,7 +43,7 @@ enum unit_kind : uint8_t { unit_inner, unit_free, unit_block, unit_run };
 struct unit {
     unit_kind kind;
     uint8_t order;         // of the stretch, or of the small blocks in a run
-    bool untouched;        // free: its pages are not taken from the system
+    uint16_t taken;        // free: so many of its units have pages, as a rule the first ones
     uint32_t at_hand;      // run: free blocks
     unit *next, *previous; // in one of its heap's lists
     uint64_t free[16];     // run: a bit for each free block
@@ -114,10 +115,10 @@ std::atomic<uint32_t> collections;
 
 // ---- units of pools ------------------------------------------------------------------------------------
 
-void settle(heap* h, unit* u, int order, bool untouched) {
+void settle(heap* h, unit* u, int order, int taken) {
     u->kind = unit_free;
     u->order = uint8_t(order);
-    u->untouched = untouched;
+    u->taken = uint16_t(taken);
     h->stretches[order].add(u);
 }
 
@@ -132,7 +133,7 @@ bool add_pool(heap* h) {
     if (huge_pages()) tal_vm_hugepage(p->base, pool_bytes);
     p->owner = h;
     mapped_at(p->base).store(p, std::memory_order_relaxed);
-    settle(h, p->units, pool_order, true);
+    settle(h, p->units, pool_order, 0);
     return true;
 }
 
@@ -150,15 +151,18 @@ unit* take_units(heap* h, int order, unit_kind kind) {
         if (!search() && (!add_pool(h) || !search())) return nullptr;
     }
     unit* u = h->stretches[from].first;
-    if (!room_for(u->untouched ? int64_t(bytes_of(order)) : 0)) return nullptr;
+    int taken = u->taken;
+    const int64_t more = std::max(0, units_in(order) - taken) * int64_t(unit_bytes);
+    if (!room_for(more)) return nullptr;
     h->stretches[from].remove(u);
     while (from > order) {
-        --from;
-        settle(h, u + (1 << (from - unit_order)), from, u->untouched);
+        const int half = units_in(--from);
+        settle(h, u + half, from, std::max(0, taken - half));
+        taken = std::min(taken, half);
     }
     u->kind = kind;
     u->order = uint8_t(order);
-    if (u->untouched) hold(int64_t(bytes_of(order)));
+    if (more) hold(more);
     carve(int64_t(bytes_of(order)));
     return u;
 }
@@ -176,7 +180,7 @@ bool extend_units(heap* h, unit* u, int order) {
         unit* next = other(u->order);
         h->stretches[u->order].remove(next);
         next->kind = unit_inner;
-        if (next->untouched) hold(int64_t(bytes_of(u->order)));
+        hold((units_in(u->order) - next->taken) * int64_t(unit_bytes));
         carve(int64_t(bytes_of(u->order)));
     }
     return true;
@@ -187,16 +191,17 @@ void give_units(heap* h, unit* u, int order) {
     memory.carved -= int64_t(bytes_of(order));
     unit* units = pool_of(u)->units;
     int64_t i = u - units;
+    int taken = units_in(order);
     for (; order < pool_order; ++order) {
         int64_t half = int64_t{1} << (order - unit_order);
         unit* other = &units[i ^ half];
         if (other->kind != unit_free || other->order != order) break;
         h->stretches[order].remove(other);
-        if (other->untouched) hold(int64_t(bytes_of(order))); // counted as taken with the rest
+        taken += other->taken;
         units[i | half].kind = unit_inner;
         i &= ~half;
     }
-    settle(h, &units[i], order, false);
+    settle(h, &units[i], order, taken);
 }
 
 // ---- small blocks --------------------------------------------------------------------------------------
@@ -358,10 +363,9 @@ void collect(heap* h) {
     }
     for (int order = huge_page_order; order <= pool_order; ++order) {
         for (unit* u = h->stretches[order].first; u; u = u->next) {
-            if (u->untouched) continue;
+            if (!u->taken) continue;
             tal_vm_release(start_of(u), bytes_of(order));
-            u->untouched = true;
-            memory.held -= int64_t(bytes_of(order));
+            memory.held -= std::exchange(u->taken, uint16_t{0}) * int64_t(unit_bytes);
         }
     }
 }

@@ -320,7 +320,7 @@ std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& o
     case agg::cor: return values_by_group(pearson_corr_fn, other, arranged, groups);
     case agg::top:
     case agg::bot: return extremes_by_group(arranged, groups, {a.k, a.op == agg::top, true});
-    case agg::med: return median_by_group(arranged, groups);
+    case agg::med: return median_by_group(arranged, groups, nulls == null_rule::word);
     case agg::min: return values_by_group(min_fn, arranged, groups);
     case agg::max: return values_by_group(max_fn, arranged, groups);
     case agg::prd: return values_by_group(nulls == null_rule::word ? prd_fn : product_or_null, arranged, groups);
@@ -410,9 +410,7 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (extreme && a.column->type == TAL_STR) return nulls == null_rule::report; // q compares character by character
     if (!tal_is_vector(a.column) || a.column->type > TAL_TIME) return false;
     if ((a.op == agg::top || a.op == agg::bot) && a.k < 0) return false;
-    // The word for the median counts nulls; a char vector may hold nulls that no mark tells of.
-    if (a.op == agg::med && ((nulls == null_rule::word && tal_may_have_nulls(a.column)) || a.column->type == TAL_CHARV))
-        return false;
+    if (a.op == agg::med && a.column->type == TAL_CHARV) return false; // it may hold nulls that no mark tells of
     if (extreme) return true;
     type_class cls = class_of(a.column);
     if (cls == type_class::guid || cls == type_class::symbol) return false;
@@ -427,8 +425,22 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     return a.op != agg::sum || cls != type_class::instant;
 }
 
+// Of columns that lie in files nobody knows before.
+static bool has_nulls(const tal_t* x) {
+    if (!tal_may_have_nulls(x) || is_in_pieces(x) || !x->len) return tal_may_have_nulls(x);
+    std::atomic<bool> found = false;
+    const bool ran = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
+        if (found.load(std::memory_order_relaxed)) return;
+        const bool here = with_type(x->type, [&]<class T>(type_tag<T>) {
+            return first_match(tal_data<typename T::item>(x) + start, end - start, T::is_null) < end - start;
+        });
+        if (here) found.store(true, std::memory_order_relaxed);
+    });
+    return !ran || found;
+}
+
 void add_products(expression* program, aggregate* a, std::vector<ref>* kept) {
-    const auto is_exact = [](const tal_t* x) { return has_exact_products(x->type) && !tal_may_have_nulls(x); };
+    const auto is_exact = [](const tal_t* x) { return has_exact_products(x->type) && !has_nulls(x); };
     if (!takes_moments(a->op) || !is_exact(a->column) || (a->other && !is_exact(a->other))) return;
     const ref one = tal_i64(1);
     const auto product = [&](int x, int y) -> aggregate::product {

@@ -10,6 +10,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
+#include "ops/totals/middle.h"
 #include "ops/totals/real_total.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
@@ -153,7 +154,7 @@ ref arrange(const tal_t* column, const row_groups& numbers) {
     return out;
 }
 
-ref median_by_group(const tal_t* arranged, const row_groups& numbers) {
+ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls_count) {
     return with_type(arranged->type, [&]<class T>(type_tag<T>) -> ref {
         using item = typename T::item;
         if constexpr (T::cls == type_class::guid) {
@@ -163,11 +164,13 @@ ref median_by_group(const tal_t* arranged, const row_groups& numbers) {
             bool nulls = tal_may_have_nulls(arranged);
             return floats(numbers.count, [&](int64_t g) {
                 item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
+                const int64_t all = end - start;
                 if (nulls) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
-                if (start == end) return type_row<TAL_F64>::null();
-                item* middle = start + (end - start) / 2;
+                const middle_places places(end - start, nulls_count ? all - (end - start) : 0);
+                if (places.is_null() || start == end) return type_row<TAL_F64>::null();
+                item* const middle = start + places.high;
                 std::nth_element(start, middle, end);
-                item high = *middle, low = (end - start) % 2 ? high : *std::max_element(start, middle);
+                item high = *middle, low = places.other() == places.high ? high : *std::max_element(start, middle);
                 if constexpr (T::is_float) {
                     real_total sum;
                     sum.add(low);

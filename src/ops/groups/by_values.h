@@ -31,8 +31,8 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.
 ref arrange(const tal_t* column, const row_groups& numbers);
 
-// The median of each group of an arranged column, whose items it reorders. Nulls are left out.
-ref median_by_group(const tal_t* arranged, const row_groups& numbers);
+// The median of each group of an arranged column, whose items it reorders. Nulls are the smallest items, or left out.
+ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls_count);
 // What a word answers for the values of each group: an atom of one type. Nothing when there is another answer.
 std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers);
 std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,

@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "mem/pages.h"
 #include "ops/rows/collect.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
@@ -35,18 +36,22 @@ ref group_part::arranged(size_t k) const {
 
 class dealt_rows {
 public:
-    explicit dealt_rows(const row_groups& all)
+    dealt_rows(const row_groups& all, std::span<const ref> columns)
         : numbers(all), rows(all.start[all.count]),
           chunk(std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items)),
-          chunks((rows + chunk - 1) / chunk) {
+          chunks((rows + chunk - 1) / chunk), at_once(std::max(some_rows, rows / 4)) {
         while ((numbers.count - 1) >> shift > rows / part_rows) ++shift;
+        size_t width = sizeof(uint32_t);
+        for (const ref& column : columns) width += tal_width(column);
+        // What is arranged takes memory as well.
+        while (at_once > some_rows / 8 && !tal_vm_has_room(2 * width * size_t(std::min(rows, at_once)))) at_once /= 2;
     }
     int64_t parts() const { return ((numbers.count - 1) >> shift) + 1; }
 
     // Deals out the rows of some parts from `from` on, and answers the first part behind them.
     int64_t deal(int64_t from, std::span<const ref> columns, tal_err_t* status) {
         begin = from, end = from + 1;
-        while (end < parts() && end - begin < most_parts && start(end + 1) - start(begin) <= most_rows) ++end;
+        while (end < parts() && end - begin < most_parts && start(end + 1) - start(begin) <= at_once) ++end;
         *status = find_places();
         dealt.clear();
         for (const ref& column : columns) {
@@ -72,7 +77,7 @@ public:
     }
 
 private:
-    static constexpr int64_t part_rows = 1 << 16, most_rows = 1 << 24, most_parts = 256;
+    static constexpr int64_t part_rows = 1 << 16, some_rows = 1 << 22, most_parts = 512;
     static constexpr int64_t apart = 16; // items, between the places where the threads leave what is not dealt
 
     int64_t start(int64_t part) const { return numbers.start[std::min(numbers.count, part << shift)]; }
@@ -125,6 +130,7 @@ private:
 
     const row_groups& numbers;
     const int64_t rows, chunk, chunks;
+    int64_t at_once;                       // as many rows are dealt out
     int64_t shift = 0, begin = 0, end = 0; // a part has 1 << shift groups; those that are dealt
     buffer<int64_t> place;                 // by chunk and part: where its next row goes
     struct items_of {
@@ -136,7 +142,7 @@ private:
 
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f) {
-    dealt_rows rows(numbers);
+    dealt_rows rows(numbers, columns);
     std::vector<ref> made; // by answer and part
     for (size_t k = 0; k < answers; ++k) made.push_back(tal_vec_of_len(TAL_LIST, rows.parts()));
     for (const ref& list : made) {

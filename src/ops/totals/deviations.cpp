@@ -9,6 +9,7 @@
 
 #include "ops/items/kernels.h"
 #include "ops/rows/fill.h"
+#include "ops/totals/middle.h"
 #include "ops/totals/moments.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/real_total.h"
@@ -329,14 +330,6 @@ ref weighted_means(const tal_t* weights, const tal_t* weighted) {
 
 namespace {
 
-// The middle items, which may be one, as places among the numbers in ascending order. Nulls before them make these
-// places smaller; below 0 lies a null.
-struct middle_places {
-    int64_t low, high;
-    middle_places(int64_t numbers, int64_t nulls)
-        : low((numbers + nulls - 1) / 2 - nulls), high((numbers + nulls) / 2 - nulls) {}
-};
-
 constexpr int64_t median_items = 1 << 14; // in a part of a column
 
 struct order_counts {
@@ -431,8 +424,8 @@ ref median(const tal_t* x, bool nulls_count) {
             for (const order_between& part : parts) found.merge(part);
         }
         const middle_places places(found.count.numbers, nulls_count ? x->len - found.count.numbers : 0);
-        if (places.high < 0 || found.count.numbers == 0) return tal_typed_null(-TAL_F64);
-        const int64_t low = places.low < 0 ? places.high : places.low; // the mean of a null and a number is the number
+        if (places.is_null() || found.count.numbers == 0) return tal_typed_null(-TAL_F64);
+        const int64_t low = places.other();
         if (found.holds(low) && found.holds(places.high)) {
             const double high = found.at(places.high);
             return real_atom(low == places.high ? high : (found.at(low) + high) * 0.5);
