@@ -16,6 +16,7 @@
 #include <thread>
 #include <unistd.h>
 
+#include "runtime/held_back.h"
 #include "runtime/interrupt.h"
 
 namespace {
@@ -98,6 +99,7 @@ tal_file::~tal_file() {
 }
 
 tal_file tal_file_open(const char* path, int flags) {
+    tal_let_go();
     if (!path) return tal_file();
     int mode = (flags & TAL_FILE_WRITE) ? (flags & TAL_FILE_READ) ? O_RDWR : O_WRONLY : O_RDONLY;
     if (flags & TAL_FILE_APPEND) mode |= O_APPEND;
@@ -181,6 +183,7 @@ tal_file_stamp tal_file_stamp::of(const tal_file& file) {
     return file && fstat(file.get(), &about) == 0 ? stamp_of(about) : tal_file_stamp();
 }
 tal_file_stamp tal_file_stamp::of(const char* path) {
+    tal_let_go();
     struct stat about;
     return stat(path, &about) == 0 ? stamp_of(about) : tal_file_stamp();
 }

@@ -10,12 +10,14 @@
 #include <unistd.h>
 
 #include "runtime/file.h"
+#include "runtime/held_back.h"
 #include "runtime/interrupt.h"
 
 namespace {
 
 // 0 when it cannot be started, with errno.
 pid_t start(const std::string& command, int output) {
+    tal_let_go();
     posix_spawn_file_actions_t files;
     posix_spawnattr_t attributes;
     posix_spawn_file_actions_init(&files);

@@ -18,6 +18,7 @@
 #include <unistd.h>
 #include <unordered_map>
 
+#include "runtime/held_back.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/timer.h"
@@ -219,6 +220,7 @@ int64_t tal_sock_send(int socket, const void* buffer, size_t n) {
 }
 
 int64_t tal_sock_send_some(int socket, const void* buffer, size_t n) {
+    tal_let_go();
     if (tal_sock_io_t* io = tal_sock_io(socket)) return io->send(*io, buffer, n);
     ssize_t sent;
     do sent = send(socket, buffer, n, MSG_NOSIGNAL | MSG_DONTWAIT);

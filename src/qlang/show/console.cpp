@@ -16,6 +16,7 @@
 #include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
+#include "runtime/held_back.h"
 #include "vec/vec.h"
 
 namespace {
@@ -35,6 +36,7 @@ void reader_left() {
 
 // One system call for a text and its line feed, unless the reader is slow.
 bool write_all(int descriptor, std::string_view text, bool newline) {
+    tal_let_go();
     if (q_console_on_write) q_console_on_write(text, newline);
     char end = '\n';
     iovec parts[] = {{const_cast<char*>(text.data()), text.size()}, {&end, size_t(newline)}};

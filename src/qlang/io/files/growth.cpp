@@ -28,6 +28,7 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
+#include "runtime/held_back.h"
 
 namespace {
 
@@ -391,6 +392,7 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
 }
 
 void q_growth_finish() {
+    tal_let_go();
     journals.clear();
     q_growing_finish();
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <fcntl.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -10,6 +11,7 @@
 #include "qlang/values/frame.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
+#include "runtime/held_back.h"
 #include "runtime/interrupt.h"
 #include "runtime/random.h"
 #include "runtime/timer.h"
@@ -104,15 +106,35 @@ void q_journal::farewell::tell() {
     file = {};
 }
 
-bool q_journal::add(tal_t* given, failure* problem) {
+ref q_journal::bytes_of(tal_t* given, int64_t* messages) {
     const ref message = q_provided_to_send(given);
-    const int64_t more = is_collection(message) ? message->len : 1;
-    const ref bytes = message.failed() ? message.share() : more ? q_wire_write_items(message) : ref();
-    if (bytes.failed()) {
-        *problem = bytes.share();
-        return true;
-    }
-    if (more == 0) return true;
+    if (message.failed()) return message.share();
+    *messages = is_collection(message) ? message->len : 1;
+    return *messages ? q_wire_write_items(message) : tal_vec_new(TAL_U8, 0);
+}
+
+bool q_journal::add(tal_t* message, failure* problem) {
+    int64_t messages = 0;
+    const ref bytes = bytes_of(message, &messages);
+    if (bytes.failed()) *problem = bytes.share();
+    if (messages == 0 || *problem) return true;
+    tal_let_go(); // earlier ones
+    return add_bytes(q_bytes(chars_of(bytes)), messages, problem);
+}
+
+bool q_journal::has_room_for(int64_t bytes) {
+    constexpr int64_t step = 1 << 20;
+    if (!mark || count < 0 || head.bytes.empty()) return false;
+    if (end + bytes <= room) return true;
+    rlimit longest;
+    const int64_t wanted = end + bytes + step;
+    if (getrlimit(RLIMIT_FSIZE, &longest) != 0 || rlim_t(wanted) > longest.rlim_cur) return false;
+    if (fallocate(file.get(), FALLOC_FL_KEEP_SIZE, end, wanted - end) != 0) return false;
+    room = wanted;
+    return true;
+}
+
+bool q_journal::add_bytes(byte_span bytes, int64_t more, failure* problem) {
     const q_mapped_writing writing;
     if (head.bytes.empty()) return false; // it was lost the last time
     const uint32_t ours = mark ? mark : is_mark;
@@ -138,7 +160,7 @@ bool q_journal::add(tal_t* given, failure* problem) {
         if (!quick) {
             if (failure fault = catch_up()) return fault;
         }
-        return write(bytes.share(), more);
+        return write(bytes, more);
     });
     word(head) = header(*problem ? is_mark : uint32_t(count)); // a mark of nobody: the next one looks what is there
     if (!quick) tal_file_unlock(file);
@@ -155,7 +177,7 @@ void q_journal::prove() {
 }
 
 // Those of the last messages that still are at the file's end go, to be written again behind what others left there.
-failure q_journal::take_back(int64_t file_end, ref* bytes, int64_t* messages) {
+failure q_journal::take_back(int64_t file_end, std::string* bytes, int64_t* messages) {
     std::string_view ours = unproven_text;
     std::string there(std::min(ours.size(), size_t(file_end)), 0);
     const auto n = int64_t(there.size());
@@ -167,29 +189,28 @@ failure q_journal::take_back(int64_t file_end, ref* bytes, int64_t* messages) {
         ours.remove_prefix(unproven[i].bytes);
         *messages -= unproven[i].messages;
     }
-    *bytes = tal_vec_from_raw(TAL_U8, ours.data(), int64_t(ours.size()));
-    if (bytes->failed()) return bytes->share();
+    *bytes = ours;
     if (ftruncate(file.get(), file_end - int64_t(ours.size())) != 0) return q_err(Q_ERR_CORRUPT);
     end = proven_end;
     count = proven_count;
     return catch_up();
 }
 
-failure q_journal::write(ref bytes, int64_t more) {
+failure q_journal::write(byte_span bytes, int64_t more) {
     constexpr size_t most_unproven = 1 << 16;
+    std::string again;
     const auto forget_last = [&] {
         unproven_text.resize(unproven_text.size() - unproven.back().bytes);
         unproven.pop_back();
     };
     for (;;) {
         if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
-        const q_growing::file grown[] = {
-            {.open = &file, .who = who, .is = {.size = end}, .more = {tal_data<uint8_t>(bytes), size_t(bytes->len)}}};
+        const q_growing::file grown[] = {{.open = &file, .who = who, .is = {.size = end}, .more = bytes}};
         if (failure problem = growing.begin(grown)) return problem;
-        unproven.push_back({size_t(bytes->len), more});
-        unproven_text += chars_of(bytes);
-        const ssize_t written = ::write(file.get(), tal_data<char>(bytes), size_t(bytes->len));
-        if (written < bytes->len) {
+        unproven.push_back({bytes.size(), more});
+        unproven_text += q_chars(bytes);
+        const ssize_t written = ::write(file.get(), bytes.data(), bytes.size());
+        if (written < std::ssize(bytes)) {
             forget_last();
             const off_t now = lseek(file.get(), 0, SEEK_CUR);
             if (written > 0 && ftruncate(file.get(), now - written) != 0) count = -1; // the next writer cuts it off
@@ -205,8 +226,11 @@ failure q_journal::write(ref bytes, int64_t more) {
             if (look) prove();
             return {};
         }
-        if (failure problem = take_back(now, &bytes, &more)) return problem;
+        std::string rest;
+        if (failure problem = take_back(now, &rest, &more)) return problem;
         if (more == 0) return {};
+        again = std::move(rest);
+        bytes = q_bytes(again);
     }
 }
 

@@ -22,6 +22,10 @@ public:
 
     // False when another file has taken its place. Else `problem` says whether the message is in it.
     bool add(tal_t* message, failure* problem);
+    // The same in two steps. The second may be left to another thread, as long as nobody else uses this object.
+    static ref bytes_of(tal_t* message, int64_t* messages); // `messages`: a list has many, or none
+    bool add_bytes(byte_span bytes, int64_t messages, failure* problem);
+    bool has_room_for(int64_t bytes); // whether so many will find room, for sure and without other writers' help
     bool stands_at(const std::string& path) const { return tal_file_stands_at(file, path.c_str()); }
 
     // Before a file is replaced or deleted; `tell` tells those who add messages to it once that is done. Its note goes too,
@@ -38,10 +42,10 @@ public:
 
 private:
     q_journal(tal_file file, const std::string& path) : path(path), file(std::move(file)) {}
-    failure write(ref bytes, int64_t messages);
+    failure write(byte_span bytes, int64_t messages);
     failure catch_up();
     void prove();
-    failure take_back(int64_t file_end, ref* bytes, int64_t* messages);
+    failure take_back(int64_t file_end, std::string* bytes, int64_t* messages);
     q_growing growing;
     std::string path; // as it was opened
     tal_file file;
@@ -49,6 +53,7 @@ private:
     q_mapped_file head;
     int64_t end = 0;    // of the last message that we know of
     int64_t count = -1; // of the messages up to there; nobody has looked yet
+    int64_t room = 0;   // the system keeps it for the file up to there
     // Whether a message went where we think is looked up once in a millisecond, and what was added since then kept: a
     // program that knows nothing of the lock may have cut the file meanwhile.
     struct added {

@@ -336,6 +336,7 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     const tal_time_out nobody_hurries; // whatever was interrupted when it closed, lists of clients are kept right
     c->closed = true;
+    ++q_ipc_closed;
     connections.erase(c->handle);
     if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));

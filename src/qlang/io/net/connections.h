@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <list>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "qlang/io/net/inbox.h"
@@ -65,6 +66,7 @@ q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything els
 bool q_ipc_has_left(int64_t handle);         // it came to us and is gone, which `.z.pc` has not told yet
 q_connection* q_ipc_current();               // whose request is being served; null for none
 std::vector<q_connection_ref> q_ipc_all();   // by handle
+inline int64_t q_ipc_closed = 0;             // connections so far
 
 int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
                       bool shared); // the listener's id; -1 with errno
@@ -84,8 +86,10 @@ ref q_ipc_request(q_connection& c, tal_t* value);  // waits for the answer
 // was said earlier: who has an answer finds everywhere what the one who gave it had told others.
 enum class q_urgency { gathered, at_once };
 bool q_ipc_send(q_connection& c, const ref& message, q_urgency = q_urgency::at_once); // false: the connection is broken
-bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message);      // neither is copied
-void q_ipc_send_gathered();                                                           // of all connections
+// Gathered, and kept once. False when a connection of ours is broken.
+bool q_ipc_send_to_all(std::span<q_connection* const> to, const ref& message);
+bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message); // neither is copied
+void q_ipc_send_gathered();                                                      // of all connections
 // Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
 // Sends what is queued until no more bytes than that are left, as long as the other side takes some of it within this time;

@@ -2,11 +2,10 @@
 #include "qlang/io/net/handles.h"
 
 #include <algorithm>
-#include <fcntl.h>
 #include <set>
 #include <unistd.h>
 
-#include "qlang/io/files/growth.h"
+#include "qlang/io/net/open_files.h"
 #include "qlang/io/net/providers.h"
 #include "qlang/io/web/http_client.h"
 #include "qlang/io/web/web_connections.h"
@@ -50,52 +49,6 @@ ref run_here(tal_t* x) {
     return q_apply1(function, x);
 }
 
-// Behind what the file holds, which may need a new file in its place: the handle goes with it.
-failure add_value(q_open_file& to, tal_t* x) {
-    if (!to.journal) {
-        constexpr int flags = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
-        to.journal = q_journal::of(tal_file_open_again(to.file, flags), to.place);
-    }
-    failure problem;
-    const bool added = to.journal && to.journal->add(x, &problem);
-    if (!added || problem) to.journal.reset(); // the next one looks anew
-    if (added) return problem;
-    problem = q_catch_full([&] { return q_wirefile_append_path(to.place, x); });
-    if (problem) return problem;
-    const tal_file now(open(to.place.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
-    return now && dup3(now.get(), to.file.get(), O_CLOEXEC) >= 0 ? failure() : failure(q_err(Q_ERR_IO));
-}
-
-// Texts and bytes as they are; with a line feed each when the handle is negative. All in one write:
-// what several processes append does not mix.
-ref write_file(q_open_file& to, tal_t* x, bool newline) {
-    if (to.fifo) return q_err(Q_ERR_NYI);
-    std::string_view text;
-    std::string lines;
-    const auto add = [&] {
-        lines += text;
-        if (newline) lines += '\n';
-    };
-    if (x->type == TAL_U8) {
-        text = chars_of(x);
-        add();
-    } else if (q_text_of(x, &text)) {
-        add();
-    } else if (newline && q_type_is_general(x)) {
-        for (int64_t i = 0; i < x->len; ++i) {
-            const ref item = collection_elem(x, i);
-            if (!q_text_of(item, &text)) return q_err(Q_ERR_TYPE);
-            add();
-        }
-    } else {
-        if (failure problem = add_value(to, x)) return problem;
-        return share(x);
-    }
-    if (failure damage = q_damage()) return damage;
-    to.journal.reset(); // it has to look what stands there now
-    return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
-}
-
 ref post(q_connection& c, tal_t* x) {
     if (c.web) return q_web_post(c, x);
     if (failure problem = q_ipc_post(c, x)) return problem;
@@ -122,7 +75,7 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
     if (q_provider_find(number)) return q_provider_apply(h, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
-    return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : write_file(file->second, x, h < 0);
+    return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : q_open_file_write(file->second, x, h < 0);
 }
 
 // One read from a pipe: it answers what is there, or waits for something.
@@ -163,6 +116,8 @@ ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
     return answer;
 }
 
+namespace {
+
 // Followers go at any time: the others get what is sent, and the log names each that is gone once.
 void tell_closed(int64_t handle) {
     static std::set<int64_t> told;
@@ -171,20 +126,35 @@ void tell_closed(int64_t handle) {
         q_console_report("ipc: -25! leaves out handle " + std::to_string(handle) + ", which is closed");
 }
 
-// (handles;value): made into bytes once, and sent to nobody when one is no connection at all.
-ref q_handles_broadcast_fn(tal_t* x) {
-    if (!x || x->type != TAL_LIST || x->len != 2) return q_err(tal_eval_get_restricted() ? Q_ERR_ACCESS : Q_ERR_TYPE);
-    tal_t *handles = tal_items(x)[0], *value = tal_items(x)[1];
-    const bool one = q_type_is_int_atom(handles);
-    if (!one && !q_type_is_int_vec(handles)) return q_err(Q_ERR_TYPE);
-    std::vector<q_connection_ref> to;
+std::string_view items_as_text(const tal_t* vector) {
+    return {static_cast<const char*>(tal_raw_data(vector)), size_t(vector->len * tal_width(vector))};
+}
+
+// Those whom a call was for, which mostly are those of the next one.
+struct {
+    int8_t type = 0;
+    std::string handles; // all of them open
+    int64_t closed = 0;  // connections by then
+    std::vector<q_connection*> to;
+
+    bool is_for(tal_t* x) const {
+        return x->type == type && items_as_text(x) == handles && closed == q_ipc_closed &&
+               std::ranges::none_of(to, &q_connection::leaving);
+    }
+} audience;
+
+failure find_audience(tal_t* handles) {
+    const bool one = q_type_is_int_atom(handles), restricted = tal_eval_get_restricted();
+    if (!restricted && !one && audience.is_for(handles)) return {};
+    audience.type = 0;
+    audience.to.clear();
     std::vector<int64_t> closed;
     for (int64_t i = 0; i < (one ? 1 : handles->len); ++i) {
         const int64_t handle = one ? q_type_as_i64(handles) : q_type_ivec_get(handles, i);
-        if (tal_eval_get_restricted() && !is_served(handle)) return q_err(Q_ERR_ACCESS);
-        if (q_connection_ref c = q_ipc_find(handle)) {
+        if (restricted && !is_served(handle)) return q_err(Q_ERR_ACCESS);
+        if (const q_connection_ref c = q_ipc_find(handle)) {
             if (c->web) return q_err(Q_ERR_TYPE);
-            to.push_back(std::move(c));
+            audience.to.push_back(c.get());
         } else if (!q_ipc_has_left(handle)) {
             const bool is_other = handle <= 0 || q_provider_find(handle) || q_open_files.contains(int(handle));
             if (one || is_other) return q_err(Q_ERR_TYPE);
@@ -192,12 +162,26 @@ ref q_handles_broadcast_fn(tal_t* x) {
         }
     }
     for (const int64_t handle : closed) tell_closed(handle);
+    if (one || int64_t(audience.to.size()) < handles->len) return {};
+    audience.type = handles->type;
+    audience.handles = items_as_text(handles);
+    audience.closed = q_ipc_closed;
+    return {};
+}
+
+} // namespace
+
+// (handles;value): made into bytes once, and sent to nobody when one is no connection at all.
+ref q_handles_broadcast_fn(tal_t* x) {
+    if (!x || x->type != TAL_LIST || x->len != 2) return q_err(tal_eval_get_restricted() ? Q_ERR_ACCESS : Q_ERR_TYPE);
+    tal_t *handles = tal_items(x)[0], *value = tal_items(x)[1];
+    if (!q_type_is_int_atom(handles) && !q_type_is_int_vec(handles)) return q_err(Q_ERR_TYPE);
     const ref sent = q_provided_to_send(value);
     const ref message = sent.failed() ? sent.share() : q_wire_serialize(sent, Q_WIRE_ASYNC);
+    // Last: while a value is fetched from elsewhere, connections may close.
+    if (failure problem = find_audience(handles)) return problem;
     if (message.failed()) return message.share();
-    bool all = true;
-    for (const q_connection_ref& c : to) all &= q_ipc_send(*c, message, q_urgency::gathered) || !c->outbound;
-    return all ? tal_null() : q_err(Q_ERR_IO);
+    return q_ipc_send_to_all(audience.to, message) ? tal_null() : q_err(Q_ERR_IO);
 }
 
 // `::` puts the answer to the request being served off; (handle;is error;value) gives it.

@@ -14,7 +14,7 @@ struct q_open_file {
     std::string place; // the same from the root: the working directory may change
     bool fifo = false; // read only
     int64_t opened = 0;
-    std::optional<q_journal> journal = {}; // once a message was added to the list that it holds
+    std::shared_ptr<q_journal> journal = {}; // once a message was added to the list that it holds
 };
 extern std::map<int, q_open_file> q_open_files; // by handle
 

@@ -6,10 +6,12 @@
 #include <cerrno>
 #include <new>
 #include <poll.h>
+#include <set>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
 #include "qlang/io/net/connections.h"
+#include "qlang/io/net/open_files.h"
 #include "runtime/os.h"
 #include "runtime/socket.h"
 
@@ -30,6 +32,17 @@ struct listing {
 };
 listing& line = *new listing;
 
+// Only the main thread changes who they are, and adds something.
+struct told_together {
+    std::mutex guard;
+    std::vector<std::shared_ptr<q_outflow>> all;
+    bool repeats = false; // somebody is among them twice, and gets each message twice before the next one
+    size_t given = 0;     // to so many of them, when there was no memory for the others
+    std::shared_ptr<std::string> text;
+    std::vector<uint32_t> ends;
+};
+told_together& common = *new told_together;
+
 } // namespace
 
 q_outflow::q_outflow(q_connection& owner) : owner(owner), socket(owner.handle) {}
@@ -41,55 +54,68 @@ int64_t q_outflow::piece::messages() const {
 // ---- the main thread -----------------------------------------------------------------------------------------------
 
 void q_outflow::tidy() {
-    constexpr size_t worth_keeping = 1 << 13; // memory of this size stays for the next message
     std::list<piece> old;
     const std::lock_guard ours(changing);
-    old.swap(done);
-    const auto small = [](const piece& p) { return !p.held && p.own.capacity() <= worth_keeping; };
-    if (const auto one = std::ranges::find_if(old, small); one != old.end()) done.splice(done.end(), old, one);
+    for (auto p = done.begin(); p != done.end();) {
+        const auto next = std::next(p);
+        if (p->held) old.splice(old.end(), done, p);
+        p = next;
+    }
 }
 
-void q_outflow::add(const ref& held, byte_span bytes, bool ends_message) {
-    if (broken || bytes.empty()) return;
-    bool used_up;
-    const auto end_in = [&](piece& p, size_t end) {
-        if (ends_message) p.ends.push_back(uint32_t(end));
-    };
-    {
-        const std::lock_guard ours(changing);
-        if (bytes.size() < worth_lending) {
-            if (fresh.empty() || fresh.back().held || fresh.back().own.size() + bytes.size() > chunk) {
-                // One that was sent has the memory that the next one needs.
-                const auto used = std::ranges::find_if(done, [](const piece& p) { return !p.held; });
-                if (used == done.end()) fresh.emplace_back();
-                else fresh.splice(fresh.end(), done, used);
-                piece& next = fresh.back();
-                next.own.clear();
-                next.ends.clear();
-                next.sent = 0;
-            }
-            end_in(fresh.back(), fresh.back().own.size() + bytes.size());
-            fresh.back().own += q_chars(bytes);
-        } else {
-            end_in(fresh.emplace_back(), bytes.size());
-            fresh.back().held = held.share();
-            fresh.back().lent = bytes;
-        }
-        unsent += int64_t(bytes.size());
-        used_up = done.size() > 1;
-    }
-    if (used_up) tidy();
+void q_outflow::list() {
     if (std::exchange(listed, true)) return;
     {
         const std::lock_guard ours(line.guard);
         line.flows.push_back(shared_from_this());
     }
-    owner.loop->put_off = true;
+    look_soon(*owner.loop);
+}
+
+void q_outflow::look_soon(tal_poll_t& loop) {
+    loop.put_off = true;
     if (!line.thread) line.thread = tal_thread_start(look_after, nullptr);
-    if (line.asleep.exchange(0)) tal_wake(line.asleep);
+    if (line.asleep && line.asleep.exchange(0)) tal_wake(line.asleep);
+}
+
+void q_outflow::add(const ref& held, byte_span bytes, bool ends_message) {
+    if (common_waits) give_common();
+    if (broken || bytes.empty()) return;
+    const uint32_t end = uint32_t(bytes.size());
+    if (put(bytes, {&end, ends_message}, &held, nullptr)) tidy();
+    list();
+}
+
+bool q_outflow::add_to_all(std::span<q_connection* const> to, byte_span message) {
+    const bool same = std::ranges::equal(common.all, to, {}, {}, [](const q_connection* c) { return c->out; });
+    if (!same && common_waits) give_common();
+    if (!common_waits)
+        for (q_connection* c : to) c->out->list();
+    std::unique_lock ours(common.guard);
+    if (common.given) spread_common();
+    if (!same) {
+        common.all.clear();
+        for (q_connection* c : to) common.all.push_back(c->out);
+        common.repeats = std::set(to.begin(), to.end()).size() < to.size();
+    }
+    if (!common.text) common.text = std::make_shared<std::string>();
+    common.ends.reserve(chunk / q_wire_header_bytes + 1);
+    common.text->append(q_chars(message));
+    common.ends.push_back(uint32_t(common.text->size()));
+    common_waits = true;
+    if (common.text->size() < chunk && !common.repeats) return true;
+    spread_common();
+    return false;
+}
+
+void q_outflow::give_common() {
+    const std::lock_guard ours(common.guard);
+    spread_common();
+    common_waits = false;
 }
 
 void q_outflow::send() {
+    if (common_waits) give_common();
     {
         const std::lock_guard ours(sending);
         send_all();
@@ -97,11 +123,8 @@ void q_outflow::send() {
     tidy();
 }
 
-void q_outflow::send_unless_busy() {
-    if (const std::unique_lock ours(sending, std::try_to_lock); ours) send_all();
-}
-
 void q_outflow::give_up() {
+    if (common_waits) give_common();
     {
         const std::lock_guard ours(sending);
         stop();
@@ -110,6 +133,7 @@ void q_outflow::give_up() {
 }
 
 int64_t q_outflow::messages() {
+    if (common_waits) give_common();
     const std::lock_guard ours(sending), also(changing);
     int64_t n = 0;
     for (const std::list<piece>* some : {&pieces, &fresh})
@@ -137,6 +161,7 @@ bool q_outflow::says_the_same(q_outflow& as) {
 bool q_outflow::any() { return !line.flows.empty(); }
 
 std::vector<q_connection*> q_outflow::all() {
+    if (common_waits) give_common();
     ++line.rounds;
     std::vector<q_connection*> owners;
     const std::lock_guard ours(line.guard);
@@ -151,14 +176,60 @@ std::vector<q_connection*> q_outflow::all() {
 
 // ---- whoever sends ------------------------------------------------------------------------------------------------
 
+// Small ones are copied, others kept by who lends them. True when the main thread has something to let go of.
+bool q_outflow::put(byte_span bytes, std::span<const uint32_t> ends, const ref* held, const shared_text& text) {
+    const std::lock_guard ours(changing);
+    if (broken) return false;
+    size_t before = 0;
+    if (bytes.size() < worth_lending) {
+        if (fresh.empty() || fresh.back().is_lent() || fresh.back().own.size() + bytes.size() > chunk) {
+            if (!done.empty() && !done.front().held) fresh.splice(fresh.end(), done, done.begin());
+            else fresh.emplace_back();
+        }
+        before = fresh.back().own.size();
+        fresh.back().own += q_chars(bytes);
+    } else {
+        piece& next = fresh.emplace_back();
+        if (held) next.held = held->share();
+        next.common = text;
+        next.lent = bytes;
+    }
+    for (const uint32_t end : ends) fresh.back().ends.push_back(uint32_t(before + end));
+    unsent += int64_t(bytes.size());
+    return !done.empty() && done.back().held;
+}
+
+// Values wait for the main thread. One that has memory of its own stays for the next message.
+void q_outflow::finish(std::list<piece>::iterator p) {
+    constexpr size_t worth_keeping = 1 << 13;
+    if (p->held) return done.splice(done.end(), pieces, p);
+    const bool has_one = !done.empty() && !done.front().held;
+    if (has_one || p->common || p->own.capacity() > worth_keeping) return void(pieces.erase(p));
+    p->own.clear();
+    p->ends.clear();
+    p->sent = 0;
+    done.splice(done.begin(), pieces, p);
+}
+
 void q_outflow::stop() {
     const std::lock_guard ours(changing);
     broken = true;
     pieces.splice(pieces.end(), fresh);
     for (const piece& p : pieces) lost_messages += p.messages();
-    done.splice(done.end(), pieces);
+    while (!pieces.empty()) finish(pieces.begin());
     unsent = 0;
     stuck = false;
+}
+
+// Under its lock.
+void q_outflow::spread_common() {
+    if (common.ends.empty()) return;
+    for (; common.given < common.all.size(); ++common.given)
+        common.all[common.given]->put(q_bytes(*common.text), common.ends, nullptr, common.text);
+    common.given = 0;
+    common.ends.clear();
+    if (common.text->size() < worth_lending) common.text->clear();
+    else common.text.reset();
 }
 
 // Of what is there now: while the thread is at it, more may be added all the time.
@@ -167,6 +238,7 @@ void q_outflow::send_all() {
         const std::lock_guard ours(changing);
         pieces.splice(pieces.end(), fresh);
     }
+    if (!q_entries_are_written()) return;
     while (!pieces.empty()) {
         iovec parts[64];
         int n = 0;
@@ -187,7 +259,7 @@ void q_outflow::send_all() {
             const size_t now = std::min(left, first.rest().size());
             first.sent += now;
             left -= now;
-            if (first.rest().empty()) done.splice(done.end(), pieces, pieces.begin());
+            if (first.rest().empty()) finish(pieces.begin());
         }
         gone += sent;
         unsent -= sent;
@@ -212,8 +284,9 @@ void q_outflow::look_after(void*) {
             if (quiet == quiet_ticks) {
                 line.asleep = 1;
                 look(); // who adds something looks at `asleep` behind it
-                if (flows.empty()) tal_sleep_on(line.asleep, 1);
+                if (flows.empty() && q_entries_are_written()) tal_sleep_on(line.asleep, 1);
                 line.asleep = 0;
+                quiet = 0;
             }
             // Who did not take all is served as soon as it takes more.
             sockets.clear();
@@ -223,6 +296,11 @@ void q_outflow::look_after(void*) {
             const bool room = ppoll(sockets.data(), sockets.size(), &tick, nullptr) > 0;
             if (const uint64_t now = line.rounds; !room && std::exchange(seen, now) != now) continue;
             look();
+            q_entries_are_written();
+            {
+                const std::lock_guard ours(common.guard);
+                spread_common();
+            }
             for (const auto& flow : flows) {
                 const std::unique_lock ours(flow->sending, std::try_to_lock);
                 if (ours && flow->unsent && (room || !flow->stuck || tal_sock_io(flow->socket))) flow->send_all();

@@ -4,6 +4,7 @@
 #include <sys/socket.h>
 
 #include "qlang/io/net/connections.h"
+#include "runtime/held_back.h"
 #include "runtime/interrupt.h"
 #include "runtime/socket.h"
 
@@ -28,9 +29,13 @@ void hang_up(q_connection& c) {
     q_ipc_watch_writes(c);
 }
 
-void queue(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
+q_outflow& out_of(q_connection& c) {
     if (!c.out) c.out = std::make_shared<q_outflow>(c);
-    c.out->add(held, bytes, ends_message);
+    return *c.out;
+}
+
+void queue(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
+    out_of(c).add(held, bytes, ends_message);
 }
 
 // Sends as much of it as the other side takes now, and queues the rest.
@@ -74,6 +79,18 @@ bool q_ipc_send(q_connection& c, const ref& message, q_urgency urgency) {
     return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c);
 }
 
+bool q_ipc_send_to_all(std::span<q_connection* const> to, const ref& message) {
+    bool all = true;
+    if (to.size() < 2 || message->len >= q_wire_shrinks_from) {
+        for (q_connection* c : to) all &= q_ipc_send(*c, message, q_urgency::gathered) || !c->outbound;
+        return all;
+    }
+    for (q_connection* c : to) out_of(*c);
+    if (!q_outflow::add_to_all(to, all_bytes(message)))
+        for (q_connection* c : to) all &= send_rest(*c) || !c->outbound;
+    return all;
+}
+
 bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message) {
     if (c.closed) return false;
     return send_piece(c, head, all_bytes(head), false) && send_piece(c, message, all_bytes(message), true) &&
@@ -115,6 +132,7 @@ bool q_ipc_send_queued(q_connection& c, int wait_ms, int64_t down_to) {
 }
 
 void q_ipc_send_gathered() {
+    tal_let_go();
     if (!q_outflow::any()) return;
     for (q_connection* c : q_outflow::all()) {
         if (!c->out->is_stuck()) c->out->send();

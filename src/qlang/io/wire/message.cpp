@@ -11,7 +11,7 @@
 #include "vec/vec.h"
 
 namespace {
-constexpr int64_t smallest = 2009, group_bytes = 17, longest_run = 257;
+constexpr int64_t group_bytes = 17, longest_run = 257;
 }
 
 bool q_wire_header_parse(const uint8_t bytes[q_wire_header_bytes], q_wire_header* out) {
@@ -24,7 +24,7 @@ bool q_wire_header_parse(const uint8_t bytes[q_wire_header_bytes], q_wire_header
 ref q_wire_compress(tal_t* message) {
     if (message->type != TAL_U8) return q_err(Q_ERR_TYPE);
     const int64_t length = message->len, room = length / 2;
-    if (length < smallest) return share(message);
+    if (length < q_wire_shrinks_from) return share(message);
     ref out = tal_vec_of_len(TAL_U8, room);
     if (out.failed()) return q_err(Q_ERR_WSFULL);
     const uint8_t* x = tal_data<uint8_t>(message);

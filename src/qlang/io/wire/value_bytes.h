@@ -63,7 +63,8 @@ q_wire_decoded q_wire_read_message(byte_span body, std::vector<q_wire_lent> lent
 // A typed vector of items as they lie in memory; `swap`: with their bytes in the opposite order.
 ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap);
 
-// The compressed message, or the same one when it would not shrink to half.
+// The compressed message, or the same one when it would not shrink to half, or is shorter than this.
+inline constexpr int64_t q_wire_shrinks_from = 2009;
 ref q_wire_compress(tal_t* message);
 // The body of a compressed message, given what follows its header.
 ref q_wire_uncompress_payload(byte_span payload, bool big_endian);
