@@ -336,7 +336,7 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     const tal_time_out nobody_hurries; // whatever was interrupted when it closed, lists of clients are kept right
     c->closed = true;
-    ++q_ipc_closed;
+    ++q_ipc_gone;
     connections.erase(c->handle);
     if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
@@ -511,6 +511,7 @@ void q_ipc_close(q_connection& c) {
     c.quietly = true;
     q_ipc_send_queued(c, c.outbound ? q_ipc_stalled_ms : 0);
     c.leaving = c.queued();
+    ++q_ipc_gone;
     if (!c.leaving) q_ipc_drop(c);
 }
 

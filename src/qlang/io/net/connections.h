@@ -66,7 +66,7 @@ q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything els
 bool q_ipc_has_left(int64_t handle);         // it came to us and is gone, which `.z.pc` has not told yet
 q_connection* q_ipc_current();               // whose request is being served; null for none
 std::vector<q_connection_ref> q_ipc_all();   // by handle
-inline int64_t q_ipc_closed = 0;             // connections so far
+inline int64_t q_ipc_gone = 0;               // grows with each connection that either side closes
 
 int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
                       bool shared); // the listener's id; -1 with errno

@@ -134,13 +134,10 @@ std::string_view items_as_text(const tal_t* vector) {
 struct {
     int8_t type = 0;
     std::string handles; // all of them open
-    int64_t closed = 0;  // connections by then
+    int64_t gone = 0;    // connections by then
     std::vector<q_connection*> to;
 
-    bool is_for(tal_t* x) const {
-        return x->type == type && items_as_text(x) == handles && closed == q_ipc_closed &&
-               std::ranges::none_of(to, &q_connection::leaving);
-    }
+    bool is_for(tal_t* x) const { return x->type == type && items_as_text(x) == handles && gone == q_ipc_gone; }
 } audience;
 
 failure find_audience(tal_t* handles) {
@@ -165,7 +162,7 @@ failure find_audience(tal_t* handles) {
     if (one || int64_t(audience.to.size()) < handles->len) return {};
     audience.type = handles->type;
     audience.handles = items_as_text(handles);
-    audience.closed = q_ipc_closed;
+    audience.gone = q_ipc_gone;
     return {};
 }
 

@@ -1,5 +1,5 @@
-// The thread looks every `tick`, as long as anything is to be sent. Who is found with bytes at two looks in a row is served:
-// a main thread that is quick enough sends them itself, more of them at once.
+// The thread looks every `tick`, as long as anything is to be sent, and sends what there is when the main thread doesn't: one
+// that is quick enough sends more at once.
 #include "qlang/io/net/outflow.h"
 
 #include <algorithm>
@@ -17,7 +17,8 @@
 
 namespace {
 
-constexpr timespec tick{0, 700'000};
+constexpr timespec tick{0, 600'000};
+constexpr int patience = 2;                  // looks at which the main thread has sent nothing since the one before
 constexpr int quiet_ticks = 10;              // then the thread sleeps until there is something again
 constexpr size_t chunk = 1 << 16;            // messages are gathered up to this
 constexpr size_t worth_lending = chunk / 16; // shorter ones are copied
@@ -34,6 +35,8 @@ listing& line = *new listing;
 
 // Only the main thread changes who they are, and adds something.
 struct told_together {
+    std::vector<q_connection*> owners; // the main thread's own; while no connection has gone, it is still them
+    int64_t gone = 0;
     std::mutex guard;
     std::vector<std::shared_ptr<q_outflow>> all;
     bool repeats = false; // somebody is among them twice, and gets each message twice before the next one
@@ -46,6 +49,11 @@ told_together& common = *new told_together;
 } // namespace
 
 q_outflow::q_outflow(q_connection& owner) : owner(owner), socket(owner.handle) {}
+
+const std::shared_ptr<q_outflow>& q_outflow::of(q_connection& c) {
+    if (!c.out) c.out = std::make_shared<q_outflow>(c);
+    return c.out;
+}
 
 int64_t q_outflow::piece::messages() const {
     return std::ranges::count_if(ends, [&](uint32_t end) { return end > sent; });
@@ -87,16 +95,19 @@ void q_outflow::add(const ref& held, byte_span bytes, bool ends_message) {
 }
 
 bool q_outflow::add_to_all(std::span<q_connection* const> to, byte_span message) {
-    const bool same = std::ranges::equal(common.all, to, {}, {}, [](const q_connection* c) { return c->out; });
+    const bool same = common.gone == q_ipc_gone && std::ranges::equal(common.owners, to);
     if (!same && common_waits) give_common();
     if (!common_waits)
-        for (q_connection* c : to) c->out->list();
+        for (q_connection* c : to) of(*c)->list();
     std::unique_lock ours(common.guard);
     if (common.given) spread_common();
     if (!same) {
+        common.owners.clear();
         common.all.clear();
         for (q_connection* c : to) common.all.push_back(c->out);
         common.repeats = std::set(to.begin(), to.end()).size() < to.size();
+        common.gone = q_ipc_gone;
+        common.owners.assign(to.begin(), to.end());
     }
     if (!common.text) common.text = std::make_shared<std::string>();
     common.ends.reserve(chunk / q_wire_header_bytes + 1);
@@ -272,13 +283,19 @@ void q_outflow::send_all() {
 void q_outflow::look_after(void*) {
     uint64_t seen = 0;
     std::vector<std::shared_ptr<q_outflow>> flows;
-    std::vector<pollfd> sockets;
+    std::vector<pollfd> sockets; // of those who did not take all: they are served as soon as they take more
     const auto look = [&] {
         const std::lock_guard ours(line.guard);
         flows = line.flows;
     };
-    for (int quiet = 0;;) {
+    for (int still = 0, quiet = 0;;) {
         try {
+            const bool room = ppoll(sockets.data(), sockets.size(), &tick, nullptr) > 0;
+            sockets.clear();
+            // Without a lock as long as the main thread sends: it would wait for us when the system lets us wait.
+            const uint64_t now = line.rounds;
+            still = std::exchange(seen, now) == now ? still + 1 : 0;
+            if (!room && still < patience) continue;
             look();
             quiet = flows.empty() ? quiet + 1 : 0;
             if (quiet == quiet_ticks) {
@@ -286,16 +303,8 @@ void q_outflow::look_after(void*) {
                 look(); // who adds something looks at `asleep` behind it
                 if (flows.empty() && q_entries_are_written()) tal_sleep_on(line.asleep, 1);
                 line.asleep = 0;
-                quiet = 0;
+                still = quiet = 0;
             }
-            // Who did not take all is served as soon as it takes more.
-            sockets.clear();
-            for (const auto& flow : flows)
-                if (flow->stuck && !tal_sock_io(flow->socket)) sockets.push_back({flow->socket, POLLOUT, 0});
-            flows.clear();
-            const bool room = ppoll(sockets.data(), sockets.size(), &tick, nullptr) > 0;
-            if (const uint64_t now = line.rounds; !room && std::exchange(seen, now) != now) continue;
-            look();
             q_entries_are_written();
             {
                 const std::lock_guard ours(common.guard);
@@ -304,9 +313,9 @@ void q_outflow::look_after(void*) {
             for (const auto& flow : flows) {
                 const std::unique_lock ours(flow->sending, std::try_to_lock);
                 if (ours && flow->unsent && (room || !flow->stuck || tal_sock_io(flow->socket))) flow->send_all();
+                if (flow->stuck && !tal_sock_io(flow->socket)) sockets.push_back({flow->socket, POLLOUT, 0});
             }
         } catch (const std::bad_alloc&) { // the next look may find some
-            ppoll(nullptr, 0, &tick, nullptr);
         }
         flows.clear();
     }

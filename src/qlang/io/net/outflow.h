@@ -1,5 +1,5 @@
 // What a connection has to send and the other side has not taken. Small messages are gathered here and leave together.
-// The main thread adds and sends; so does a thread of its own, which looks every 0.7 ms, whatever the main one is doing.
+// The main thread adds and sends; so does a thread of its own, which looks every 0.6 ms, whatever the main one is doing.
 // That thread reads bytes and counts them. Values belong to the main thread, which also lets go of them.
 //
 //   add -> fresh -> (under `sending`) pieces -> done -> tidy
@@ -25,6 +25,7 @@ class tal_poll_t;
 class q_outflow : public std::enable_shared_from_this<q_outflow> {
 public:
     explicit q_outflow(q_connection& owner);
+    static const std::shared_ptr<q_outflow>& of(q_connection& c); // made for the first thing that it has to send
 
     int64_t bytes() const {
         if (common_waits) give_common();

@@ -29,13 +29,8 @@ void hang_up(q_connection& c) {
     q_ipc_watch_writes(c);
 }
 
-q_outflow& out_of(q_connection& c) {
-    if (!c.out) c.out = std::make_shared<q_outflow>(c);
-    return *c.out;
-}
-
 void queue(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
-    out_of(c).add(held, bytes, ends_message);
+    q_outflow::of(c)->add(held, bytes, ends_message);
 }
 
 // Sends as much of it as the other side takes now, and queues the rest.
@@ -85,7 +80,6 @@ bool q_ipc_send_to_all(std::span<q_connection* const> to, const ref& message) {
         for (q_connection* c : to) all &= q_ipc_send(*c, message, q_urgency::gathered) || !c->outbound;
         return all;
     }
-    for (q_connection* c : to) out_of(*c);
     if (!q_outflow::add_to_all(to, all_bytes(message)))
         for (q_connection* c : to) all &= send_rest(*c) || !c->outbound;
     return all;
@@ -167,5 +161,6 @@ void q_ipc_can_write(q_connection& c) {
 
 void q_ipc_leave(q_connection& c) {
     c.leaving = true;
+    ++q_ipc_gone;
     q_ipc_can_write(c);
 }

@@ -89,7 +89,7 @@ private:
             if (problem) return nullptr;
             if (bytes) bytes->len = at; // what a move must keep
             ref grown =
-                bytes ? tal_vec_reserve(std::move(bytes), wanted) : tal_vec_new(TAL_U8, std::max<int64_t>(size, 64));
+                bytes ? tal_vec_reserve(std::move(bytes), wanted) : tal_vec_new(TAL_U8, std::max<int64_t>(size, usual));
             if (grown.failed()) {
                 fail(Q_ERR_WSFULL);
                 return nullptr;
@@ -315,7 +315,7 @@ private:
         }
     }
 
-    static constexpr int64_t long_enough = 1 << 17, short_enough = 1 << 26;
+    static constexpr int64_t long_enough = 1 << 17, short_enough = 1 << 26, usual = 224;
     const bool counting, engine;
     int depth = 0;
     int64_t size = 0, capacity = 0, most = INT64_MAX;

@@ -77,3 +77,46 @@ TEST(gathered, messages_that_are_lost_are_told) {
     EXPECT_NE(shown.find(" and did not take "), shown.npos) << shown;
     EXPECT_EQ(s.line(), "");
 }
+
+// Whoever else hears it, and in whatever way it is said.
+TEST(gathered, messages_keep_their_order) {
+    server s("n:0;W:0#0i;E:0;sub:{W,:.z.w;E::0*W};"
+             "say:{m:(`upd;n+:1);w:(W;-2#W;W,W;1#W;W)x;$[x=4;{neg[x]y}[;m]each W;-25!(w;m)];E+:sum each w=/:W}");
+    const std::string code = "l:n:bad:0;upd:{bad+:x<l;l::x;n+:1};h:hopen " + s.port + ";h\"sub[]\"";
+    server followers[] = {server(code), server(code), server(code)};
+    const std::string expected = s.ask("h\"say each 100000?5\";-1 string h\"E\";");
+    const auto heard = [&] {
+        std::string all;
+        for (const server& one : followers) all += one.ask("h\"n*not bad\"");
+        return all;
+    };
+    EXPECT_TRUE(becomes([&] { return heard() == expected; })) << heard() << expected;
+}
+
+// Killed at any moment, a publisher has written what its followers have heard.
+TEST(gathered, entries_are_in_their_file_before_messages_leave) {
+    const temporary_folder folder;
+    for (int i = 0; i < 6; ++i) {
+        const std::string journal = "`:" + folder + "/" + std::to_string(i);
+        server s("J:" + journal + ";J set();L:hopen J;W:0#0i;sub:{W,:.z.w;};upd:{L enlist x;-25!(W;(`upd;x))}");
+        server follower("upd:{n::x};.z.pc:{-1 string n;};h:hopen " + s.port + ";h\"sub[]\"");
+        server feed("n:0;h:hopen " + s.port + ";.z.ts:{do[1000;neg[h](`upd;n+:1)]};system\"t 1\"");
+        EXPECT_TRUE(becomes([&] { return std::stoi(follower.ask("h\"n\"")) > 1000 * i; }));
+        s.kill_all();
+        EXPECT_GE(std::stoi(run_code("-1 string first -11!(-2;" + journal + ");")), std::stoi(follower.line()));
+    }
+}
+
+// Each entry has 9 bytes, behind the 8 of the file's head.
+TEST(gathered, entries_are_there_for_whoever_looks) {
+    const temporary_folder folder;
+    const std::string journal = "`:" + folder + "/log";
+    server s("J:" + journal +
+             ";J set();L:hopen J;r:();look:{L enlist 7;r,:looks[x][]};"
+             "looks:({hcount[J]-8};{count[read1 J]-8};{9*count get J};{9*first -11!(-2;J)};"
+             "{-8+\"J\"$first system\"wc -c <\",1_string J};{hclose L;L::hopen J;hcount[J]-8})");
+    EXPECT_EQ(s.ask("{neg[h](`look;x)}each til 6;h\"r\""), "9 18 27 36 45 54\n");
+    // Somebody else puts another file in its place.
+    run_code(journal + " set()");
+    EXPECT_EQ(s.ask("do[3;neg[h](`look;2)];h\"r\""), "9 18 27 36 45 54 9 18 27\n");
+}
