@@ -100,10 +100,12 @@ TEST(talric_query, short_ways_answer_as_the_long_one) {
     for (int i = 0; i < 2000; ++i) {
         const std::string text = make.query();
         const std::string quick = answer_to(text);
+        talric_query_improved_from = 0;
+        EXPECT_EQ(answer_to(text), quick) << text;
         talric_query_plain = true;
-        const std::string plain = answer_to(text);
+        EXPECT_EQ(quick, answer_to(text)) << text;
         talric_query_plain = false;
-        EXPECT_EQ(quick, plain) << text;
+        talric_query_improved_from = INT64_MAX;
         answered += !quick.starts_with("error");
     }
     EXPECT_GT(answered, 1000);

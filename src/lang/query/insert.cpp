@@ -11,6 +11,7 @@
 #include "lang/values.h"
 #include "ops/index/find.h"
 #include "ops/keys/row_groups.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
 

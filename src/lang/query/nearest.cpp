@@ -68,7 +68,7 @@ failure read_column(const talric_query& query, nearest_query* out) {
 
 } // namespace
 
-ref select_nearest(const talric_query& query, const query_rows& rows) {
+failure add_nearest(const talric_query& query, query_steps* rows) {
     const tal_t* form = query.nearest;
     if (form->type != TAL_LIST || form->len < 3)
         return tal_error("domain", "nearest: expected (ann <handle> <query> [ef]) or (knn <col> <query> [metric])");
@@ -87,11 +87,14 @@ ref select_nearest(const talric_query& query, const query_rows& rows) {
     if (name != "ann" && name != "knn")
         return tal_error("domain", "nearest: expected `ann` or `knn` as the first element");
     if (failure problem = (name == "ann" ? read_index : read_column)(query, &wanted)) return problem;
-    if (query.outputs.empty() && tal_table_ncols(rows.table) > columns_max)
+    if (query.outputs.empty() && tal_table_ncols(rows->table) > columns_max)
         return tal_error("limit", "nearest: implicit projection exceeds 255 source columns - specify output columns "
                                   "explicitly");
-    plan steps;
-    return steps.run(steps.nearest(steps.table(rows.table, rows.rows()), std::move(wanted)));
+    rows->rows = rows->steps.nearest(rows->rows, std::move(wanted));
+    const ref none = tal_vec_new(TAL_F64, 0);
+    ref columns = map_columns(rows->table, [](tal_t* column) { return tal_vec_slice(column, 0, 0); });
+    if (columns.failed()) return columns;
+    return replace(rows->table, tal_table_add_col(std::move(columns), tal_sym_intern("_dist"), none));
 }
 
 // (hnsw-build vectors ['l2 [links [breadth]]]): an index for `(ann index query)`, of a column of vectors.

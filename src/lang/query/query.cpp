@@ -1,33 +1,25 @@
-// Phrases are lowered as functions of the columns that they name. `where` gives the engine what works row by row
-// (steps.h), and evaluates the rest.
+// Phrases are lowered as functions of the columns that they name.
 #include "lang/query/query.h"
 
 #include <algorithm>
-#include <deque>
 
 #include "lang/evaluate.h"
-#include "lang/query/steps.h"
 #include "lang/query/words.h"
 #include "lang/reader.h"
 #include "lang/values.h"
-#include "ops/index/filter.h"
-#include "ops/index/topk.h"
-#include "ops/items/kernels.h"
 #include "ops/items/temporal.h"
-#include "ops/joins/link.h"
-#include "ops/order/sort.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
 
 bool talric_query_plain = false;
+int64_t talric_query_improved_from = 1000;
 
 namespace {
 
 constexpr int64_t most_keys = 256;
 
-ref no_memory() { return tal_interrupted() ? tal_error("cancel", "interrupted") : tal_oom(); }
 int64_t row_number() { return tal_sym_intern("i"); }
 
 } // namespace
@@ -108,30 +100,11 @@ ref query_target::finish(ref changed) {
     return std::move(answer);
 }
 
-// ---- columns -----------------------------------------------------------------------------------------------
-
-failure query_rows::set(row_set rows) {
-    if (rows.failed()) return no_memory();
-    in_force = std::move(rows);
-    read.clear();
-    return {};
-}
-
-ref query_rows::column(int64_t name) {
-    return read.get(name, [&] {
-        tal_t* whole = tal_table_get_col(table, name);
-        ref column = whole ? in_force.column(whole) : in_force.numbers();
-        // Some of a link's rows are links still.
-        const bool link = is_link(whole) && !column.failed() && !is_link(column);
-        return link ? link_attach(std::move(column), link_target(whole)) : std::move(column);
-    });
-}
+// ---- phrases -----------------------------------------------------------------------------------------------
 
 bool names_column(const tal_t* table, const tal_t* form) {
     return form->type == -TAL_SYM && tal_table_find_col(table, form->i64) >= 0;
 }
-
-// ---- phrases -----------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -214,7 +187,12 @@ phrase::phrase(const talric_query& query, const tal_t* table, tal_t* form) : for
 
 bool phrase::is_row_number() const { return plain_column && columns[0] == row_number(); }
 
-ref phrase::call(std::vector<tal_t*>& args) const { return call_fn(function, args.data(), int64_t(args.size())); }
+ref phrase::value(const phrase_rows& rows, const std::vector<tal_t*>& given) const {
+    if (!function) return share(plain_column ? given[0] : form);
+    if (function.failed()) return function.share();
+    const phrase_scope scope(rows);
+    return call_fn(function, given.data(), int64_t(given.size()));
+}
 
 const tal_t* word_of_call(const tal_t* form) {
     if (form->type != TAL_LIST || form->len < 2) return nullptr;
@@ -222,114 +200,7 @@ const tal_t* word_of_call(const tal_t* form) {
     return word && word->type >= TAL_UNARY && word->type <= TAL_VARY ? word : nullptr;
 }
 
-// ---- rows --------------------------------------------------------------------------------------------------
-
-ref query_rows::value(const talric_query& query, tal_t* form, const row_set* some) {
-    const auto at_those = [&](ref value) {
-        const bool by_row = some && !value.failed() && is_collection(value) && value->len == count();
-        return by_row ? some->column(value) : std::move(value);
-    };
-    if (names_column(table, form)) return at_those(column(form->i64));
-    struct asking { // until the answer is there
-        const row_set*& place;
-        const row_set* before;
-        ~asking() { place = before; }
-    } const asked{wanted, std::exchange(wanted, some)};
-    if (talric_query_plain) return at_those(phrase(query, table, form).value(*this));
-    settled_form settled(query, *this);
-    if (failure problem = settled.open(form)) return problem;
-    if (!settled.is_bound_to_rows() || in_force.is_all()) {
-        expression e;
-        const int step = settled.add_to(e);
-        if (step >= 0 && !e.is_constant(step) && !e.column_of(step)) return evaluate(e, step, some ? *some : in_force);
-    }
-    return at_those(settled.value());
-}
-
-// The flags of a phrase for n rows. An atom counts for all of them, but may not be all that `update` is told.
-static ref flags_of(const talric_query& query, ref value, int64_t n, bool is_part = false) {
-    if (value.failed()) return value;
-    const bool selects = std::string_view(query.word) == "select";
-    if (value->type == -TAL_B8 && (selects || is_part)) return repeat_atom(value, n);
-    if (value->type == TAL_B8 && value->len == n) return value;
-    if (n == 0 && is_collection(value) && value->len == 0) return tal_vec_new(TAL_B8, 0); // of no type yet
-    if (value->type == TAL_B8 && selects)
-        return query.at(query.where, tal_error("length", "filter: predicate length must match input, got %lld and %lld",
-                                               (long long)n, (long long)value->len));
-    return query.at(query.where, tal_error("type",
-                                           selects ? "%s: `where:` must produce a boolean mask, got %s"
-                                                   : "%s: `where:` must produce a bool mask matching row count, got %s",
-                                           query.word, type_name(value)));
-}
-
-failure query_rows::keep(const ref& flags) {
-    return flags.failed() ? failure(flags.share()) : set(in_force.keep(tal_data<uint8_t>(flags)));
-}
-
-failure query_rows::where(const talric_query& query) {
-    if (!query.where) return {};
-    if (talric_query_plain) return keep(flags_of(query, value(query, query.where), count()));
-    std::vector<tal_t*> forms = {query.where};
-    const tal_t* word = word_of_call(query.where);
-    if (word && std::string_view(tal_fn_name(word)) == "and")
-        forms.assign(tal_items(query.where) + 1, tal_items(query.where) + query.where->len);
-    // What looks at other rows than its own sees all of them, so each part is settled before any row is gone.
-    std::deque<settled_form> parts;
-    expression e;
-    std::vector<int> tests;
-    std::vector<const settled_form*> others;
-    ref flags; // of those that are there already
-    for (tal_t* form : forms) {
-        settled_form& part = parts.emplace_back(query, *this);
-        if (failure problem = part.open(form)) return problem;
-        const int step = forms.size() > 1 ? part.add_flags_to(e) : part.add_to(e);
-        if (step >= 0 && !e.is_constant(step) && e.type(step) == TAL_B8) {
-            tests.push_back(step);
-        } else if (!part.is_bound_to_rows()) {
-            others.push_back(&part);
-        } else {
-            ref mine = flags_of(query, part.value(), count(), forms.size() > 1);
-            flags = flags && !mine.failed() ? apply_binary(tal_op::min2, flags, mine) : std::move(mine);
-            if (flags.failed()) return flags;
-        }
-    }
-    if (!tests.empty()) {
-        row_set rows = in_force.share();
-        if (failure problem = filter(e, tests.data(), int(tests.size()), &rows)) return problem;
-        if (flags) flags = rows.column(flags);
-        if (failure problem = set(std::move(rows))) return problem;
-    }
-    if (flags) {
-        if (failure problem = keep(flags)) return problem;
-    }
-    for (const settled_form* part : others) {
-        if (failure problem = keep(flags_of(query, part->value(), count(), forms.size() > 1))) return problem;
-    }
-    return {};
-}
-
-// ---- results -----------------------------------------------------------------------------------------------
-
-ref column_of(ref value, int64_t n) {
-    if (value.failed()) return value;
-    const bool items = is_collection(value);
-    if (items && value->len == n) return value;
-    if (!tal_is_atom(value) || value->type == -TAL_ENUM) { // one cell, the same in each row
-        ref list = tal_list_new(n);
-        for (int64_t i = 0; i < n && !list.failed(); ++i) list = tal_list_append(std::move(list), value);
-        return list;
-    }
-    return repeat_atom(value, n);
-}
-
-ref table_of(const std::vector<int64_t>& names, const std::vector<ref>& columns) {
-    ref table = tal_table_new(int64_t(names.size()));
-    for (size_t i = 0; i < names.size() && !table.failed(); ++i) {
-        if (columns[i].failed()) return columns[i].share();
-        table = tal_table_add_col(std::move(table), names[i], columns[i]);
-    }
-    return table;
-}
+// ---- order -------------------------------------------------------------------------------------------------
 
 failure query_order::open(const talric_query& query) {
     for (const named_form& sort : query.sorts) {
@@ -344,7 +215,7 @@ failure query_order::open(const talric_query& query) {
     }
     if (int64_t(keys.size()) > query_columns_max)
         return tal_error("limit", "select: at most 16 sort columns, got %lld", (long long)keys.size());
-    if (!query.take) return {};
+    if (!query.take || query.nearest) return {}; // there it says how many are near
     const ref given = query.eval(query.take);
     if (given.failed()) return given.share();
     takes = true;
@@ -363,31 +234,8 @@ failure query_order::open(const talric_query& query) {
     return {};
 }
 
-std::pair<int64_t, int64_t> query_order::stretch(int64_t n) const {
-    if (range) {
-        const int64_t from = std::min(start < 0 ? std::max<int64_t>(start + n, 0) : start, n);
-        return {from, from + std::min(count, n - from)};
-    }
-    if (!takes) return {0, n};
-    return count >= 0 ? std::pair(int64_t{0}, std::min(count, n)) : std::pair(std::max<int64_t>(n + count, 0), n);
-}
-
-ref query_order::rows(int64_t n, const std::vector<ref>& columns) const {
-    const auto [from, to] = stretch(n);
-    if (keys.empty()) {
-        ref all = tal_vec_of_len(TAL_I64, to - from);
-        for (int64_t i = from; i < to && !all.failed(); ++i) tal_data<int64_t>(all)[i - from] = i;
-        return all;
-    }
-    std::vector<tal_t*> by;
-    std::vector<uint8_t> descends;
-    for (size_t i = 0; i < keys.size(); ++i) {
-        if (columns[i].failed()) return columns[i].share();
-        by.push_back(columns[i]);
-        descends.push_back(keys[i].second);
-    }
-    const int many = int(by.size());
-    const ref sorted = to > 0 && to < n ? topk_indices(by.data(), descends.data(), nullptr, many, n, to)
-                                        : sort_indices(by.data(), descends.data(), nullptr, many, n);
-    return sorted.failed() ? sorted.share() : tal_vec_slice(sorted, from, to - from);
+int query_order::taken(plan& steps, int rows) const {
+    const auto last = [&](int64_t n) { return steps.tail(rows, n == INT64_MIN ? INT64_MAX : -n); };
+    if (range) return start < 0 ? steps.head(last(start), count) : steps.head(rows, count, start);
+    return !takes ? rows : count < 0 ? last(count) : steps.head(rows, count);
 }

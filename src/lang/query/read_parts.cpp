@@ -45,14 +45,16 @@ failure choose_parts(const talric_query& query, const tal_t* table, std::vector<
     const tal_t* word = word_of_call(query.where);
     if (word && std::string_view(tal_fn_name(word)) == "and")
         tests.assign(tal_items(query.where) + 1, tal_items(query.where) + query.where->len);
-    query_rows left(keys);
+    plan steps;
+    talric_query asked{query.word, query.place};
+    query_steps left(asked, steps, steps.table(keys), keys);
     for (tal_t* test : tests) {
         if (!looks_at_keys(table, keys, test)) continue;
-        talric_query asked{query.word, query.place};
         asked.where = test;
-        if (failure problem = left.where(asked)) return problem;
+        if (failure problem = left.where()) return problem;
     }
-    const ref numbers = left.rows().numbers();
+    const plan_rows found = left.run_rows(left.rows);
+    const ref numbers = found.failed() ? found.table.share() : found.rows.numbers();
     if (numbers.failed()) return numbers.share();
     parts->assign(tal_data<int64_t>(numbers), tal_data<int64_t>(numbers) + numbers->len);
     return {};

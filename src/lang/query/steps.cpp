@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lang/atomic.h"
+#include "interpreter/results.h"
 #include "lang/evaluate.h"
 #include "lang/query/groups.h"
 #include "lang/query/words.h"
@@ -47,122 +48,245 @@ bool takes_second_whole(row_word kind) {
     return kind == row_word::in || kind == row_word::within || kind == row_word::like;
 }
 
-// Numbers as flags: neither 0 nor null.
-int flags_of(expression& e, int step) {
-    const int8_t type = step < 0 ? int8_t(0) : e.type(step);
-    if (type == TAL_B8) return step;
-    if (type < TAL_U8 || type > TAL_F64) return expression::refused;
-    if (e.is_constant(step)) {
-        const ref flag = tal_bool(tal_truth(e.constant_of(step)));
-        return e.constant(flag);
-    }
-    const ref zero = tal_i64(0), null = tal_typed_null(-type);
-    const int some = e.apply(tal_op::ne, step, e.constant(zero)), there = e.apply(tal_op::ne, step, e.constant(null));
-    return some < 0 || there < 0 ? expression::refused : e.apply(tal_op::min2, some, there);
-}
-
 bool is_quote(const tal_t* x) {
     return x->type == TAL_LIST && x->len == 2 && tal_items(x)[0] == tal_lang_builtin("quote");
 }
 
+// What `where` is when its type is known only once it is there.
+template <bool Selects>
+ref mask(tal_t* x) {
+    if (x->type == TAL_B8 || (Selects && x->type == -TAL_B8) || (is_collection(x) && x->len == 0)) return share(x);
+    return tal_error("type",
+                     Selects ? "select: `where:` must produce a boolean mask, got %s"
+                             : "update: `where:` must produce a bool mask matching row count, got %s",
+                     type_name(x));
+}
+
+// A phrase's value in each group, of columns with the rows of each group together.
+ref value_by_group(const phrase& called, const std::vector<tal_t*>& columns, const row_groups& groups) {
+    if (groups.count == 0) { // an empty column of the type that it answers for no rows
+        const ref value = called.value({.count = 0}, columns);
+        const bool typed = !value.failed() && tal_is_atom(value) && value->type != -TAL_ENUM;
+        return typed ? tal_vec_new(int8_t(-value->type), 0) : tal_list_new(0);
+    }
+    results values(groups.count);
+    std::vector<ref> held(columns.size());
+    std::vector<tal_t*> args(columns.size());
+    for (int64_t g = 0; g < groups.count; ++g) {
+        for (size_t i = 0; i < columns.size(); ++i) {
+            held[i] = tal_vec_slice(columns[i], groups.start[g], groups.size(g));
+            if (held[i].failed()) return std::move(held[i]);
+            args[i] = held[i];
+        }
+        if (!values.add(val(called.value({.count = groups.size(g), .is_group = true}, args)))) break;
+    }
+    return values.done();
+}
+
 } // namespace
 
-failure settled_form::open(tal_t* given) {
-    form = given;
-    return replace(settled, query.at(form, settle(form)));
+// ---- values ------------------------------------------------------------------------------------------------
+
+int query_steps::column(int64_t name) {
+    for (const auto& [known, step] : columns) {
+        if (known == name) return step;
+    }
+    return columns.emplace_back(name, steps.column(name)).second;
 }
 
-// A form's value in the place of the form.
-ref settled_form::evaluated(tal_t* form) {
-    ref value = phrase(query, rows.table, form).value(rows);
-    if (value.failed()) return value;
-    return tal_list_of(share(tal_lang_builtin("quote")), std::move(value));
-}
+int query_steps::constant(const ref& value) { return value.failed() ? fail(value.share()) : steps.constant(value); }
 
-ref settled_form::settle(tal_t* form) {
-    if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
-    if (const ref other = in_engine_words(form)) return other.failed() ? other.share() : settle(other);
-    if (names_column(rows.table, form) || (form->type == -TAL_SYM && !is_name(form))) return share(form);
-    const tal_t* word = word_of_call(form);
-    const row_word kind = kind_of(word);
-    if (kind == row_word::none) {
-        if (tal_is_atom(form) && form->type != -TAL_SYM) return share(form);
-        const phrase whole(query, rows.table, form);
-        if (whole.is_column() || whole.is_row_number()) return share(form);
-        ref made = evaluated(form);
-        if (made.failed()) return made;
-        const tal_t* value = tal_items(made)[1];
-        bound |= is_collection(value) && value->len == rows.count();
-        return made;
-    }
-    ref made = tal_list_append(tal_list_new(form->len), const_cast<tal_t*>(word));
-    for (int64_t i = 1; i < form->len; ++i) {
-        const bool was = bound;
-        ref part = settle(tal_items(form)[i]);
-        if (part.failed()) return part;
-        if (i == 2 && takes_second_whole(kind)) bound = was; // a set, whatever its length
-        made = tal_list_push(std::move(made), std::move(part));
-    }
+int query_steps::phrase(tal_t* form, const char* refusal) {
+    const auto called = std::make_shared<const ::phrase>(query, table, form);
+    std::vector<int> inputs;
+    for (const int64_t name : called->names())
+        inputs.push_back(tal_table_find_col(table, name) < 0 ? steps.row_number() : column(name));
+    const int made = steps.phrase(
+        [called, refusal](const std::vector<tal_t*>& given, const phrase_call& at) -> ref {
+            if (at.groups) return value_by_group(*called, given, *at.groups);
+            ref value = called->value({.count = at.count, .some = at.some}, given);
+            const bool fits = !refusal || value.failed() || (is_collection(value) && value->len == at.count);
+            return fits ? std::move(value) : tal_error("length", "%s", refusal);
+        },
+        inputs);
+    steps.belongs_to(made, query.as_written(form));
     return made;
 }
 
-ref settled_form::settled_value() const {
-    return is_quote(settled) ? share(tal_items(settled)[1]) : phrase(query, rows.table, settled).value(rows);
+int query_steps::value(tal_t* form) {
+    const int made = described(form);
+    steps.belongs_to(made, query.as_written(form));
+    return made;
 }
 
-int settled_form::add_flags_to(expression& e) const { return flags_of(e, add_to(e)); }
-
-int settled_form::add(expression& e, tal_t* x) const {
-    const auto symbol = [&e](const tal_t* marked) {
-        const ref plain = tal_sym(marked->i64);
-        return e.constant(plain);
-    };
-    if (x->type == -TAL_SYM) {
-        if (names_column(rows.table, x)) return e.column(tal_table_get_col(rows.table, x->i64));
-        if (is_name(x)) return tal_sym_text(x->i64) == "i" ? e.row_number() : expression::refused;
-        return symbol(x);
+int query_steps::call(const tal_t* word, std::initializer_list<int> inputs) {
+    plan_step made{.op = plan_op::call, .value = share(const_cast<tal_t*>(word))};
+    for (const int input : inputs) {
+        if (input < 0) return input;
+        made.uses.push_back({input});
     }
-    if (is_quote(x)) { // a value, whatever the columns are called
-        tal_t* value = tal_items(x)[1];
-        if (value->type == -TAL_SYM) return symbol(value);
-        if (tal_is_atom(value)) return e.constant(value);
-        const bool column = tal_is_vector(value) && value->len == rows.count() && rows.rows().is_all();
-        return column ? e.column(value) : expression::refused;
+    if (word->type == TAL_BINARY) {
+        const std::optional<tal_op> loop = operation_of(tal_fn_body2(word));
+        const std::optional<plan_op> known = loop ? opcode_of(*loop) : std::nullopt;
+        if (known) made.op = *known;
+        else made.binary = tal_fn_body2(word);
+    } else {
+        made.unary = tal_fn_body1(word);
     }
-    if (x->type != TAL_LIST) return tal_is_atom(x) ? e.constant(x) : expression::refused;
-
-    tal_op op = tal_op::add;
-    const tal_t* word = word_of_call(x);
-    const row_word kind = kind_of(word, &op);
-    tal_t** args = tal_items(x) + 1;
-    const int64_t n = x->len - 1;
-    const int first = add(e, args[0]);
-    if (first < 0 || kind == row_word::none) return expression::refused;
-    if (kind == row_word::unary) return n == 1 ? e.call(tal_fn_body1(word), first) : expression::refused;
-    if (kind == row_word::negation) {
-        const ref no = tal_bool(false);
-        const int flags = n == 1 ? flags_of(e, first) : expression::refused;
-        return flags < 0 ? flags : e.apply(tal_op::eq, flags, e.constant(no));
-    }
-    if (takes_second_whole(kind)) {
-        tal_t* whole = n == 2 && is_quote(args[1]) ? tal_items(args[1])[1] : args[1];
-        if (n != 2 || whole->type == TAL_LIST || names_column(rows.table, whole)) return expression::refused;
-        if (kind == row_word::in) return tal_is_vector(whole) ? e.in(first, whole) : expression::refused;
-        if (kind == row_word::within)
-            return tal_is_vector(whole) && whole->len == 2 ? e.within(first, whole) : expression::refused;
-        return e.call(tal_fn_body2(word), first, e.constant(whole));
-    }
-    if (kind == row_word::operation) {
-        const int second = n == 2 ? add(e, args[1]) : expression::refused;
-        return second < 0 ? second : e.apply(op, first, second);
-    }
-    int all = flags_of(e, first); // `and` and `or`
-    for (int64_t i = 1; i < n && all >= 0; ++i) {
-        const int next = flags_of(e, add(e, args[i]));
-        all = next < 0 ? next : e.apply(kind == row_word::both ? tal_op::min2 : tal_op::max2, all, next);
-    }
-    return all;
+    made.called = tal_fn_name(word);
+    return steps.add(std::move(made));
 }
+
+// What a word takes whole: a set, bounds, a pattern.
+int query_steps::whole(tal_t* form) {
+    if (is_quote(form)) return steps.constant(tal_items(form)[1]);
+    if (form->type != TAL_LIST && form->type != -TAL_SYM) return steps.constant(form);
+    return described(form);
+}
+
+int query_steps::described(tal_t* form) {
+    if (tal_stack_is_short()) return fail(tal_error("limit", "eval depth exceeded"));
+    if (names_column(table, form)) return column(form->i64);
+    if (talric_query_plain) return phrase(form);
+    if (ref other = in_engine_words(form)) {
+        if (other.failed()) return fail(std::move(other));
+        return described(held.emplace_back(std::move(other)));
+    }
+    if (form->type == -TAL_SYM) {
+        if (!is_name(form)) return constant(tal_sym(form->i64));
+        const ::phrase named(query, table, form);
+        if (named.is_row_number()) return steps.row_number();
+        if (tal_sym_is_dotted(form->i64) || !named.names().empty()) return phrase(form);
+        const ref known = query.eval(form);
+        return !known.failed() && tal_is_atom(known) && !tal_is_null(known) ? steps.constant(known) : phrase(form);
+    }
+    if (tal_is_atom(form)) return steps.constant(form);
+    if (is_quote(form) && tal_is_atom(tal_items(form)[1])) { // a value, whatever the columns are called
+        const tal_t* value = tal_items(form)[1];
+        return value->type == -TAL_SYM ? constant(tal_sym(value->i64)) : steps.constant(tal_items(form)[1]);
+    }
+    const tal_t* word = word_of_call(form);
+    const row_word kind = kind_of(word);
+    if (kind == row_word::none) return phrase(form);
+    tal_t** args = tal_items(form) + 1;
+    const int64_t n = form->len - 1;
+    if (n != (kind == row_word::unary || kind == row_word::negation ? 1 : 2) && kind != row_word::both &&
+        kind != row_word::either)
+        return phrase(form);
+    const int first = described(args[0]);
+    if (first < 0) return first;
+    switch (kind) {
+    case row_word::unary: return call(word, {first});
+    case row_word::operation: return call(word, {first, described(args[1])});
+    case row_word::in:
+    case row_word::like:
+    case row_word::within: {
+        const int second = whole(args[1]);
+        if (second < 0) return second;
+        const int8_t type = steps.type(rows, first);
+        if (kind == row_word::like)
+            return steps.add({.op = plan_op::call,
+                              .uses = {{first}, {second}},
+                              .value = share(const_cast<tal_t*>(word)),
+                              .called = "LIKE",
+                              .binary = tal_fn_body2(word),
+                              .type = type == TAL_SYM || type == TAL_STR ? int8_t(TAL_B8) : int8_t(0)});
+        if (kind == row_word::in)
+            return steps.add(
+                {.op = plan_op::in, .uses = {{first}, {second}}, .value = share(const_cast<tal_t*>(word))});
+        const tal_t* bounds = steps[second].op == plan_op::constant ? steps[second].value.get() : nullptr;
+        if (!bounds || !tal_is_vector(bounds) || bounds->len != 2 || !type || type > TAL_TIME || type == TAL_SYM ||
+            type == TAL_GUID)
+            return phrase(form);
+        const ref low = collection_elem(const_cast<tal_t*>(bounds), 0), high = collection_elem(const_cast<tal_t*>(bounds), 1);
+        return steps.apply(plan_op::both, steps.apply(plan_op::ge, first, constant(low)),
+                           steps.apply(plan_op::le, first, constant(high)));
+    }
+    case row_word::negation: {
+        const int flag = flags(first);
+        return flag < 0 ? phrase(form) : steps.apply(plan_op::eq, flag, constant(tal_bool(false)));
+    }
+    case row_word::both:
+    case row_word::either: {
+        int all = flags(first);
+        for (int64_t i = 1; i < n && all >= 0; ++i) {
+            const int part = described(args[i]);
+            if (part < 0) return part;
+            const int next = flags(part);
+            all = next < 0 ? next : steps.apply(kind == row_word::both ? plan_op::both : plan_op::either, all, next);
+        }
+        return all < 0 ? phrase(form) : all;
+    }
+    case row_word::none: break;
+    }
+    return phrase(form);
+}
+
+// Flags, if it answers at all.
+bool query_steps::is_flags(int step) const {
+    const plan_step& s = steps[step];
+    const auto constant_flag = [&] { return s.op == plan_op::constant && s.value->type == -TAL_B8; };
+    return (s.op >= plan_op::eq && s.op <= plan_op::either) || s.op == plan_op::in || s.type == TAL_B8 || constant_flag();
+}
+
+// Numbers as flags: neither 0 nor null. Refused for what is neither.
+int query_steps::flags(int step) {
+    if (step < 0 || is_flags(step)) return step;
+    const int8_t type = steps.type(rows, step);
+    if (type == TAL_B8) return step;
+    if (type < TAL_U8 || type > TAL_F64) return plan::refused;
+    if (steps[step].op == plan_op::constant) return constant(tal_bool(tal_truth(steps[step].value)));
+    return steps.apply(plan_op::both, steps.apply(plan_op::ne, step, constant(tal_i64(0))),
+                       steps.apply(plan_op::ne, step, constant(tal_typed_null(-type))));
+}
+
+bool query_steps::is_by_row(int step) const {
+    const plan_step& s = steps[step];
+    if (s.op == plan_op::phrase) return false;
+    return s.op == plan_op::column || s.op == plan_op::row_number ||
+           std::ranges::any_of(s.uses, [&](const plan_use& use) { return is_by_row(use.step); });
+}
+
+// ---- where -------------------------------------------------------------------------------------------------
+
+int query_steps::test(tal_t* form, bool is_part) {
+    const int made = value(form);
+    if (made < 0) return made;
+    const int flag = is_part ? flags(made) : is_flags(made) ? made : plan::refused;
+    const bool selects = std::string_view(query.word) == "select";
+    if (flag >= 0 && (selects || is_part || is_by_row(flag))) return flag;
+    const int checked = steps.call("MASK", selects || is_part ? mask<true> : mask<false>, made);
+    steps.belongs_to(checked, query.as_written(form));
+    return checked;
+}
+
+failure query_steps::where() {
+    if (!query.where) return {};
+    std::vector<tal_t*> forms = {query.where};
+    const tal_t* word = word_of_call(query.where);
+    if (!talric_query_plain && word && std::string_view(tal_fn_name(word)) == "and")
+        forms.assign(tal_items(query.where) + 1, tal_items(query.where) + query.where->len);
+    std::vector<int> tests;
+    for (tal_t* form : forms) {
+        tests.push_back(test(form, forms.size() > 1));
+        if (tests.back() < 0) return std::move(problem);
+    }
+    rows = steps.filter(rows, tests);
+    return {};
+}
+
+// ---- runs --------------------------------------------------------------------------------------------------
+
+plan_rows query_steps::run_rows(int step) const {
+    const void* wrong = nullptr;
+    plan_rows found = steps.rows(step, &wrong);
+    if (found.failed() && wrong) note_failure(query.place, static_cast<const tal_t*>(wrong));
+    return found;
+}
+
+ref query_steps::run(int step) const { return run_rows(step).settled(); }
+
+// ---- what forms look at ------------------------------------------------------------------------------------
 
 bool works_by_row(const tal_t* word) {
     const row_word kind = kind_of(word);

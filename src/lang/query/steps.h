@@ -1,34 +1,53 @@
-// An expression over columns, taken apart: words that look at one row at a time stay, and everything else in it, such as
-// (avg price) or a call of a function, is evaluated once, over the rows in force, and stands there as its value. What
-// is left the engine can often work out block by block.
+// A query's forms as steps of a plan. Words that look at one row at a time are operations that the engine has loops for;
+// everything else, such as (avg price) or a call of a function, is a phrase, worked out over all rows in force.
 #pragma once
 
+#include <deque>
+
+#include "lang/evaluate.h"
 #include "lang/query/query.h"
-#include "ops/expression/expression.h"
+#include "ops/plan/run.h"
 
-class settled_form {
+class query_steps {
 public:
-    settled_form(const talric_query& query, query_rows& rows) : query(query), rows(rows) {}
-    failure open(tal_t* form);
+    // `rows` is a step that has the columns of this table, which may be without rows.
+    query_steps(const talric_query& query, plan& steps, int rows, tal_t* table)
+        : steps(steps), rows(rows), table(share(table)), query(query) {
+        steps.caller = call_fn;
+    }
 
-    // The step for it; `refused` where the engine has no loops for these types. It borrows what lies here.
-    int add_to(expression& e) const { return add(e, settled); }
-    int add_flags_to(expression& e) const; // as `and` takes them: numbers too
-    // Whether it holds a vector with an item for each row that was in force: then it is of no use for fewer.
-    bool is_bound_to_rows() const { return bound; }
-    ref value() const { return query.at(form, settled_value()); } // word by word, at the rows in force now
+    // Keeps the rows that meet the query's `where`.
+    failure where();
+    // A form's value for each row; `refused` when it is an error, which lies in `problem`.
+    int value(tal_t* form);
+    int column(int64_t name);
+    // What the engine does not look into. With a refusal it has to give an item for each row.
+    int phrase(tal_t* form, const char* refusal = nullptr);
+    int call(const tal_t* word, std::initializer_list<int> inputs); // of a word that works by row
+    // Whether a value surely has an item for each row.
+    bool is_by_row(int step) const;
+
+    // Runs the plan. The trace of an error says where the form stands that was wrong.
+    ref run(int step) const;
+    plan_rows run_rows(int step) const;
+
+    plan& steps;
+    int rows;
+    ref table;
+    failure problem;
 
 private:
-    ref settle(tal_t* form);
-    ref evaluated(tal_t* form);
-    int add(expression& e, tal_t* form) const;
-    ref settled_value() const;
+    int described(tal_t* form);
+    int flags(int step);
+    int test(tal_t* form, bool is_part);
+    int constant(const ref& value);
+    int whole(tal_t* form);
+    bool is_flags(int step) const;
+    int fail(ref error) { return problem = std::move(error), plan::refused; }
 
     const talric_query& query;
-    query_rows& rows;
-    tal_t* form = nullptr; // borrowed
-    ref settled;
-    bool bound = false;
+    std::deque<ref> held; // forms that stand for others
+    std::vector<std::pair<int64_t, int>> columns;
 };
 
 // Whether a word answers vectors of any type item by item.

@@ -6,7 +6,6 @@
 #include "lang/query/functions.h"
 #include "lang/query/groups.h"
 #include "lang/values.h"
-#include "ops/rows/gather.h"
 #include "vec/sym.h"
 
 namespace {
@@ -56,27 +55,41 @@ ref some_of_column(const tal_t* column, ref value, int64_t n) {
     return fit_values(fit_rule::update, type, value);
 }
 
-ref update_groups(const talric_query& query, query_rows& rows) {
+// Numbers of several types in a list become the first one's.
+ref value_of_groups(int64_t name, tal_t* values) {
+    if (values->type != TAL_LIST || !values->len) return share(values);
+    tal_t** cells = tal_items(values);
+    if (!std::all_of(cells, cells + values->len, [](const tal_t* cell) { return tal_is_atom(cell); }))
+        return tal_error("type", "update by: '%s' must give one value for each group", tal_sym_text(name).data());
+    return fit_values(fit_rule::insert, int8_t(-cells[0]->type), values);
+}
+
+// The value of its group for each row: groups and rows meet by their key.
+ref update_groups(const talric_query& query, tal_t* table) {
     if (query.by->type != -TAL_SYM) return tal_error("type", "update by: group key must be a column name symbol");
-    grouped_values groups;
-    if (failure problem = group_values(query, rows, true, &groups)) return problem;
-    ref out = share(rows.table);
-    for (size_t i = 0; i < query.outputs.size() && !out.failed(); ++i) {
-        ref& value = groups.values[i];
-        if (value->type == TAL_LIST && value->len) {
-            tal_t** cells = tal_items(value);
-            if (!std::all_of(cells, cells + value->len, [](const tal_t* cell) { return tal_is_atom(cell); }))
-                return tal_error("type", "update by: '%s' must give one value for each group",
-                                 tal_sym_text(query.outputs[i].name).data());
-            // Numbers of several types become the first one's.
-            value = fit_values(fit_rule::insert, int8_t(-cells[0]->type), value);
-            if (value.failed()) return std::move(value);
-        }
-        const ref column = rows.count() == 0 ? tal_vec_new(TAL_I64, 0)
-                                             : gather(value, tal_data<uint32_t>(groups.number), groups.number->len);
-        if (column.failed()) return column.share();
-        const int64_t at = tal_table_find_col(out, query.outputs[i].name);
-        out = at < 0 ? tal_table_add_col(std::move(out), query.outputs[i].name, column) : tal_cow(std::move(out));
+    plan steps;
+    query_steps rows(query, steps, steps.table(table), table);
+    grouped_query groups;
+    if (failure problem = describe_groups(query, rows, &groups)) return problem;
+    const ref found = rows.run(groups.step);
+    if (found.failed()) return found.share();
+    const int64_t key = tal_sym_intern("its key");
+    ref values = tal_table_add_col(tal_table_new(1), key, tal_table_get_col_idx(found, 0));
+    for (size_t i = 0; i < query.outputs.size() && !values.failed(); ++i) {
+        const int64_t name = query.outputs[i].name;
+        const ref column = value_of_groups(name, tal_table_get_col_idx(found, int64_t(i) + 1));
+        values = column.failed() ? column.share() : tal_table_add_col(std::move(values), name, column);
+    }
+    if (values.failed()) return values;
+    const int keys = steps.project(rows.rows, {{.step = rows.column(query.by->i64), .name = key}});
+    const ref spread =
+        rows.run(steps.join(plan_join::left, keys, steps.table(values), {{.step = steps.column(key)}}));
+    if (spread.failed()) return spread.share();
+    ref out = share(table);
+    for (int64_t c = 1; c < tal_table_ncols(spread) && !out.failed(); ++c) {
+        const int64_t name = tal_table_col_name(spread, c), at = tal_table_find_col(out, name);
+        tal_t* column = tal_table_get_col_idx(spread, c);
+        out = at < 0 ? tal_table_add_col(std::move(out), name, column) : tal_cow(std::move(out));
         if (at >= 0 && !out.failed()) tal_table_set_col_idx(out, at, column);
     }
     return out;
@@ -88,33 +101,69 @@ const named_form* assignment(const talric_query& query, int64_t column) {
     return found == query.outputs.end() ? nullptr : &*found;
 }
 
+// What a query's outputs say of all rows, at `some` of them.
+class assigned_values {
+public:
+    assigned_values(const talric_query& query, tal_t* table, const row_set* some = nullptr)
+        : query(query), rows(query, steps, steps.table(table), table), all(share(table)), some(some) {}
+
+    failure open() {
+        for (const named_form& output : query.outputs) {
+            values.push_back(rows.value(output.form));
+            if (values.back() < 0) return std::move(rows.problem);
+        }
+        run.emplace(steps, rows.rows);
+        at.emplace(*run, all, some);
+        return {};
+    }
+    ref of(const named_form& output) {
+        return query.at(output.form, at->value(values[size_t(&output - query.outputs.data())]));
+    }
+
+private:
+    const talric_query& query;
+    plan steps;
+    query_steps rows;
+    const plan_rows all;
+    const row_set* some;
+    std::vector<int> values; // by output
+    std::optional<plan_run> run;
+    std::optional<row_values> at;
+};
+
 // Some rows alone make no new column.
 failure find_changes(const talric_query& query, tal_t* table, written_rows* out) {
-    query_rows all(table), chosen(table);
-    if (failure problem = chosen.where(query)) return problem;
+    plan steps;
+    query_steps where(query, steps, steps.table(table), table);
+    if (failure problem = where.where()) return problem;
+    const plan_rows chosen = where.run_rows(where.rows);
+    if (chosen.failed()) return chosen.table.share();
+    assigned_values values(query, table, &chosen.rows);
+    if (failure problem = values.open()) return problem;
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
         ref& value = out->changed.emplace_back();
         const named_form* assigned = assignment(query, tal_table_col_name(table, c));
         if (!assigned) continue;
-        value = all.value(query, assigned->form, &chosen.rows());
+        value = values.of(*assigned);
         if (value.failed()) return std::move(value);
-        value =
-            query.at(assigned->form, some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.count()));
+        value = query.at(assigned->form,
+                         some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.rows.count()));
         if (value.failed()) return std::move(value);
     }
-    return replace(out->places, chosen.rows().numbers());
+    return replace(out->places, chosen.rows.numbers());
 }
 
 ref update_all(const talric_query& query, tal_t* table) {
-    query_rows all(table);
+    const int64_t n = tal_table_nrows(table);
+    assigned_values values(query, table);
+    if (failure problem = values.open()) return problem;
     ref out = share(table);
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
         const named_form* assigned = assignment(query, tal_table_col_name(table, c));
         if (!assigned) continue;
-        ref value = all.value(query, assigned->form);
+        ref value = values.of(*assigned);
         if (value.failed()) return value;
-        const ref made =
-            query.at(assigned->form, whole_column(tal_table_get_col_idx(table, c), std::move(value), all.count()));
+        const ref made = query.at(assigned->form, whole_column(tal_table_get_col_idx(table, c), std::move(value), n));
         if (made.failed()) return made.share();
         out = tal_cow(std::move(out));
         if (out.failed()) return out;
@@ -122,12 +171,11 @@ ref update_all(const talric_query& query, tal_t* table) {
     }
     for (const named_form& output : query.outputs) {
         if (tal_table_find_col(table, output.name) >= 0) continue;
-        ref value = all.value(query, output.form);
+        ref value = values.of(output);
         if (value.failed()) return value;
-        if (is_collection(value) && value->len != all.count())
-            return tal_error("length", "update: %lld values for %lld rows", (long long)value->len,
-                             (long long)all.count());
-        const ref column = column_of(std::move(value), all.count());
+        if (is_collection(value) && value->len != n)
+            return tal_error("length", "update: %lld values for %lld rows", (long long)value->len, (long long)n);
+        const ref column = column_of(std::move(value), n);
         if (column.failed()) return column.share();
         out = tal_table_add_col(std::move(out), output.name, column);
     }
@@ -145,10 +193,8 @@ ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
         return tal_error("type", "update: `from:` must be a table, got %s", type_name(target.value));
     if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");
     if (query.by) {
-        return target.finish(ask_written_out(query, target.value, [&] {
-            query_rows rows(target.value);
-            return update_groups(query, rows);
-        }));
+        return target.finish(
+            ask_written_out(query, target.value, [&] { return update_groups(query, target.value); }));
     }
     if (!query.where)
         return target.finish(ask_written_out(query, target.value, [&] { return update_all(query, target.value); }));

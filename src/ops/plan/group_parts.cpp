@@ -29,17 +29,19 @@ std::vector<int64_t> names_in(const plan& steps, const plan_step& root) {
 }
 
 // The parts that conditions leave which look at nothing but keys; `step` stands on the table.
-failure choose_parts(const plan_run& run, int step, const tal_t* table, std::vector<int64_t>* parts) {
+failure choose_parts(plan_run& run, int step, const tal_t* table, std::vector<int64_t>* parts) {
     const ref keys = part_keys_of(table);
     if (keys.failed() || tal_table_ncols(keys) == 0) return keys.failed() ? failure(keys.share()) : failure();
     const auto is_key = [&](int64_t name) { return tal_table_find_col(keys, name) >= 0; };
+    const plan_rows all(keys.share());
+    row_values values(run, all);
     std::vector<ref> tests;
     for (; run.steps[step].op != plan_op::table; step = run.steps[step].tables[0]) {
         if (run.steps[step].op == plan_op::project) tests.clear(); // what stands above has other names
         for (const plan_use& use : run.steps[step].uses) {
             if (run.steps[step].op != plan_op::filter) continue;
             if (!std::ranges::all_of(names_in(run.steps, run.steps[use.step]), is_key)) continue;
-            tests.push_back(run.column(use.step, keys.share()));
+            tests.push_back(values.column(use.step));
             if (tests.back().failed()) return std::move(tests.back());
         }
     }
@@ -51,7 +53,7 @@ failure choose_parts(const plan_run& run, int step, const tal_t* table, std::vec
 
 } // namespace
 
-std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step, int64_t most) {
+std::optional<plan_rows> group_parts(plan_run& run, const plan_step& step, int64_t most) {
     const plan& steps = run.steps;
     const int source = source_of(steps, step.tables[0]);
     const tal_t* table = steps[source].value;

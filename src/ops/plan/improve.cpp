@@ -87,7 +87,7 @@ private:
 
     int simpler(int table, int step) {
         const plan_step& s = steps[step];
-        if (s.op == plan_op::call) return step;
+        if (s.op == plan_op::call || s.op == plan_op::phrase) return step;
         if (s.op == plan_op::choose) {
             const tal_t* flag = constant(s.uses[0].step);
             const int side = s.uses[flag && flag->u8 ? 1 : 2].step;
@@ -173,17 +173,16 @@ private:
 
     // What a condition on a step's result is on its input; `refused` where it has to stay.
     int as_below(const plan_step& s, int test) {
+        if (!opcode(s.op).lets_pass || s.kind == plan_join::full) return plan::refused;
         if (s.op == plan_op::sort) return test;
-        const bool makes_columns = s.op == plan_op::project || s.op == plan_op::group;
-        const bool joins = (s.op == plan_op::join && s.kind != plan_join::full) || s.op == plan_op::antijoin;
-        if (!makes_columns && !joins) return plan::refused;
+        const bool makes_columns = opcode(s.op).columns == plan_columns::made;
         bool reads = false;
         std::map<int, int> known;
         const auto move = [&](auto&& self, int at) -> int {
             const plan_step& value = steps[at];
             if (value.op == plan_op::column) {
                 reads = true;
-                if (joins) return steps.type(s.tables[0], at) ? at : plan::refused;
+                if (!makes_columns) return steps.type(s.tables[0], at) ? at : plan::refused;
                 const auto use = std::ranges::find(s.uses, value.name, &plan_use::name);
                 if (use == s.uses.end() || use->total) return plan::refused;
                 // Keys that are equal need not be the same: 0 and -0, 1 and 1f in lists.

@@ -17,10 +17,11 @@ struct join_sides {
         if (x.failed()) return x.table.share();
         y = run.rows(step.tables[1]);
         if (y.failed()) return y.table.share();
+        row_values of_left(run, x), of_right(run, y);
         for (const plan_use& use : step.uses) {
-            left.push_back(columns.emplace_back(run.column(use.step, x)));
+            left.push_back(columns.emplace_back(of_left.column(use.step)));
             if (columns.back().failed()) return std::move(columns.back());
-            right.push_back(columns.emplace_back(run.column(use.other < 0 ? use.step : use.other, y)));
+            right.push_back(columns.emplace_back(of_right.column(use.other < 0 ? use.step : use.other)));
             if (columns.back().failed()) return std::move(columns.back());
         }
         return {};

@@ -9,9 +9,10 @@ plan_rows run_window(plan_run& run, const plan_step& step, int64_t) {
     std::vector<window_call> calls;
     std::vector<int64_t> names;
     std::vector<ref> columns; // keeps them
+    row_values values(run, x);
     for (size_t i = 0; i < step.uses.size(); ++i) {
         const plan_use& use = step.uses[i];
-        const ref& column = columns.emplace_back(use.step < 0 ? ref() : run.column(use.step, x));
+        const ref& column = columns.emplace_back(use.step < 0 ? ref() : values.column(use.step));
         if (column.failed()) return column.share();
         if (use.word) {
             calls.push_back({*use.word, column, use.k});

@@ -1,5 +1,7 @@
 #include "ops/plan/opcodes.h"
 
+#include <algorithm>
+
 #include "ops/index/find.h"
 #include "ops/items/temporal.h"
 #include "ops/items/unary.h"
@@ -15,15 +17,26 @@ ref negation(tal_t* x) {
 constexpr plan_opcode operation(plan_op op, tal_op loop, const char* name = nullptr) {
     return {.op = op, .name = name ? name : name_of(loop), .inputs = 2, .binary = word_of(loop), .loop = int8_t(loop)};
 }
-constexpr plan_opcode of_tables(plan_op op, const char* name, int8_t inputs, plan_runner* rows) {
-    return {.op = op, .name = name, .inputs = inputs, .rows = rows};
+// All that `improve` and a plan's text ask of a step has to be said here.
+constexpr plan_opcode of_tables(plan_op op, const char* name, int8_t inputs, plan_runner* rows, plan_columns columns,
+                                bool lets_pass, int8_t rows_to_one) {
+    return {.op = op,
+            .name = name,
+            .inputs = inputs,
+            .rows = rows,
+            .columns = columns,
+            .lets_pass = lets_pass,
+            .rows_to_one = rows_to_one};
 }
+using enum plan_columns;
 
 // clang-format off
 constexpr plan_opcode opcodes[] = {
     {plan_op::column, "SCAN", 0},
+    {plan_op::row_number, "ROW", 0},
     {plan_op::constant, "CONST", 0},
     {plan_op::call, "CALL", 2, nullptr, nullptr, -1, 0, true},
+    {plan_op::phrase, "PHRASE", 0},
     {plan_op::neg, "NEG", 1, neg_fn},
     {plan_op::abs, "ABS", 1, abs_fn},
     {plan_op::no, "NOT", 1, negation},
@@ -40,6 +53,8 @@ constexpr plan_opcode opcodes[] = {
     operation(plan_op::div, tal_op::div),
     operation(plan_op::mod, tal_op::mod),
     operation(plan_op::idiv, tal_op::idiv, "IDIV"),
+    operation(plan_op::xbar, tal_op::xbar, "XBAR"),
+    operation(plan_op::pow, tal_op::xexp, "POW"),
     operation(plan_op::eq, tal_op::eq),
     operation(plan_op::ne, tal_op::ne),
     operation(plan_op::lt, tal_op::lt),
@@ -53,18 +68,19 @@ constexpr plan_opcode opcodes[] = {
     {plan_op::in, "IN", 2, nullptr, in_fn, -1, TAL_B8, true},
     {plan_op::trunc, "DATE_TRUNC", 2, nullptr, truncate_fn, -1, TAL_TIMESTAMP, true},
     {plan_op::choose, "IF", 3},
-    of_tables(plan_op::table, "CONST", 0, run_table),
-    of_tables(plan_op::filter, "FILTER", 1, run_filter),
-    of_tables(plan_op::sort, "SORT", 1, run_sort),
-    of_tables(plan_op::group, "GROUP", 1, run_group),
-    of_tables(plan_op::join, "JOIN", 2, run_join),
-    of_tables(plan_op::antijoin, "ANTIJOIN", 2, run_antijoin),
-    of_tables(plan_op::project, "SELECT", 1, run_project),
-    of_tables(plan_op::window, "WINDOW", 1, run_window),
-    of_tables(plan_op::pivot, "PIVOT", 1, run_pivot),
-    of_tables(plan_op::nearest, "NEAREST", 1, run_nearest),
-    of_tables(plan_op::head, "HEAD", 1, run_head),
-    of_tables(plan_op::tail, "TAIL", 1, run_tail),
+    of_tables(plan_op::table, "CONST", 0, run_table, own, false, 1),
+    of_tables(plan_op::filter, "FILTER", 1, run_filter, same, false, 2),
+    of_tables(plan_op::sort, "SORT", 1, run_sort, same, true, 1),
+    of_tables(plan_op::group, "GROUP", 1, run_group, made, true, 10),
+    of_tables(plan_op::first_rows, "DISTINCT", 1, run_first_rows, same, false, 10),
+    of_tables(plan_op::join, "JOIN", 2, run_join, more, true, 1),
+    of_tables(plan_op::antijoin, "ANTIJOIN", 2, run_antijoin, same, true, 1),
+    of_tables(plan_op::project, "SELECT", 1, run_project, made, true, 1),
+    of_tables(plan_op::window, "WINDOW", 1, run_window, more, false, 1),
+    of_tables(plan_op::pivot, "PIVOT", 1, run_pivot, unknown, false, 10),
+    of_tables(plan_op::nearest, "NEAREST", 1, run_nearest, more, false, 1),
+    of_tables(plan_op::head, "HEAD", 1, run_head, same, false, 1),
+    of_tables(plan_op::tail, "TAIL", 1, run_tail, same, false, 1),
 };
 // clang-format on
 static_assert([] {
@@ -77,6 +93,11 @@ static_assert([] {
 } // namespace
 
 const plan_opcode& opcode(plan_op op) { return opcodes[size_t(op)]; }
+
+std::optional<plan_op> opcode_of(tal_op loop) {
+    const auto* known = std::ranges::find(opcodes, int8_t(loop), &plan_opcode::loop);
+    return known == std::end(opcodes) ? std::nullopt : std::optional(known->op);
+}
 
 int8_t plan_opcode::type(int8_t x, int8_t y) const {
     if (gives) return gives;

@@ -10,10 +10,12 @@ plan_step plan_step::copy() const {
     return {op,      {tables[0], tables[1]},
             uses,    value.share(),
             name,    count,
-            kind,    called,
-            unary,   binary,
-            type,    rows,
-            running, near,
+            from,    kind,
+            called,  unary,
+            binary,  type,
+            rows,    running,
+            near,    phrase,
+            origin,  sees_all,
             depth};
 }
 
@@ -22,7 +24,12 @@ plan_step plan_step::copy() const {
 int plan::add(plan_step&& step) {
     step.depth = 1;
     bool fits = true;
-    each_input(step, [&](int input) { step.depth = std::max(step.depth, steps[size_t(input)].depth + 1); });
+    step.sees_all = step.op == plan_op::phrase;
+    each_input(step, [&](int input) {
+        const plan_step& below = steps[size_t(input)];
+        step.depth = std::max(step.depth, below.depth + 1);
+        step.sees_all |= below.sees_all && !makes_table(below.op);
+    });
     if (makes_table(step.op)) {
         for (int i = 0; i < opcode(step.op).inputs; ++i) fits &= step.tables[i] >= 0;
     }
@@ -45,7 +52,17 @@ bool plan::is_unfit(const plan_uses& uses) {
 }
 
 int plan::column(int64_t name) { return add({.op = plan_op::column, .name = name}); }
+int plan::row_number() { return add({.op = plan_op::row_number}); }
 int plan::constant(tal_t* value) { return add({.op = plan_op::constant, .value = share(value)}); }
+
+int plan::phrase(plan_phrase value, const std::vector<int>& columns) {
+    plan_uses uses;
+    for (const int column : columns) uses.push_back({column});
+    if (is_unfit(uses)) return refused;
+    return add({.op = plan_op::phrase,
+                .uses = std::move(uses),
+                .phrase = std::make_shared<const plan_phrase>(std::move(value))});
+}
 
 int plan::apply(plan_op op, int x, int y, int z) {
     plan_uses uses{{x}, {y}, {z}};
@@ -82,9 +99,14 @@ int plan::group(int table, plan_uses keys, plan_uses totals) {
     if (is_unfit(keys)) return refused;
     return add({.op = plan_op::group, .tables = {table, -1}, .uses = std::move(keys), .count = int64_t(count)});
 }
-int plan::project(int table, plan_uses columns) {
-    return is_unfit(columns) ? refused
-                             : add({.op = plan_op::project, .tables = {table, -1}, .uses = std::move(columns)});
+int plan::first_rows(int table, plan_uses keys) {
+    if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
+    const int64_t count = int64_t(keys.size());
+    return add({.op = plan_op::first_rows, .tables = {table, -1}, .uses = std::move(keys), .count = count});
+}
+int plan::project(int table, plan_uses columns, int64_t for_sort) {
+    if (is_unfit(columns)) return refused;
+    return add({.op = plan_op::project, .tables = {table, -1}, .uses = std::move(columns), .count = for_sort});
 }
 int plan::join(plan_join kind, int left, int right, plan_uses keys) {
     if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
@@ -94,8 +116,8 @@ int plan::antijoin(int left, int right, plan_uses keys) {
     if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
     return add({.op = plan_op::antijoin, .tables = {left, right}, .uses = std::move(keys)});
 }
-int plan::head(int table, int64_t rows) {
-    return add({.op = plan_op::head, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0)});
+int plan::head(int table, int64_t rows, int64_t from) {
+    return add({.op = plan_op::head, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0), .from = from});
 }
 int plan::tail(int table, int64_t rows) {
     return add({.op = plan_op::tail, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0)});
@@ -164,26 +186,21 @@ int64_t plan::name_of(const plan_step& s, size_t place) const {
 // The type of a column by name.
 static int8_t column_type(const plan& p, int table, int64_t name) {
     const plan_step& s = p[table];
-    switch (s.op) {
-    case plan_op::table: {
+    const auto made = std::ranges::find_if(s.uses, [name](const plan_use& use) { return use.name == name; });
+    switch (opcode(s.op).columns) {
+    case plan_columns::own: {
         const tal_t* column = s.value->type == TAL_TABLE ? tal_table_get_col(s.value, name) : nullptr;
         return column ? type_of_items(column) : int8_t(0);
     }
-    case plan_op::group:
-    case plan_op::project:
-        for (const plan_use& use : s.uses) {
-            if (use.name == name) return use.type;
-        }
-        return 0;
-    case plan_op::window:
-        for (const plan_use& use : s.uses) {
-            if (use.word && use.name == name) return 0;
-        }
-        return column_type(p, s.tables[0], name);
-    case plan_op::pivot: return 0;
-    case plan_op::nearest: return name == tal_sym_intern("_dist") ? int8_t(TAL_F64) : column_type(p, s.tables[0], name);
-    default: return column_type(p, s.tables[0], name); // of a join those of the left table, which come first
+    case plan_columns::made: return made == s.uses.end() ? int8_t(0) : made->type;
+    case plan_columns::more:
+        if (made != s.uses.end() && made->word) return 0;
+        if (s.op == plan_op::nearest && name == tal_sym_intern("_dist")) return TAL_F64;
+        [[fallthrough]];
+    case plan_columns::same: return column_type(p, s.tables[0], name);
+    case plan_columns::unknown: break;
     }
+    return 0;
 }
 
 int8_t plan::type(int table, int value) const {
@@ -194,6 +211,7 @@ int8_t plan::type(int table, int value) const {
         const plan_step& s = steps[size_t(step)];
         if (s.op == plan_op::column) return type = column_type(*this, table, s.name);
         if (s.op == plan_op::constant) return type = int8_t(std::abs(s.value->type));
+        if (s.op == plan_op::phrase || s.op == plan_op::row_number) return type = 0;
         if (s.op == plan_op::call) return type = s.type;
         if (s.op == plan_op::choose) {
             const int8_t yes = self(self, s.uses[1].step), no = self(self, s.uses[2].step);
@@ -209,16 +227,11 @@ int8_t plan::type(int table, int value) const {
 
 int64_t plan::rows_of(int step) const {
     const plan_step& s = steps[size_t(step)];
-    switch (s.op) {
-    case plan_op::table: return s.rows ? s.rows->count() : s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
-    case plan_op::filter: return rows_of(s.tables[0]) / 2;
-    case plan_op::group: return s.count ? rows_of(s.tables[0]) / 10 : 1;
-    case plan_op::pivot: return rows_of(s.tables[0]) / 10;
-    case plan_op::nearest:
-    case plan_op::head:
-    case plan_op::tail: return std::min(s.count, rows_of(s.tables[0]));
-    default: return rows_of(s.tables[0]);
-    }
+    if (s.op == plan_op::table) return s.rows ? s.rows->count() : s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
+    if (s.op == plan_op::group && !s.count) return 1;
+    const int64_t rows = rows_of(s.tables[0]) / opcode(s.op).rows_to_one;
+    const bool counted = s.op == plan_op::head || s.op == plan_op::tail || s.op == plan_op::nearest;
+    return counted ? std::min(s.count, rows) : rows;
 }
 
 // ---- as text -----------------------------------------------------------------------------------------------
@@ -252,6 +265,7 @@ std::string plan::text(int root) const {
         const plan_step& s = steps[size_t(step)];
         if (s.op == plan_op::column) return std::string(tal_sym_text(s.name));
         if (s.op == plan_op::constant) return text_of_constant(s.value);
+        if (s.op == plan_op::row_number) return opcode(s.op).name;
         std::string text = s.called ? s.called : opcode(s.op).name;
         if (std::exchange(shown[size_t(step)], 1) && s.depth > 3) return text + "(...)"; // it stands there already
         text += "(";
@@ -270,7 +284,7 @@ std::string plan::text(int root) const {
                               : std::string(tal_sym_text(s.near->column)));
         if (s.op == plan_op::window && s.running) add("running");
         if (s.op == plan_op::head || s.op == plan_op::tail || s.op == plan_op::nearest)
-            add("N=" + std::to_string(s.count));
+            add("N=" + std::to_string(s.count) + (s.from ? " from " + std::to_string(s.from) : ""));
         if (s.op == plan_op::join) {
             static constexpr const char* kinds[] = {"inner", "left", "full", "as-of", "inner as-of"};
             add(kinds[size_t(s.kind)]);

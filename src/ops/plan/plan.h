@@ -13,6 +13,7 @@
 #pragma once
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -22,6 +23,7 @@
 #include "ops/groups/partitions.h"
 #include "ops/index/nearest.h"
 #include "ops/keys/key_column.h"
+#include "ops/keys/row_groups.h"
 #include "ops/plan/opcodes.h"
 #include "vec/dict.h"
 
@@ -41,13 +43,24 @@ struct plan_use {
 };
 using plan_uses = std::vector<plan_use>;
 
+// For which rows a phrase is asked.
+struct phrase_call {
+    int64_t count;
+    const row_groups* groups = nullptr; // then the rows of each group lie together, and get one item
+    const row_set* some = nullptr;      // of the rows, where nobody looks at the values of others
+};
+// A value that only who describes the plan can work out, from whole columns. An item for each row is a column, anything
+// else stands in all of them.
+using plan_phrase = std::function<ref(const std::vector<tal_t*>& columns, const phrase_call& at)>;
+
 struct plan_step {
     plan_op op;
     int tables[2] = {-1, -1};
     plan_uses uses = {}; // arguments, tests, outputs, or keys and then totals
-    ref value = {};      // a constant or a table
+    ref value = {};      // a constant or a table; a language's own word for what the engine has no loop for
     int64_t name = -1;   // of a column
     int64_t count = 0;   // rows of `head` and `tail`, keys of `group` and `window`
+    int64_t from = 0;    // the first one that `head` keeps
     plan_join kind = plan_join::inner;
     const char* called = nullptr; // a word that is none of the table's
     ref (*unary)(tal_t*) = nullptr;
@@ -56,6 +69,9 @@ struct plan_step {
     std::shared_ptr<const row_set> rows = {}; // of a table, when not all of them count
     bool running = false;                     // of `window`: totals up to each row
     std::shared_ptr<const nearest_query> near = {};
+    std::shared_ptr<const plan_phrase> phrase = {};
+    const void* origin = nullptr; // of a value: what its describer calls it
+    bool sees_all = false;        // it stands on a phrase, which may look at all rows
     int depth = 1;
 
     plan_step copy() const;
@@ -68,7 +84,9 @@ public:
 
     int column(int64_t name);
     int column(std::string_view name) { return column(tal_sym_intern(name)); }
+    int row_number();           // in its table
     int constant(tal_t* value); // an atom; for `in`, and for a word that takes it whole, any vector
+    int phrase(plan_phrase value, const std::vector<int>& columns);
     int apply(plan_op op, int x, int y = refused, int z = refused);
     // Any function that looks at one item at a time; its name is for those who read the plan. The type, when it is given,
     // is what it answers, whatever the items are.
@@ -79,8 +97,12 @@ public:
     int table(tal_t* table, const row_set& rows);         // only these
     int filter(int table, const std::vector<int>& tests); // where all of them are true
     int sort(int table, plan_uses keys);
-    int group(int table, plan_uses keys, plan_uses totals); // by their first row; all rows without keys
-    int project(int table, plan_uses columns);
+    // By their first row; all rows without keys. Phrases among the totals are worked out in each group.
+    int group(int table, plan_uses keys, plan_uses totals);
+    int first_rows(int table, plan_uses keys); // of each group
+    // Where phrases answer with more or fewer items than there are rows, these are as many as they say. The last ones may
+    // be for a sort alone, and are missing then.
+    int project(int table, plan_uses columns, int64_t for_sort = 0);
     // The keys agree; of an as-of join the last one is the time. The right keys do not come again.
     int join(plan_join kind, int left, int right, plan_uses keys);
     int antijoin(int left, int right, plan_uses keys); // left rows without a right one
@@ -89,12 +111,21 @@ public:
     // A row for each group of the index, and in it the group's total for each value of `across`, in a column of its own.
     int pivot(int table, plan_uses index, int across, plan_use total);
     int nearest(int table, nearest_query wanted); // with their distances as `_dist`
-    int head(int table, int64_t rows);
+    int head(int table, int64_t rows, int64_t from = 0);
     int tail(int table, int64_t rows);
 
     int improve(int step);
-    ref run(int step) const;
+    ref run(int step, const void** wrong = nullptr) const; // `wrong`: the origin of the value that failed
+    plan_rows rows(int step, const void** wrong = nullptr) const;
     std::string text(int step) const;
+
+    // Applies a language's own words.
+    ref (*caller)(tal_t* word, tal_t* const* args, int64_t n) = nullptr;
+
+    // Whoever describes a value may say what it belongs to, so that a run can tell which one failed.
+    void belongs_to(int step, const void* origin) {
+        if (step >= 0) steps[size_t(step)].origin = origin;
+    }
 
     int add(plan_step&& step);
     const plan_step& operator[](int step) const { return steps[size_t(step)]; }

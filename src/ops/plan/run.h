@@ -5,6 +5,8 @@
 #include "ops/expression/expression.h"
 #include "ops/index/row_scan.h"
 #include "ops/plan/plan.h"
+#include "ops/rows/collect.h"
+#include "ops/rows/named_columns.h"
 
 struct plan_rows {
     ref table; // or an error
@@ -23,7 +25,8 @@ struct plan_rows {
     plan_rows share() const { return {table.share(), rows.share()}; }
     failure choose(const ref& places);    // among the rows in force
     ref numbers(const ref& places) const; // where those places are in the table; -1 stays
-    ref settled() const;                  // a table of the rows in force
+    ref column(tal_t* whole) const;       // the rows in force of a column
+    ref settled() const;                  // a table of them
 };
 
 class plan_run {
@@ -31,9 +34,6 @@ public:
     explicit plan_run(const plan& p, int root) : steps(p), readers(p.readers(root)), known(size_t(p.size())) {}
 
     plan_rows rows(int step, int64_t most = INT64_MAX);
-    // An item for each row in force, or an atom.
-    ref value(int step, const plan_rows& of) const;
-    ref column(int step, const plan_rows& of) const; // always items
 
     // What a step gives, from now on.
     void set(int step, plan_rows rows) { known[size_t(step)] = std::move(rows); }
@@ -41,6 +41,7 @@ public:
     bool is_shared(int step) const { return readers[size_t(step)] > 1; }
 
     const plan& steps;
+    const void* wrong = nullptr; // the origin of the value that failed
 
 private:
     plan_rows found(int step, int64_t most);
@@ -50,15 +51,41 @@ private:
     const plan_step* asking = nullptr;
 };
 
+// What values are at some rows. Each column is gathered, and each phrase asked, once.
+class row_values {
+public:
+    // The rows have to live as long. At `some` of all rows a value sees the others too.
+    row_values(plan_run& run, const plan_rows& of, const row_set* some = nullptr) : run(run), of(of), some(some) {}
+
+    ref value(int step);                                                      // an item for each row, or one for all
+    ref column(int step) { return column_of(value(step), of.rows.count()); } // always items
+    ref by_group(int phrase, row_groups* groups);                             // an item for each group
+    bool stands_on_rows(int step); // a phrase in it gave an item for each row, which is of no use for fewer
+
+private:
+    friend class plan_values;
+    ref found(int step);
+    ref by_words(int root);
+    ref phrase(int step);
+    ref input(int step);
+    ref named(int64_t name);
+
+    plan_run& run;
+    const plan_rows& of;
+    const row_set* some;
+    named_columns columns, arranged; // with the rows of each group together
+    std::vector<std::pair<int, ref>> phrases;
+};
+
 // Adds values of a plan to an expression over a table's columns.
 class plan_values {
 public:
-    plan_values(const plan& p, const tal_t* table, expression& e) : steps(p), table(table), e(e) {}
+    plan_values(row_values& at, expression& e) : at(at), steps(at.run.steps), e(e) {}
     int add(int step); // `refused` where the engine has no loops for it
 
 private:
+    row_values& at;
     const plan& steps;
-    const tal_t* table;
     expression& e;
     std::vector<int> known;
 };
@@ -69,7 +96,7 @@ ref missing_column(int64_t name); // the error
 plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest);
 
 // Groups of a table in parts; nothing for other tables.
-std::optional<plan_rows> group_parts(const plan_run& run, const plan_step& step, int64_t most);
+std::optional<plan_rows> group_parts(plan_run& run, const plan_step& step, int64_t most);
 
-plan_runner run_table, run_filter, run_sort, run_group, run_join, run_antijoin, run_project, run_window, run_pivot,
+plan_runner run_table, run_filter, run_sort, run_group, run_first_rows, run_join, run_antijoin, run_project, run_window, run_pivot,
     run_nearest, run_head, run_tail;

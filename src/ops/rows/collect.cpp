@@ -77,6 +77,14 @@ ref repeat_atom(tal_t* atom, int64_t n) {
     });
 }
 
+ref column_of(ref value, int64_t n) {
+    if (value.failed() || (is_collection(value) && value->len == n)) return value;
+    if (tal_is_atom(value) && value->type != -TAL_ENUM) return repeat_atom(value, n);
+    ref list = tal_list_new(n); // one cell, the same in each row
+    for (int64_t i = 0; i < n && !list.failed(); ++i) list = tal_list_append(std::move(list), value);
+    return list;
+}
+
 ref boxed_items(const tal_t* vector, int64_t room) {
     ref list = tal_list_new(std::max(room, vector->len));
     for (int64_t i = 0; i < vector->len && !list.failed(); ++i) {

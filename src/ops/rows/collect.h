@@ -26,6 +26,8 @@ ref boxed_items(const tal_t* vector, int64_t room = 0);
 
 // An atom n times.
 ref repeat_atom(tal_t* atom, int64_t n);
+// A value as a column of n rows: what is not as long stands in each of them.
+ref column_of(ref value, int64_t n);
 
 // Vectors or lists of one type, one behind the other; nothing when the list holds anything else.
 ref join_alike(const tal_t* list);
