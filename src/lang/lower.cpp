@@ -560,6 +560,12 @@ bool tal_is_bound_at(const talric_place& place, int64_t name) {
                        [name](const visible_name& v) { return v.name == name; });
 }
 
+ref tal_value_at(const talric_place& place, tal_t* name) {
+    if (!tal_is_bound_at(place, name->i64) && !tal_sym_is_dotted(name->i64)) return share(tal_env_get(name->i64));
+    ref value = tal_eval_at(place, name);
+    return value.failed() ? ref() : std::move(value);
+}
+
 ref talric_captured(tal_t* f, int64_t name) {
     const talric_lambda& made = lambda_of(f);
     for (const visible_name& v : std::span(made.code->outer_names, size_t(made.code->outer_count))) {

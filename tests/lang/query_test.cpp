@@ -63,8 +63,22 @@ struct query_maker {
                        "(sum (in a b))",
                        "(max (bin a 3))"});
     }
+    // The table itself, or something that has its columns.
+    std::string source(int depth = 0) {
+        switch (random() % (depth > 1 ? 1 : 8)) {
+        case 1: return "(select {from: " + source(depth + 1) + " where: " + condition(1) + "})";
+        case 2: return "(select {from: " + source(depth + 1) + " a: " + number(1) + " b: b f: f s: s w: w})";
+        case 3: return "(select {from: " + source(depth + 1) + " desc: " + one_of({"a", "f", "s"}) + " take: 30})";
+        case 4: return "(select {from: " + source(depth + 1) + " by: b a: (max a) f: (sum f) s: (first s) w: (last w)})";
+        case 5:
+        case 6:
+            return "(" + one_of({"inner-join ", "left-join ", "anti-join "}) + source(depth + 1) + " " +
+                   one_of({"u", "(select {from: u where: (> more 1)})"}) + " [" + one_of({"s", "a", "s a"}) + "])";
+        default: return "t";
+        }
+    }
     std::string query() {
-        std::string text = "(select {from: t";
+        std::string text = "(select {from: " + source();
         if (random() % 3) text += " where: " + condition();
         const bool by = random() % 2;
         if (by) text += " by: " + one_of({"s", "a", "[s a]", "{s: s big: (> b 5)}", "(div a 3)"});
@@ -86,18 +100,21 @@ void make_table() {
     for (const char* text : {"(set twice (fn [x y] (+ x (+ y y))))", "(set lim 4)",
                              "(set t (table [s a b f w] (list (take ['x 'y 'xy 'x 'z 'y] 40) "
                              "(take [5 0N 1 3 3 8 0N 2 7 6 4] 40) (rand 40 12) (/ (at (rand 40 90) (til 40)) 4) "
-                             "(take [\"b\" \"\" \"ab\" \"c\" \"a\" \"b\" \"bb\"] 40))))"})
+                             "(take [\"b\" \"\" \"ab\" \"c\" \"a\" \"b\" \"bb\"] 40))))",
+                             "(set u (table [s a more] (list ['x 'z 'x 'q] [3 0N 1 8] [1 2 3 4])))"})
         ASSERT_FALSE(tal_eval_str(text).failed()) << text;
 }
 
 bool random_bit(query_maker& make) { return make.random() % 2; }
 
+// As it stands, as one plan that was improved, and every form evaluated word by word.
 TEST(talric_query, short_ways_answer_as_the_long_one) {
     ASSERT_EQ(tal_runtime_create(), TAL_OK);
     make_table();
     query_maker make;
     int answered = 0;
-    for (int i = 0; i < 2000; ++i) {
+    const int64_t usual = std::exchange(talric_query_improved_from, INT64_MAX);
+    for (int i = 0; i < 4000; ++i) {
         const std::string text = make.query();
         const std::string quick = answer_to(text);
         talric_query_improved_from = 0;
@@ -108,7 +125,8 @@ TEST(talric_query, short_ways_answer_as_the_long_one) {
         talric_query_improved_from = INT64_MAX;
         answered += !quick.starts_with("error");
     }
-    EXPECT_GT(answered, 1000);
+    talric_query_improved_from = usual;
+    EXPECT_GT(answered, 2000);
     tal_runtime_destroy();
 }
 

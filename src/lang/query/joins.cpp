@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "lang/query/groups.h"
+#include "lang/query/joins.h"
 #include "lang/values.h"
 #include "ops/joins/window.h"
 #include "ops/plan/plan.h"
@@ -44,15 +45,10 @@ struct joined_columns {
     }
 };
 
-// Rows that agree in the columns of these names, of which an as-of join's last one is the time; without a kind the left
-// rows that agree with none.
-ref join_tables(std::optional<plan_join> kind, tal_t* x, tal_t* y, const std::vector<int64_t>& names) {
+ref joined(const read_join& join) {
     plan steps;
-    plan_uses keys;
-    for (const int64_t name : names) keys.push_back({steps.column(name)});
-    const int left = steps.table(x), right = steps.table(y);
-    return steps.run(kind ? steps.join(*kind, left, right, std::move(keys))
-                          : steps.antijoin(left, right, std::move(keys)));
+    const int left = steps.table(join.left);
+    return steps.run(join.describe(steps, left, steps.table(join.right)));
 }
 
 bool both_tables(const tal_t* x, const tal_t* y) { return x->type == TAL_TABLE && y->type == TAL_TABLE; }
@@ -69,7 +65,7 @@ ref window_as_of(tal_t* const* args) {
     if ((args[2]->type == TAL_LIST || args[2]->type == TAL_SYM) && !names_in(args[2], &names))
         return tal_error("type", "window-join: equality key must be a symbol, got %s", type_name(args[2]));
     names.push_back(args[3]->i64);
-    return join_tables(plan_join::as_of, args[0], args[1], names);
+    return joined(read_join{plan_join::as_of, args[0], args[1], std::move(names)});
 }
 
 // An output: a word and a column of the right table.
@@ -159,35 +155,50 @@ ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevail
 
 // ---- equal keys --------------------------------------------------------------------------------------------
 
-namespace {
+int read_join::describe(plan& steps, int x, int y) const {
+    plan_uses keys;
+    for (const int64_t name : names) keys.push_back({steps.column(name)});
+    return kind ? steps.join(*kind, x, y, std::move(keys)) : steps.antijoin(x, y, std::move(keys));
+}
 
-ref join_rows(tal_t** args, int64_t n, std::optional<plan_join> kind) {
+failure read_join::open(tal_t* const* args, int64_t n) {
     const char* word = kind ? "join" : "antijoin";
     if (n < 3)
         return tal_error("arity", "%s: expects left table, right table and keys, got %lld args", word, (long long)n);
     const bool keys_last = args[0]->type == TAL_TABLE;
-    tal_t *x = args[keys_last ? 0 : 1], *y = args[keys_last ? 1 : 2], *keys = args[keys_last ? 2 : 0];
-    if (!both_tables(x, y)) return no_tables(word, args[0], args[1]);
+    left = args[keys_last ? 0 : 1], right = args[keys_last ? 1 : 2];
+    tal_t* keys = args[keys_last ? 2 : 0];
+    if (!both_tables(left, right)) return no_tables(word, args[0], args[1]);
     if (!is_collection(keys)) return tal_error("type", "%s: keys must be a symbol list, got %s", word, type_name(keys));
     if (keys->len < 1 || keys->len > query_columns_max)
         return tal_error("domain", "%s: requires 1..16 keys, got %lld", word, (long long)keys->len);
-    std::vector<int64_t> names;
     if (!names_in(keys, &names)) {
         const ref wrong = collection_elem(keys, int64_t(names.size()));
         return tal_error("type", "%s: key must be a symbol name, got %s", word, type_name(wrong));
     }
     for (const int64_t name : names) {
-        if (!tal_table_get_col(x, name) || !tal_table_get_col(y, name))
+        if (!tal_table_get_col(left, name) || !tal_table_get_col(right, name))
             return tal_error("domain", "%s: key column not found", word);
     }
-    return join_tables(kind, x, y, names);
+    return {};
 }
 
-} // namespace
+static ref join_rows(tal_t** args, int64_t n, std::optional<plan_join> kind) {
+    read_join join{kind};
+    if (failure problem = join.open(args, n)) return problem;
+    return joined(join);
+}
 
 ref tal_left_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, plan_join::left); }
 ref tal_inner_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, plan_join::inner); }
 ref tal_anti_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, std::nullopt); }
+
+std::optional<read_join> join_of(const tal_t* word) {
+    const tal_vary_fn body = word && word->type == TAL_VARY ? tal_fn_body_n(word) : nullptr;
+    if (body == tal_left_join_fn) return read_join{plan_join::left};
+    if (body == tal_inner_join_fn) return read_join{plan_join::inner};
+    return body == tal_anti_join_fn ? std::optional(read_join{}) : std::nullopt;
+}
 
 ref tal_window_join_fn(tal_t** args, int64_t n, const talric_place& place) { return window_join(args, n, place, true); }
 ref tal_window_join1_fn(tal_t** args, int64_t n, const talric_place& place) {
@@ -223,5 +234,5 @@ ref tal_asof_join_fn(tal_t** args, int64_t n) {
         return tal_error("domain", name == names.back() ? "asof-join: time key column not found"
                                                         : "asof-join: equality key column not found");
     }
-    return join_tables(plan_join::as_of, args[1], args[2], names);
+    return joined(read_join{plan_join::as_of, args[1], args[2], std::move(names)});
 }

@@ -5,6 +5,8 @@
 #include "lang/query/groups.h"
 #include "lang/query/nearest.h"
 #include "lang/query/read_parts.h"
+#include "lang/query/select.h"
+#include "lang/query/source.h"
 #include "lang/values.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
@@ -96,6 +98,27 @@ failure describe_outputs(const talric_query& query, query_steps& rows, const que
     return (sees_all ? project_and_sort : sort_and_project)(rows, order, std::move(outputs), step);
 }
 
+failure check(const talric_query& query) {
+    if (query.nearest && !query.sorts.empty())
+        return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
+    if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
+    if (int64_t(query.outputs.size()) > query_columns_max)
+        return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
+    return {};
+}
+
+bool only_counts(const talric_query& query) {
+    return query.place.node.slot == talric_counts && query.outputs.empty() && !query.by && query.sorts.empty() &&
+           (!query.take || query.nearest);
+}
+
+ref answer(const talric_query& query, const query_steps& rows, int step, bool improves) {
+    if (improves) step = rows.steps.improve(step);
+    if (!only_counts(query)) return rows.run(step);
+    const plan_rows found = rows.run_rows(step);
+    return found.failed() ? found.table.share() : tal_i64(found.rows.count());
+}
+
 ref select_from(talric_query& query, const ref& given) {
     columns_in_pieces pieces;
     ref table = given.share(); // goes before the pieces, which its columns may be
@@ -107,35 +130,56 @@ ref select_from(talric_query& query, const ref& given) {
     }
     plan steps;
     query_steps rows(query, steps, steps.table(table), table);
+    int step;
+    if (failure problem = describe_select(query, rows, &step)) return problem;
+    return answer(query, rows, step, tal_table_nrows(table) >= talric_query_improved_from);
+}
+
+// A query of a query or a join, as one plan with it. Absent when it is to be asked step by step, which also tells best
+// what is wrong.
+ref select_at_once(const talric_place& place, tal_t** args) {
+    talric_query query{"select", place};
+    if (query.read(args, 1) || query.from->type != TAL_LIST || talric_query_plain ||
+        rows_of_source(place, query.from) < talric_query_improved_from)
+        return ref();
+    const size_t trace = talric_trace_length();
+    plan steps;
+    query_source from(place, steps);
+    int step;
+    if (from.open(query.from)) {
+        const int before = steps.size();
+        const bool plain = !write_out_functions(query, from.table) && !query.calls_by_row;
+        query_steps rows(query, steps, from.step, from.table);
+        if (plain && !describe_select(query, rows, &step) && !steps.numbers_rows(before)) {
+            ref found = answer(query, rows, step, true);
+            if (!found.failed()) return found;
+        }
+    }
+    talric_trace_cut(trace);
+    return ref();
+}
+
+} // namespace
+
+failure describe_select(talric_query& query, query_steps& rows, int* step) {
+    if (failure problem = check(query)) return problem;
+    if (query.by) drop_keys(query);
     if (failure problem = rows.where()) return problem;
     if (query.nearest) {
         if (failure problem = add_nearest(query, &rows)) return problem;
     }
     query_order order;
     if (failure problem = order.open(query)) return problem;
-    if (query.place.node.slot == talric_counts && query.outputs.empty() && !query.by && !order.changes()) {
-        const plan_rows found = rows.run_rows(rows.rows);
-        return found.failed() ? found.table.share() : tal_i64(found.rows.count());
-    }
-    int step = rows.rows;
-    if (failure problem = describe_outputs(query, rows, order, &step)) return problem;
-    return rows.run(tal_table_nrows(table) < talric_query_improved_from ? step : steps.improve(step));
+    return describe_outputs(query, rows, order, step);
 }
-
-} // namespace
 
 ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     talric_query query{"select", place};
     if (failure problem = query.read(args, n)) return problem;
+    if (ref found = select_at_once(place, args)) return found;
     const ref table = query.eval(query.from);
     if (table.failed()) return table.share();
     if (table->type != TAL_TABLE)
         return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));
-    if (query.nearest && !query.sorts.empty())
-        return tal_error("domain", "select: `nearest` cannot be combined with asc/desc");
-    if (query.nearest && query.by) return tal_error("domain", "select: `nearest` cannot be combined with `by`");
-    if (int64_t(query.outputs.size()) > query_columns_max)
-        return tal_error("limit", "select: at most 16 outputs, got %lld", (long long)query.outputs.size());
-    if (query.by) drop_keys(query);
     return ask_written_out(query, table, [&] { return select_from(query, table); });
 }

@@ -157,8 +157,8 @@ int query_steps::described(tal_t* form) {
         const ::phrase named(query, table, form);
         if (named.is_row_number()) return steps.row_number();
         if (tal_sym_is_dotted(form->i64) || !named.names().empty()) return phrase(form);
-        const ref known = query.eval(form);
-        return !known.failed() && tal_is_atom(known) && !tal_is_null(known) ? steps.constant(known) : phrase(form);
+        const ref known = tal_value_at(query.place, form);
+        return known && tal_is_atom(known) && !tal_is_null(known) ? steps.constant(known) : phrase(form);
     }
     if (tal_is_atom(form)) return steps.constant(form);
     if (is_quote(form) && tal_is_atom(tal_items(form)[1])) { // a value, whatever the columns are called

@@ -2,7 +2,7 @@
 //
 //   constants       what stands on constants alone is one; `true and x` is x where x is boolean
 //   filters         are taken apart, cheap conditions first, and move down: below sorts and projections, into groups
-//                   by whose keys they choose, to the left side of a join
+//                   by whose keys they choose, to the side of a join that they look at
 //   rows            are cut off before columns are computed of them
 //   idioms          the first of what was sorted is the least; how many groups there are is a count of distinct values
 //
@@ -143,7 +143,7 @@ private:
         if (!std::ranges::all_of(tests, is_sure)) return steps.filter(table, tests);
         plan_step s = steps[table].copy();
         const bool is_kept = std::ranges::find(kept, table) != kept.end();
-        std::vector<int> below;
+        std::vector<int> below, right;
         if (s.op == plan_op::filter) {
             for (const plan_use& use : s.uses) below.push_back(use.step);
             if (!is_kept && std::ranges::all_of(below, is_sure)) {
@@ -158,17 +158,34 @@ private:
             std::erase_if(tests, [&](int test) {
                 const int moved = as_below(s, test);
                 if (moved >= 0) below.push_back(moved);
-                return moved >= 0;
+                else if (looks_right(s, test)) right.push_back(test);
+                else return false;
+                return true;
             });
         }
-        if (!below.empty()) {
+        if (!below.empty() || !right.empty()) {
             s.tables[0] = place(s.tables[0], std::move(below));
-            if (s.tables[0] < 0) return s.tables[0];
+            if (!right.empty()) s.tables[1] = place(s.tables[1], std::move(right));
+            if (s.tables[0] < 0 || (s.tables[1] < 0 && opcode(s.op).inputs > 1)) return plan::refused;
             table = steps.add(std::move(s));
         }
         if (tests.empty() || table < 0) return table;
         std::ranges::stable_sort(tests, {}, [&](int test) { return cost(table, test); });
         return steps.filter(table, tests);
+    }
+
+    // Whether a condition on the pairs of a join says the same of their right rows.
+    bool looks_right(const plan_step& s, int test) const {
+        if (s.op != plan_op::join || s.kind != plan_join::inner) return false;
+        bool reads = false;
+        const auto look = [&](auto&& self, int at) -> bool {
+            const plan_step& value = steps[at];
+            if (value.op != plan_op::column)
+                return std::ranges::all_of(value.uses, [&](const plan_use& use) { return self(self, use.step); });
+            reads = true;
+            return !steps.has_column(s.tables[0], value.name) && steps.type(s.tables[1], at);
+        };
+        return look(look, test) && reads;
     }
 
     // What a condition on a step's result is on its input; `refused` where it has to stay.

@@ -183,24 +183,55 @@ int64_t plan::name_of(const plan_step& s, size_t place) const {
     return tal_sym_intern(name);
 }
 
-// The type of a column by name.
-static int8_t column_type(const plan& p, int table, int64_t name) {
-    const plan_step& s = p[table];
-    const auto made = std::ranges::find_if(s.uses, [name](const plan_use& use) { return use.name == name; });
+// f(name, type) for the columns of a step, until it says true. A type is 0 where it cannot be told.
+static bool any_column(const plan& p, int step, const std::function<bool(int64_t name, int8_t type)>& f) {
+    const plan_step& s = p[step];
+    const auto is_key = [&](int64_t name) {
+        return std::ranges::any_of(s.uses, [&](const plan_use& use) {
+            const plan_step& key = p[use.other < 0 ? use.step : use.other];
+            return key.op == plan_op::column && key.name == name;
+        });
+    };
     switch (opcode(s.op).columns) {
-    case plan_columns::own: {
-        const tal_t* column = s.value->type == TAL_TABLE ? tal_table_get_col(s.value, name) : nullptr;
-        return column ? type_of_items(column) : int8_t(0);
-    }
-    case plan_columns::made: return made == s.uses.end() ? int8_t(0) : made->type;
+    case plan_columns::own:
+        for (int64_t c = 0; s.value->type == TAL_TABLE && c < tal_table_ncols(s.value); ++c) {
+            if (f(tal_table_col_name(s.value, c), type_of_items(tal_table_get_col_idx(s.value, c)))) return true;
+        }
+        return false;
+    case plan_columns::made:
+        return std::ranges::any_of(s.uses, [&](const plan_use& use) { return f(use.name, use.type); });
     case plan_columns::more:
-        if (made != s.uses.end() && made->word) return 0;
-        if (s.op == plan_op::nearest && name == tal_sym_intern("_dist")) return TAL_F64;
-        [[fallthrough]];
-    case plan_columns::same: return column_type(p, s.tables[0], name);
+        if (any_column(p, s.tables[0], f)) return true; // those of the left table come first
+        if (s.op == plan_op::nearest) return f(tal_sym_intern("_dist"), TAL_F64);
+        if (s.op == plan_op::join)
+            return any_column(p, s.tables[1], [&](int64_t name, int8_t type) { return !is_key(name) && f(name, type); });
+        return std::ranges::any_of(s.uses, [&](const plan_use& use) { return use.word && f(use.name, 0); });
+    case plan_columns::same: return any_column(p, s.tables[0], f);
     case plan_columns::unknown: break;
     }
-    return 0;
+    return f(-1, 0);
+}
+
+static int8_t column_type(const plan& p, int table, int64_t name) {
+    int8_t found = 0;
+    any_column(p, table, [&](int64_t column, int8_t type) { return column == name && (found = type, true); });
+    return found;
+}
+
+bool plan::has_column(int table, int64_t name) const {
+    return any_column(*this, table, [&](int64_t column, int8_t) { return column == name || column < 0; });
+}
+
+ref plan::columns(int table) const {
+    ref out = tal_table_new(8);
+    const bool unknown = any_column(*this, table, [&](int64_t name, int8_t type) {
+        const bool known = name >= 0 && type > 0 && (type <= TAL_TIME || type == TAL_STR);
+        if (!known) return true;
+        const ref none = tal_vec_new(type, 0);
+        out = none.failed() ? none.share() : tal_table_add_col(std::move(out), name, none);
+        return out.failed();
+    });
+    return unknown && !out.failed() ? ref() : std::move(out);
 }
 
 int8_t plan::type(int table, int value) const {

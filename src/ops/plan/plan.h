@@ -12,6 +12,7 @@
 // or has more keys than the engine takes, is `refused`, and so is all that would stand on it; to run it is "limit".
 #pragma once
 
+#include <algorithm>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -130,6 +131,10 @@ public:
     int add(plan_step&& step);
     const plan_step& operator[](int step) const { return steps[size_t(step)]; }
     int size() const { return int(steps.size()); }
+    bool numbers_rows(int from) const { // a step from there on
+        return std::any_of(steps.begin() + from, steps.end(),
+                           [](const plan_step& s) { return s.op == plan_op::row_number; });
+    }
 
     // f(step) for all that a step reads.
     template <class F>
@@ -147,6 +152,9 @@ public:
 
     // The type of a value computed of this table's rows; 0 where there is none or nobody can tell yet.
     int8_t type(int table, int value) const;
+    bool has_column(int table, int64_t name) const; // or may have it
+    // The same as a table without rows; absent when a type cannot be told.
+    ref columns(int table) const;
 
 private:
     static bool is_unfit(const plan_uses& uses);
