@@ -50,6 +50,11 @@ failure talric_query::read(tal_t** args, int64_t n) {
     return {};
 }
 
+ref talric_query::source() const {
+    ref known = is_name(from) ? tal_value_at(place, from) : ref();
+    return known ? std::move(known) : eval(from); // which tells why there is none
+}
+
 const tal_t* talric_query::as_written(const tal_t* form) const {
     for (const auto& [changed, read] : written_out) {
         if (changed.get() == form) return read;

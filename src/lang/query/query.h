@@ -30,6 +30,7 @@ struct talric_query {
 
     failure read(tal_t** args, int64_t n);
     ref eval(tal_t* form) const { return tal_eval_at(place, form); } // outside of the table
+    ref source() const;                                              // what `from:` gives
 
     // What a form of the query gave. When that is an error, the trace says where the form stands.
     ref at(const tal_t* form, ref value) const {

@@ -177,7 +177,7 @@ ref tal_select(tal_t** args, int64_t n, const talric_place& place) {
     talric_query query{"select", place};
     if (failure problem = query.read(args, n)) return problem;
     if (ref found = select_at_once(place, args)) return found;
-    const ref table = query.eval(query.from);
+    const ref table = query.source();
     if (table.failed()) return table.share();
     if (table->type != TAL_TABLE)
         return tal_error("type", "select: `from:` must evaluate to a table, got %s", type_name(table));

@@ -101,31 +101,38 @@ const named_form* assignment(const talric_query& query, int64_t column) {
     return found == query.outputs.end() ? nullptr : &*found;
 }
 
-// What a query's outputs say of all rows, at `some` of them.
+// What a query's outputs say.
 class assigned_values {
 public:
-    assigned_values(const talric_query& query, tal_t* table, const row_set* some = nullptr)
-        : query(query), rows(query, steps, steps.table(table), table), all(share(table)), some(some) {}
+    assigned_values(const talric_query& query, tal_t* table)
+        : query(query), rows(query, steps, steps.table(table), table), all(share(table)) {}
 
+    // Of the rows that meet the query's `where`.
     failure open() {
+        const int everything = rows.rows;
+        if (failure problem = rows.where()) return problem;
+        if (query.where) {
+            chosen = rows.run_rows(std::exchange(rows.rows, everything));
+            if (chosen.failed()) return chosen.table.share();
+        }
         for (const named_form& output : query.outputs) {
             values.push_back(rows.value(output.form));
             if (values.back() < 0) return std::move(rows.problem);
         }
         run.emplace(steps, rows.rows);
-        at.emplace(*run, all, some);
+        at.emplace(*run, all, query.where ? &chosen.rows : nullptr);
         return {};
     }
     ref of(const named_form& output) {
         return query.at(output.form, at->value(values[size_t(&output - query.outputs.data())]));
     }
+    plan_rows chosen;
 
 private:
     const talric_query& query;
     plan steps;
     query_steps rows;
     const plan_rows all;
-    const row_set* some;
     std::vector<int> values; // by output
     std::optional<plan_run> run;
     std::optional<row_values> at;
@@ -133,13 +140,9 @@ private:
 
 // Some rows alone make no new column.
 failure find_changes(const talric_query& query, tal_t* table, written_rows* out) {
-    plan steps;
-    query_steps where(query, steps, steps.table(table), table);
-    if (failure problem = where.where()) return problem;
-    const plan_rows chosen = where.run_rows(where.rows);
-    if (chosen.failed()) return chosen.table.share();
-    assigned_values values(query, table, &chosen.rows);
+    assigned_values values(query, table);
     if (failure problem = values.open()) return problem;
+    const row_set& chosen = values.chosen.rows;
     for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
         ref& value = out->changed.emplace_back();
         const named_form* assigned = assignment(query, tal_table_col_name(table, c));
@@ -147,10 +150,10 @@ failure find_changes(const talric_query& query, tal_t* table, written_rows* out)
         value = values.of(*assigned);
         if (value.failed()) return std::move(value);
         value = query.at(assigned->form,
-                         some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.rows.count()));
+                         some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.count()));
         if (value.failed()) return std::move(value);
     }
-    return replace(out->places, chosen.rows.numbers());
+    return replace(out->places, chosen.numbers());
 }
 
 ref update_all(const talric_query& query, tal_t* table) {
@@ -188,7 +191,7 @@ ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
     talric_query query{"update", place};
     if (failure problem = query.read(args, n)) return problem;
     query_target target;
-    if (failure problem = target.open(query.word, query.eval(query.from))) return problem;
+    if (failure problem = target.open(query.word, query.source())) return problem;
     if (target.value->type != TAL_TABLE)
         return tal_error("type", "update: `from:` must be a table, got %s", type_name(target.value));
     if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");

@@ -12,8 +12,7 @@
 // or has more keys than the engine takes, is `refused`, and so is all that would stand on it; to run it is "limit".
 #pragma once
 
-#include <algorithm>
-#include <deque>
+#include <array>
 #include <functional>
 #include <memory>
 #include <string>
@@ -55,7 +54,7 @@ struct phrase_call {
 using plan_phrase = std::function<ref(const std::vector<tal_t*>& columns, const phrase_call& at)>;
 
 struct plan_step {
-    plan_op op;
+    plan_op op = plan_op::column;
     int tables[2] = {-1, -1};
     plan_uses uses = {}; // arguments, tests, outputs, or keys and then totals
     ref value = {};      // a constant or a table; a language's own word for what the engine has no loop for
@@ -132,8 +131,8 @@ public:
     const plan_step& operator[](int step) const { return steps[size_t(step)]; }
     int size() const { return int(steps.size()); }
     bool numbers_rows(int from) const { // a step from there on
-        return std::any_of(steps.begin() + from, steps.end(),
-                           [](const plan_step& s) { return s.op == plan_op::row_number; });
+        while (from < size() && (*this)[from].op != plan_op::row_number) ++from;
+        return from < size();
     }
 
     // f(step) for all that a step reads.
@@ -161,5 +160,21 @@ private:
     int64_t name_of(const plan_step& s, size_t use) const; // of the column that comes of it
     int64_t rows_of(int step) const;                       // roughly
 
-    std::deque<plan_step> steps; // they stay where they are
+    // They stay where they are.
+    class step_list {
+    public:
+        void push_back(plan_step&& step) {
+            if (count % block == 0) blocks.push_back(std::make_unique<std::array<plan_step, block>>());
+            (*this)[count++] = std::move(step);
+        }
+        size_t size() const { return count; }
+        plan_step& operator[](size_t i) { return (*blocks[i / block])[i % block]; }
+        const plan_step& operator[](size_t i) const { return (*blocks[i / block])[i % block]; }
+
+    private:
+        static constexpr size_t block = 8;
+        std::vector<std::unique_ptr<std::array<plan_step, block>>> blocks;
+        size_t count = 0;
+    };
+    step_list steps;
 };
