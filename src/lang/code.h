@@ -82,7 +82,7 @@ struct talric_place {
 ref lower_at(const talric_place& place, tal_t* form);
 ref tal_eval_at(const talric_place& place, tal_t* form);
 bool tal_is_bound_at(const talric_place& place, int64_t name); // by a parameter or a `let`
-ref tal_value_at(const talric_place& place, tal_t* name);       // what a name means there; absent for nothing
+ref tal_value_at(const talric_place& place, tal_t* name);      // what a name means there; absent for nothing
 inline constexpr int32_t talric_counts = 1; // the node's slot: only how many rows there are is asked for
 // Words that get their expressions as they stand.
 using talric_form_fn = ref (*)(tal_t** args, int64_t n, const talric_place& place);

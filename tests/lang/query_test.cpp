@@ -69,7 +69,8 @@ struct query_maker {
         case 1: return "(select {from: " + source(depth + 1) + " where: " + condition(1) + "})";
         case 2: return "(select {from: " + source(depth + 1) + " a: " + number(1) + " b: b f: f s: s w: w})";
         case 3: return "(select {from: " + source(depth + 1) + " desc: " + one_of({"a", "f", "s"}) + " take: 30})";
-        case 4: return "(select {from: " + source(depth + 1) + " by: b a: (max a) f: (sum f) s: (first s) w: (last w)})";
+        case 4:
+            return "(select {from: " + source(depth + 1) + " by: b a: (max a) f: (sum f) s: (first s) w: (last w)})";
         case 5:
         case 6:
             return "(" + one_of({"inner-join ", "left-join ", "anti-join "}) + source(depth + 1) + " " +

@@ -127,8 +127,8 @@ failure keys_of(const talric_query& query, query_steps& steps, plan_uses* keys) 
     }
     const bool dotted = by->type == -TAL_SYM && tal_sym_is_dotted(by->i64);
     if (by->type == -TAL_SYM && !dotted) return no_key_column(query);
-    return add_expression(steps, name_of(query.as_written(by)), by,
-                          "select by: group key must be as long as the table", keys);
+    return add_expression(steps, name_of(query.as_written(by)), by, "select by: group key must be as long as the table",
+                          keys);
 }
 
 } // namespace
@@ -147,7 +147,9 @@ public:
     int add(tal_t* form) {
         const size_t before = totals.size();
         engine_total total;
-        int made = form->type != TAL_LIST ? plan::refused : is_total(form, &total) ? add_total(total) : over_totals(form);
+        int made = form->type != TAL_LIST   ? plan::refused
+                   : is_total(form, &total) ? add_total(total)
+                                            : over_totals(form);
         if (totals.size() == before || count > aggregate_limit) made = plan::refused;
         if (made >= 0 || rows.problem) return made;
         count -= int64_t(totals.size() - before);
@@ -185,8 +187,9 @@ private:
         }
         const int8_t type = rows.steps.type(rows.rows, use.step);
         if (type && is_refused(total.op, type)) {
-            rows.problem = query.at(total.arguments[0], tal_error("type", "%s: aggregation does not admit input type %s",
-                                                                  place_of(query).c_str(), tal_type_name(type)));
+            rows.problem =
+                query.at(total.arguments[0], tal_error("type", "%s: aggregation does not admit input type %s",
+                                                       place_of(query).c_str(), tal_type_name(type)));
             return plan::refused;
         }
         ++count;

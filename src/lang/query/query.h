@@ -67,7 +67,7 @@ public:
     phrase(const talric_query& query, const tal_t* table, tal_t* form);
 
     const std::vector<int64_t>& names() const { return columns; } // of the columns that it reads
-    bool is_row_number() const;                                    // `i`
+    bool is_row_number() const;                                   // `i`
     ref value(const phrase_rows& rows, const std::vector<tal_t*>& columns) const;
 
 private:

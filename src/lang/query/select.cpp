@@ -49,8 +49,7 @@ failure sort_and_project(query_steps& rows, const query_order& order, plan_uses 
     plan_uses keys;
     for (auto [name, descends] : order.keys) {
         const auto output = std::ranges::find(outputs, name, &plan_use::name);
-        if (output == outputs.end() && tal_table_find_col(rows.table, name) < 0)
-            return no_sort_column(name);
+        if (output == outputs.end() && tal_table_find_col(rows.table, name) < 0) return no_sort_column(name);
         keys.push_back({.step = output == outputs.end() ? rows.column(name) : output->step, .descends = descends});
     }
     *step = keys.empty() ? rows.rows : rows.steps.sort(rows.rows, std::move(keys));

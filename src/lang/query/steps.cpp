@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "lang/atomic.h"
 #include "interpreter/results.h"
+#include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/query/groups.h"
 #include "lang/query/words.h"
@@ -161,12 +161,12 @@ int query_steps::described(tal_t* form) {
         return known && tal_is_atom(known) && !tal_is_null(known) ? steps.constant(known) : phrase(form);
     }
     if (tal_is_atom(form)) return steps.constant(form);
-    if (is_quote(form) && tal_is_atom(tal_items(form)[1])) { // a value, whatever the columns are called
-        const tal_t* value = tal_items(form)[1];
-        return value->type == -TAL_SYM ? constant(tal_sym(value->i64)) : steps.constant(tal_items(form)[1]);
-    }
     const tal_t* word = word_of_call(form);
     const row_word kind = kind_of(word);
+    if (kind == row_word::none && word && is_quote(form) && tal_is_atom(tal_items(form)[1])) {
+        tal_t* value = tal_items(form)[1]; // whatever the columns are called
+        return value->type == -TAL_SYM ? constant(tal_sym(value->i64)) : steps.constant(value);
+    }
     if (kind == row_word::none) return phrase(form);
     tal_t** args = tal_items(form) + 1;
     const int64_t n = form->len - 1;
@@ -198,7 +198,8 @@ int query_steps::described(tal_t* form) {
         if (!bounds || !tal_is_vector(bounds) || bounds->len != 2 || !type || type > TAL_TIME || type == TAL_SYM ||
             type == TAL_GUID)
             return phrase(form);
-        const ref low = collection_elem(const_cast<tal_t*>(bounds), 0), high = collection_elem(const_cast<tal_t*>(bounds), 1);
+        const ref low = collection_elem(const_cast<tal_t*>(bounds), 0),
+                  high = collection_elem(const_cast<tal_t*>(bounds), 1);
         return steps.apply(plan_op::both, steps.apply(plan_op::ge, first, constant(low)),
                            steps.apply(plan_op::le, first, constant(high)));
     }
@@ -226,7 +227,8 @@ int query_steps::described(tal_t* form) {
 bool query_steps::is_flags(int step) const {
     const plan_step& s = steps[step];
     const auto constant_flag = [&] { return s.op == plan_op::constant && s.value->type == -TAL_B8; };
-    return (s.op >= plan_op::eq && s.op <= plan_op::either) || s.op == plan_op::in || s.type == TAL_B8 || constant_flag();
+    return (s.op >= plan_op::eq && s.op <= plan_op::either) || s.op == plan_op::in || s.type == TAL_B8 ||
+           constant_flag();
 }
 
 // Numbers as flags: neither 0 nor null. Refused for what is neither.

@@ -82,8 +82,7 @@ ref update_groups(const talric_query& query, tal_t* table) {
     }
     if (values.failed()) return values;
     const int keys = steps.project(rows.rows, {{.step = rows.column(query.by->i64), .name = key}});
-    const ref spread =
-        rows.run(steps.join(plan_join::left, keys, steps.table(values), {{.step = steps.column(key)}}));
+    const ref spread = rows.run(steps.join(plan_join::left, keys, steps.table(values), {{.step = steps.column(key)}}));
     if (spread.failed()) return spread.share();
     ref out = share(table);
     for (int64_t c = 1; c < tal_table_ncols(spread) && !out.failed(); ++c) {
@@ -149,8 +148,8 @@ failure find_changes(const talric_query& query, tal_t* table, written_rows* out)
         if (!assigned) continue;
         value = values.of(*assigned);
         if (value.failed()) return std::move(value);
-        value = query.at(assigned->form,
-                         some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.count()));
+        value =
+            query.at(assigned->form, some_of_column(tal_table_get_col_idx(table, c), std::move(value), chosen.count()));
         if (value.failed()) return std::move(value);
     }
     return replace(out->places, chosen.numbers());
@@ -196,8 +195,7 @@ ref tal_update(tal_t** args, int64_t n, const talric_place& place) {
         return tal_error("type", "update: `from:` must be a table, got %s", type_name(target.value));
     if (query.where && query.by) return tal_error("nyi", "update does not support `by:` together with `where:`");
     if (query.by) {
-        return target.finish(
-            ask_written_out(query, target.value, [&] { return update_groups(query, target.value); }));
+        return target.finish(ask_written_out(query, target.value, [&] { return update_groups(query, target.value); }));
     }
     if (!query.where)
         return target.finish(ask_written_out(query, target.value, [&] { return update_all(query, target.value); }));

@@ -135,9 +135,9 @@ ref table_of_groups(const plan_step& step, found_groups&& found) {
     ref out = tal_table_new(int64_t(step.uses.size()));
     size_t key = 0, total = 0, phrase = 0;
     for (const plan_use& use : step.uses) {
-        const ref column = use.total                             ? std::move(found.values[total++])
+        const ref column = use.total                            ? std::move(found.values[total++])
                            : group_inputs::is_phrase(step, use) ? std::move(found.phrases[phrase++])
-                                                                 : std::move(found.keys[key++]);
+                                                                : std::move(found.keys[key++]);
         out = column.failed() ? column.share() : tal_table_add_col(std::move(out), use.name, column);
         if (out.failed()) return out;
     }
@@ -162,7 +162,8 @@ std::optional<plan_rows> group_while_testing(plan_run& run, const plan_step& ste
         bool done = false;
         found_groups found;
         row_values values(run, x);
-        if (in.open_in_place(values, run.steps, step, x) && in.totals.size() <= aggregate_limit &&
+        const bool is_long = x.rows.count() >= long_column; // another one is read twice out of a cache
+        if (is_long && in.open_in_place(values, run.steps, step, x) && in.totals.size() <= aggregate_limit &&
             std::ranges::all_of(in.totals, fits)) {
             if (failure problem =
                     find_totals(in.keys, in.totals, x.rows, &in.computed, &done, &found, order, untested.get()))

@@ -33,9 +33,9 @@ struct plan_opcode {
     int8_t inputs; // how many values, or tables, it takes
     ref (*unary)(tal_t* x) = nullptr;
     ref (*binary)(tal_t* x, tal_t* y) = nullptr;
-    int8_t loop = -1;            // a tal_op
-    int8_t gives = 0;            // the type of its results, where it is always the same
-    bool whole = false;          // it takes the second one whole: a set, or a unit
+    int8_t loop = -1;   // a tal_op
+    int8_t gives = 0;   // the type of its results, where it is always the same
+    bool whole = false; // it takes the second one whole: a set, or a unit
     // Of a step over tables:
     plan_runner* rows = nullptr;
     plan_columns columns = plan_columns::own;

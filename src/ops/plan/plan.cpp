@@ -7,15 +7,15 @@
 #include "ops/rows/parts.h"
 
 plan_step plan_step::copy() const {
-    return {op,      {tables[0], tables[1]},
-            uses,    value.share(),
-            name,    count,
-            from,    kind,
-            called,  unary,
-            binary,  type,
-            rows,    running,
-            near,    phrase,
-            origin,  sees_all,
+    return {op,     {tables[0], tables[1]},
+            uses,   value.share(),
+            name,   count,
+            from,   kind,
+            called, unary,
+            binary, type,
+            rows,   running,
+            near,   phrase,
+            origin, sees_all,
             depth};
 }
 
@@ -204,7 +204,8 @@ static bool any_column(const plan& p, int step, const std::function<bool(int64_t
         if (any_column(p, s.tables[0], f)) return true; // those of the left table come first
         if (s.op == plan_op::nearest) return f(tal_sym_intern("_dist"), TAL_F64);
         if (s.op == plan_op::join)
-            return any_column(p, s.tables[1], [&](int64_t name, int8_t type) { return !is_key(name) && f(name, type); });
+            return any_column(p, s.tables[1],
+                              [&](int64_t name, int8_t type) { return !is_key(name) && f(name, type); });
         return std::ranges::any_of(s.uses, [&](const plan_use& use) { return use.word && f(use.name, 0); });
     case plan_columns::same: return any_column(p, s.tables[0], f);
     case plan_columns::unknown: break;
@@ -235,6 +236,7 @@ ref plan::columns(int table) const {
 }
 
 int8_t plan::type(int table, int value) const {
+    if (steps[size_t(value)].op == plan_op::column) return column_type(*this, table, steps[size_t(value)].name);
     std::vector<int8_t> known(steps.size(), -1);
     auto find = [&](auto&& self, int step) -> int8_t {
         int8_t& type = known[size_t(step)];
@@ -258,7 +260,8 @@ int8_t plan::type(int table, int value) const {
 
 int64_t plan::rows_of(int step) const {
     const plan_step& s = steps[size_t(step)];
-    if (s.op == plan_op::table) return s.rows ? s.rows->count() : s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
+    if (s.op == plan_op::table)
+        return s.rows ? s.rows->count() : s.value->type == TAL_TABLE ? tal_table_nrows(s.value) : 0;
     if (s.op == plan_op::group && !s.count) return 1;
     const int64_t rows = rows_of(s.tables[0]) / opcode(s.op).rows_to_one;
     const bool counted = s.op == plan_op::head || s.op == plan_op::tail || s.op == plan_op::nearest;

@@ -172,7 +172,7 @@ private:
         const plan_step& operator[](size_t i) const { return (*blocks[i / block])[i % block]; }
 
     private:
-        static constexpr size_t block = 8;
+        static constexpr size_t block = 1000 / sizeof(plan_step); // as much as comes and goes quickly
         std::vector<std::unique_ptr<std::array<plan_step, block>>> blocks;
         size_t count = 0;
     };

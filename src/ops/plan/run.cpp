@@ -55,14 +55,15 @@ plan_rows plan_run::rows(int step, int64_t most) {
 
 plan_rows plan_run::found(int step, int64_t most) {
     if (tal_interrupted()) return tal_error("cancel", "interrupted");
-    plan_rows& made = known[size_t(step)];
-    if (made.table) return made.share();
+    for (const auto& [made, rows] : known) {
+        if (made == step) return rows.share();
+    }
     const plan_step& s = steps[step];
     if (!makes_table(s.op)) return tal_error("type", "%s is no table", opcode(s.op).name);
     const bool shared = is_shared(step);
     plan_rows out = opcode(s.op).rows(*this, s, shared ? INT64_MAX : most);
     if (failure problem = out.lost_rows()) return problem;
-    if (shared) made = out.share();
+    if (shared) set(step, out.share());
     return out;
 }
 
@@ -116,7 +117,8 @@ static failure keep(const ref& flags, plan_rows* x) {
 plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
-    const bool sees_all = std::ranges::any_of(step.uses, [&](const plan_use& use) { return run.steps[use.step].sees_all; });
+    const bool sees_all =
+        std::ranges::any_of(step.uses, [&](const plan_use& use) { return run.steps[use.step].sees_all; });
     // What looks at other rows than its own sees all of them, so it is worked out before any row is gone.
     const plan_rows before = sees_all ? x.share() : plan_rows();
     row_values values(run, sees_all ? before : x);
@@ -241,14 +243,13 @@ static failure find_length(const plan& steps, const plan_step& step, const std::
 }
 
 plan_rows run_project(plan_run& run, const plan_step& step, int64_t most) {
-    const auto is = [&](auto&& test) {
-        return [&](const plan_use& use) { return test(run.steps[use.step]); };
-    };
+    const auto is = [&](auto&& test) { return [&](const plan_use& use) { return test(run.steps[use.step]); }; };
     const bool sees_all = std::ranges::any_of(step.uses, is([](const plan_step& s) { return s.sees_all; }));
     const plan_rows x = run.rows(step.tables[0], sees_all ? INT64_MAX : most);
     if (x.failed()) return x.share();
     // Where all columns lie in the table they are shared.
-    const bool in_table = std::ranges::all_of(step.uses, is([](const plan_step& s) { return s.op == plan_op::column; }));
+    const bool in_table =
+        std::ranges::all_of(step.uses, is([](const plan_step& s) { return s.op == plan_op::column; }));
     row_values values(run, x);
     std::vector<ref> columns;
     for (const plan_use& use : step.uses) {

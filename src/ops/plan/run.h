@@ -2,6 +2,8 @@
 // needs a column.
 #pragma once
 
+#include <algorithm>
+
 #include "ops/expression/expression.h"
 #include "ops/index/row_scan.h"
 #include "ops/plan/plan.h"
@@ -31,13 +33,13 @@ struct plan_rows {
 
 class plan_run {
 public:
-    explicit plan_run(const plan& p, int root) : steps(p), readers(p.readers(root)), known(size_t(p.size())) {}
+    explicit plan_run(const plan& p, int root) : steps(p), readers(p.readers(root)) {}
 
     plan_rows rows(int step, int64_t most = INT64_MAX);
 
     // What a step gives, from now on.
-    void set(int step, plan_rows rows) { known[size_t(step)] = std::move(rows); }
-    bool knows(int step) const { return bool(known[size_t(step)].table); }
+    void set(int step, plan_rows rows) { known.emplace_back(step, std::move(rows)); }
+    bool knows(int step) const { return std::ranges::count(known, step, &std::pair<int, plan_rows>::first) > 0; }
     bool is_shared(int step) const { return readers[size_t(step)] > 1; }
 
     const plan& steps;
@@ -47,7 +49,7 @@ private:
     plan_rows found(int step, int64_t most);
 
     std::vector<int> readers;
-    std::vector<plan_rows> known; // of steps that several read
+    std::vector<std::pair<int, plan_rows>> known; // of steps that several read
     const plan_step* asking = nullptr;
 };
 
@@ -57,9 +59,9 @@ public:
     // The rows have to live as long. At `some` of all rows a value sees the others too.
     row_values(plan_run& run, const plan_rows& of, const row_set* some = nullptr) : run(run), of(of), some(some) {}
 
-    ref value(int step);                                                      // an item for each row, or one for all
+    ref value(int step);                                                     // an item for each row, or one for all
     ref column(int step) { return column_of(value(step), of.rows.count()); } // always items
-    ref by_group(int phrase, row_groups* groups);                             // an item for each group
+    ref by_group(int phrase, row_groups* groups);                            // an item for each group
     bool stands_on_rows(int step); // a phrase in it gave an item for each row, which is of no use for fewer
 
 private:
@@ -98,5 +100,5 @@ plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::
 // Groups of a table in parts; nothing for other tables.
 std::optional<plan_rows> group_parts(plan_run& run, const plan_step& step, int64_t most);
 
-plan_runner run_table, run_filter, run_sort, run_group, run_first_rows, run_join, run_antijoin, run_project, run_window, run_pivot,
-    run_nearest, run_head, run_tail;
+plan_runner run_table, run_filter, run_sort, run_group, run_first_rows, run_join, run_antijoin, run_project, run_window,
+    run_pivot, run_nearest, run_head, run_tail;
