@@ -147,6 +147,8 @@ TEST_F(talric, tables_in_parts_answer_like_one) {
           "(select {from: X where: (== day (max day)) s: sym})",
           "(select {from: X where: (> i 3) s: sym n: i})",
           "(select {from: X where: (== day 1) n: 7})",
+          "(select {from: X x: (* size 2) desc: size take: 3})",
+          "(select {from: X where: (== day 9) by: sym})",
           "(select {from: X by: (div i 2) where: (== day 3) s: (sum size)})",
           "(count (select {from: X where: (> day 1)}))",
           "(select {from: X desc: size take: 2})",

@@ -124,7 +124,8 @@ ref select_from(talric_query& query, const ref& given) {
     if (has_parts(table)) {
         // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
         const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
-        const bool computes = !query.nearest && (query.by || !std::ranges::all_of(query.outputs, is_column));
+        const bool computes =
+            !query.nearest && !query.outputs.empty() && (query.by || !std::ranges::all_of(query.outputs, is_column));
         if (failure problem = replace(table, read_parts(query, table, computes ? &pieces : nullptr))) return problem;
     }
     plan steps;

@@ -170,10 +170,12 @@ plan_rows run_sort(plan_run& run, const plan_step& step, int64_t most) {
     const bool by_keys = sorts_by_keys(run.steps, step);
     plan_rows x = run.rows(step.tables[0], by_keys ? 0 : INT64_MAX); // none of the first rows, but all of them
     if (x.failed() || (by_keys && x.by_key)) return x;
-    const bool in_table = x.rows.ascending() && std::ranges::all_of(step.uses, [&](const plan_use& use) {
-                              return run.steps[use.step].op == plan_op::column &&
-                                     tal_table_find_col(x.table, run.steps[use.step].name) >= 0;
-                          });
+    const auto lies_there = [&](const plan_use& use) {
+        const plan_step& key = run.steps[use.step];
+        const tal_t* column = key.op == plan_op::column ? tal_table_get_col(x.table, key.name) : nullptr;
+        return column && !is_in_pieces(column);
+    };
+    const bool in_table = x.rows.ascending() && std::ranges::all_of(step.uses, lies_there);
     std::vector<ref> columns;
     std::vector<uint8_t> descends;
     row_values values(run, x);
