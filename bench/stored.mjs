@@ -1,5 +1,6 @@
 // Stored tables, plain and compressed, against DuckDB on its own file: what a query costs that is the first one after
-// the program has started, and what it costs again. Then whole compressed columns, against reading their bytes.
+// the program has started, and what it costs again. Then a day is sorted and written, beside a parquet file of the same.
+// Then whole compressed columns, against reading their bytes.
 //   tools/build && node bench/stored.mjs [MILLION ROWS] [THREADS]
 import { DuckDBInstance, best, inFolder, ours, report } from './duckdb.mjs';
 
@@ -47,6 +48,16 @@ await inFolder(async folder => {
             report(`${name}, ${store}, again`, times[1], theirs[1]);
         }
     }
+    const memory = await (await DuckDBInstance.create(':memory:')).connect();
+    await memory.run(`set threads=${threads}`);
+    await memory.run(`create table t as select ${columns.map(([name, , sql]) => `${sql} as ${name}`)} from range(${rows}) x(i)`);
+    const [copied] = await repeated(async () => {
+        const start = process.hrtime.bigint();
+        await memory.run(`copy (select * from t order by sym) to '${folder}/day.parquet'`);
+        return [Number(process.hrtime.bigint() - start) / 1e6];
+    });
+    const [written] = await repeated(() => ours(threads, ['t:select from get`:t/', timed('`:../day/ set`sym xasc t')], `${folder}/plain`));
+    report('sorted by symbol and written', written, copied);
     for (const [name] of columns.filter(([name]) => ['size', 'price', 'seq'].includes(name))) {
         const [sum, bytes] = await repeated(() => ours(threads, ['r:0', ...Array(2).fill([
             timed(`sum get\`:${name}`), timed(`read1\`:${name}`), 'r:0']).flat()], `${folder}/packed/t`).slice(2));

@@ -9,6 +9,8 @@ struct stretch_source {
     void* (*begin)(const tal_t* v) = nullptr;
     const char* (*find)(void* reading, const char* from, const char* to) = nullptr; // where these bytes lie meanwhile
     void (*end)(void* reading) = nullptr;
+    // These bytes will be read, and not what lies around them.
+    void (*only)(const tal_t* v, const char* from, const char* to) = nullptr;
 };
 inline stretch_source mapped_stretches;
 

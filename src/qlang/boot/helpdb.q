@@ -867,7 +867,9 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "Days stay open in a dictionary:";
     "days:d!{get` sv`:days,x,`trades`}each d:key[`:days]except`sym";
     "A gateway puts its answer off, -30!(::), and gives it: -30!(handle;0b;answer)";
-    "Late rows: `:days/2024.03.04/trades/ upsert late");`$("-11!";"-25!";"-30!"));
+    "Late rows, which take p# off unless all their symbols are new or the last one:";
+    "q)t:`:days/2024.03.04/trades/;t upsert late";
+    "q)t set update`p#sym from`sym xasc get t      / puts p# back");`$("-11!";"-25!";"-30!"));
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(
     "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";

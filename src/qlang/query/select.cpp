@@ -5,8 +5,10 @@
 //   ?[b;x;y]             x where b is true, else y
 //   ?[t;i;p]             the phrase p over the rows i of t
 #include <algorithm>
+#include <functional>
 
 #include "ops/index/topk.h"
+#include "ops/rows/stretches.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/search.h"
@@ -289,6 +291,36 @@ ref answered(tal_t** args, int64_t n, q_scope& scope) {
     return rows.failed() || !whole || by->i64 || !keys ? std::move(rows) : q_key_by(keys, rows);
 }
 
+// The columns that a clause names; all where it is empty.
+void each_named(tal_t* clause, const q_source& source, const std::function<void(const tal_t*)>& f) {
+    if (clause->type == TAL_DICT) return each_named(tal_dict_vals(clause), source, f);
+    if (clause->type == -TAL_SYM) {
+        if (const tal_t* column = tal_table_get_col(source.value, clause->i64)) f(column);
+    } else if (clause->type == TAL_LIST) {
+        for (tal_t* part : items<tal_t*>(clause))
+            if (part) each_named(part, source, f);
+    }
+}
+
+// A few rows that stand together, such as those of a symbol, are read from files without what lies around them.
+void read_only_these(tal_t** args, q_scope& scope) {
+    constexpr int64_t few_of = 32;
+    const q_source& source = scope.source;
+    int64_t first;
+    if (source.is_dict() || scope.scan() || source.rows < q_few_rows) return;
+    const row_set& rows = scope.rows();
+    if (!rows.is_span(&first) || rows.count() > source.rows / few_of) return;
+    const auto tell = [&](const tal_t* column) {
+        if (tal_mmod(column) != TAL_MMOD_MAPPED || column->type == TAL_STR || tal_is_slice(column)) return;
+        const char* items = static_cast<const char*>(tal_raw_data(column));
+        mapped_stretches.only(column, items + first * tal_width(column),
+                              items + (first + rows.count()) * tal_width(column));
+    };
+    each_named(args[2], source, tell);
+    if (!q_is_empty_clause(args[3])) return each_named(args[3], source, tell);
+    for (int64_t i = 0; i < tal_table_ncols(source.value); ++i) tell(tal_table_get_col_idx(source.value, i));
+}
+
 ref query(tal_t** args, int64_t n) {
     tal_t *by = args[2], *columns = args[3];
     q_source source;
@@ -299,6 +331,7 @@ ref query(tal_t** args, int64_t n) {
 
     q_scope scope(source, row_set::all(source.rows));
     if (failure problem = scope.where(args[1], true)) return problem;
+    read_only_these(args, scope);
     ref answer = answered(args, n, scope);
     if (answer.failed()) return answer;
     if (failure problem = scope.problem()) return problem;

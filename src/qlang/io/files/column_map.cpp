@@ -69,6 +69,7 @@ struct plain_column {
     plain_column *before, *next;
     size_t own, bytes; // pages of ours behind this one, and pages of the file behind those
     bool cut;
+    uint8_t asked = 0; // for a few rows
 
     char* data() { return reinterpret_cast<char*>(this) + page + own; }
 };
@@ -337,6 +338,18 @@ void end_stretches(void* reading) {
         if (c.parts[part].state == READY && c.parts[part].sound) move_ready(c, part, true);
 }
 
+// Where a page is missing, the system reads a good part of the column around it. Who has read here before has most of it.
+void bring_only(const tal_t* v, const char* from, const char* to) {
+    constexpr uint8_t often = 16;
+    if ((v->spare & ZIPPED) || from >= to) return;
+    plain_column* c = reinterpret_cast<plain_column*>(file_of(v) - page);
+    if (c->asked == often) return;
+    ++c->asked;
+    char* first = reinterpret_cast<char*>(uintptr_t(from) & ~uintptr_t(page - 1));
+    if (first < c->data()) first = c->data();
+    if (first < to) madvise(first, size_t(to - first), MADV_WILLNEED);
+}
+
 // The column that has this address, if it is a plain one; the lock is held.
 plain_column* plain_column_at(const void* address) {
     const char* at = static_cast<const char*>(address);
@@ -453,7 +466,7 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
-    mapped_stretches = {begin_stretches, find_stretch, end_stretches};
+    mapped_stretches = {begin_stretches, find_stretch, end_stretches, bring_only};
     q_damage_found = found_damage;
     q_collect_pages = q_column_collect;
     return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);

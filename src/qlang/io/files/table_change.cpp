@@ -11,6 +11,7 @@
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
 #include "runtime/borrowed_threads.h"
+#include "runtime/pool.h"
 
 failure q_splay_write(const std::string& directory, const std::string& symbols, tal_t* table, const q_io_zip_how& how) {
     if (!directory.ends_with('/') || !q_type_is_table(table) || tal_table_ncols(table) == 0) return q_err(Q_ERR_TYPE);
@@ -39,20 +40,34 @@ ref with_attribute_of(const tal_t* old, ref column) {
     return marked.failed() ? std::move(column) : marked.share();
 }
 
+// Nobody needs the old columns any more. What was read of them would only stand beside what is written, and to give back
+// so many pages takes a while.
+void let_go(std::initializer_list<ref*> tables) {
+    std::vector<ref> columns;
+    for (ref* table : tables) {
+        for (int64_t i = 0; q_type_is_table(*table) && i < tal_table_ncols(*table); ++i)
+            columns.push_back(share(tal_table_get_col_idx(*table, i)));
+        *table = ref();
+    }
+    tal_pool_finish([](void* all, uint32_t, int64_t start, int64_t) { static_cast<ref*>(all)[start] = ref(); },
+                    columns.data(), std::ssize(columns), 1);
+}
+
 // Only columns that are others than before are written: who has the rest mapped shares it with the new table.
 failure change_table(const std::string& directory, const std::function<ref(tal_t*)>& statement) {
     if (!q_is_stored(directory + ".d")) return q_io_error(directory);
     q_table_writer writer;
     if (failure problem = writer.open(directory)) return problem;
-    const ref old = q_splay_read(directory), names = q_column_names(directory);
+    ref old = q_splay_read(directory);
+    const ref names = q_column_names(directory);
     if (old.failed()) return old.share();
     if (names.failed()) return names.share();
     if (names->len == 0) return q_err(Q_ERR_TYPE);
     const borrowed_threads threads(tal_table_nrows(old));
     q_data_file first;
     if (failure problem = first.open(q_column_path(directory, names, 0))) return problem;
-    const ref plain = q_type_unmounted(old.share()),
-              now = plain.failed() ? plain.share() : changed_by(statement, directory, plain);
+    ref plain = q_type_unmounted(old.share()),
+        now = plain.failed() ? plain.share() : changed_by(statement, directory, plain);
     if (now.failed()) return now.share();
     if (!q_type_is_table(now)) return q_err(Q_ERR_TYPE);
     bool same = tal_table_ncols(now) == names->len;
@@ -88,6 +103,7 @@ failure change_table(const std::string& directory, const std::function<ref(tal_t
         table = tal_table_add_col(std::move(table), name, column);
     }
     if (table.failed()) return table.share();
+    let_go({&old, &plain, &now});
     return same ? failure() : q_write_columns(writer, directory, plans, table);
 }
 

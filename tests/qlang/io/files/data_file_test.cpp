@@ -85,11 +85,10 @@ TEST_F(data_files, take_messages_after_another_program_has_cut_a_journal) {
 
 // Where the values of a parted column stand is noted beside it, and counts only for the column with which it was written.
 TEST_F(data_files, find_values_by_the_runs_noted_beside_them) {
-    const std::string
-        ask = "{(count r;sum r:exec v from get`:t/ where s=x)}each`7`150`none`199`new\n",
-        table = "update`p#s from`s xasc([]s:20000#`$string til 200;v:til 20000);\n",
-        damage =
-            "\\cp -p t/s s\n\\printf damaged | dd of=t/s conv=notrunc bs=1 seek=$(($(stat -c %s t/s)/2)) status=none\n";
+    const std::string ask = "{(count r;sum r:exec v from get`:t/ where s=x)}each`7`186`none`99`new\n",
+                      table = "update`p#s from`s xasc([]s:20000#`$string til 200;v:til 20000);\n",
+                      damage = "\\cp -p t/s s\n\\printf damaged | dd of=t/s conv=notrunc bs=1 seek=$(($(stat -c %s "
+                               "t/s)/2)) status=none\n\\touch -r s t/s\n";
     for (const std::string target : {"`:t/ set ", "(`:t/;12;2;0)set "}) {
         run("\\rm -rf t sym\n" + target + table);
         const std::string all = run(ask);
@@ -98,8 +97,10 @@ TEST_F(data_files, find_values_by_the_runs_noted_beside_them) {
             EXPECT_EQ(with, run("\\rm -f t/s.vlruns\n" + ask)) << target << code;
             return with;
         };
-        EXPECT_EQ(run(damage + "\\touch -r s t/s\n" + ask + "\\cp -p s t/s\n"), all)
-            << "the column was read: " << target;
+        run(damage); // in the rows of 186
+        EXPECT_EQ(run(ask), all) << "the column was read: " << target;
+        EXPECT_NE(run("\\mv t/s.vlruns runs\n" + ask), all);
+        run("\\cp -p s t/s\n\\mv runs t/s.vlruns\n");
         run("\\cp -rp t was\n");
         const std::string again = "\\rm -r t\n\\cp -rp was t\n";
         EXPECT_EQ(same_without("\\touch t/s\n"), all);
@@ -107,10 +108,14 @@ TEST_F(data_files, find_values_by_the_runs_noted_beside_them) {
                   all);
         EXPECT_NE(same_without(again + target + "update s:reverse s from get`:t/;\n\\cp -p was/s.vlruns t/\n"), all);
         // Another process adds rows, with the runs of before or of now.
-        for (const char* more : {"`199`199", "`new`new`z", "`99`new", "`7`new"}) {
+        for (const char* more : {"`99`99", "`new`new`z", "`99`new", "`7`new"}) {
             const std::string late = "`:t/ upsert([]s:" + std::string(more) + ";v:1+til count " + more + ");\n";
             EXPECT_NE(same_without(again + late), all);
-            EXPECT_EQ(run(again + late + ask), run("\\cp -p was/s.vlruns t/\n" + ask)) << target << more;
+            const std::string now = run(again + late + ask);
+            if (std::string(more) != "`7`new") {
+                EXPECT_EQ(run(damage + ask + "\\cp -p s t/s\n"), now) << target << more;
+            }
+            EXPECT_EQ(run("\\cp -p was/s.vlruns t/\n" + ask), now) << target << more;
         }
         run("\\rm -r was\n");
     }
