@@ -869,7 +869,8 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "A gateway puts its answer off, -30!(::), and gives it: -30!(handle;0b;answer)";
     "Late rows, which take p# off unless all their symbols are new or the last one:";
     "q)t:`:days/2024.03.04/trades/;t upsert late";
-    "q)t set update`p#sym from`sym xasc get t      / puts p# back");`$("-11!";"-25!";"-30!"));
+    "q)t set update`p#sym from`sym xasc get t      / puts p# back";
+    "q)@[`sym xasc t;`sym;`p#]                     / the same; compressed columns stay so");`$("-11!";"-25!";"-30!"));
   (`.j;"JSON";`json;();0#`);
   (`duckdb;"SQL on DuckDB databases";`duckdb;(
     "q)h:hopen(`:vl:duckdb:sales;\"sales.db\")";

@@ -17,6 +17,10 @@ ref q_attr_set_letter(char letter, tal_t* x); // `` `s#x ``; 0 removes. 's-fail 
 ref q_attr_rebuild(ref x, char letter);
 // One of u, p and g that is known to hold: what searches need is built when they need it.
 ref q_attr_believed(ref x, char letter);
+// Any attribute, for an enumeration of values that have it.
+inline ref q_attr_carried(ref x, char letter) {
+    return letter == 's' ? q_attr_rebuild(std::move(x), 's') : q_attr_believed(std::move(x), letter);
+}
 ref q_attr_stamp_byte(ref x, uint8_t byte);
 
 ref q_attr_set_dispatch(tal_t* letter, tal_t* x); // `` `s#x ``

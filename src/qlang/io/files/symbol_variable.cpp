@@ -189,8 +189,10 @@ ref q_dotq_en_fn(tal_t* x, tal_t* given) {
         failure problem = lists.open({path});
         if (problem) return problem;
         q_symbol_file& symbols = *lists[0];
-        ref out = q_table_map_cols(
-            table, [&](tal_t* column) { return column->type == TAL_SYM ? symbols.enumerate(column) : share(column); });
+        ref out = q_table_map_cols(table, [&](tal_t* column) {
+            return column->type == TAL_SYM ? q_attr_carried(symbols.enumerate(column), q_attr_letter(column))
+                                           : share(column);
+        });
         if (out.failed()) return out;
         bool bound = false;
         problem = lists.commit();
