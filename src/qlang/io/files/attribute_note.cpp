@@ -170,6 +170,8 @@ ref q_attr_from_note(ref column, const q_data_file& f) {
     q_data_file beside;
     beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
     const char letter = beside.file ? letter_in(beside, path + ".vlattr", column->len, f.file, size) : '\0';
+    if (letter == 'u' && f.zipped && column->type != TAL_ENUM)
+        return index_promise(std::move(column), index_mark::unique); // expands nothing yet
     if (letter != 'p') return letter ? q_attr_believed(std::move(column), letter) : std::move(column);
     ref way = way_to_runs(path, f.file, size);
     if (way.failed()) return way;
@@ -255,7 +257,8 @@ q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(colu
     letter = letter_in(beside, path + ".vlattr", column.count, column.file, size_in(column));
     count = column.count + more->len;
     if (letter == 'p') see_parted(column, more);
-    if (letter == 'u' && !stay_unique(column, more)) letter = 0;
+    constexpr int64_t quickly_expanded = 1 << 20; // for each step
+    if (letter == 'u' && ((column.zipped && column.count > quickly_expanded) || !stay_unique(column, more))) letter = 0;
 }
 
 void q_attr_growth::done() const {
