@@ -167,7 +167,7 @@ failure q_table_writer::write(const std::vector<whole_file>& files) {
                 if (tal_file_write(open[i], piece.data(), piece.size())) return refuse(i);
             }
             // The disk begins at once, while others are still copied.
-            if (bytes >= long_file && tal_file_sync(open[i])) refuse(i);
+            if (n > 1 && bytes >= long_file && tal_file_sync(open[i])) refuse(i);
         };
         bool all = true;
         if (n == 1) write_one(0);
