@@ -239,6 +239,7 @@ bool on_floats(double a, double b, val& out) {
         return out = val::of(r), true;
     }
     if constexpr (is_compare(Op)) {
+        if (a == b) return out = val::of(Op == tal_op::eq || Op == tal_op::le || Op == tal_op::ge), true;
         if (!far_apart(a, b)) return false;
         return out = val::of(Op == tal_op::lt || Op == tal_op::le   ? a < b
                              : Op == tal_op::gt || Op == tal_op::ge ? a > b

@@ -10,6 +10,7 @@
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/entry.h"
+#include "qlang/run/in_place.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/damage.h"
@@ -103,16 +104,6 @@ private:
 
 val nothing_or(const q_node& self, ref value) { return self.flags & Q_NODE_UNUSED ? val() : val(std::move(value)); }
 
-// Whether a plain number can be written into a vector of its type where that lies.
-inline bool takes_number(const tal_t* v, q_out x) {
-    return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
-}
-inline void write_number(tal_t* v, int64_t i, q_out x) {
-    reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
-    const double real = std::bit_cast<double>(x.payload);
-    if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
-}
-
 // Stores one plain number into a vector that only this variable holds, in place and without an atom; `next`
 // is the new item. False when it has to be done properly.
 inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q_out& next) {
@@ -179,15 +170,6 @@ inline item_place place_of(tal_t* x, const q_out& index) {
     tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
     if (!held_alone(x, TAL_DICT)) return {values, -1};
     return {values, q_entry_of(keys, index)};
-}
-
-// The same behind the last item.
-inline bool append_number(tal_t*& v, q_out right) {
-    if (!takes_number(v, right)) return false;
-    if (v->len >= tal_vec_capacity(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2)))
-        return false;
-    write_number(v, v->len++, right);
-    return true;
 }
 
 // `d[k],:y`: a number behind those of an entry that nobody else holds.

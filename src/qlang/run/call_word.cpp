@@ -15,8 +15,15 @@ namespace {
 
 bool is_plain(const tal_t* x) { return x && x->type != 0 && -TAL_ENUM < x->type && x->type < TAL_ENUM; }
 
-// Answers for numbers, and for what is looked at in a vector; false when the word has to be called.
-using quick_word = bool (*)(q_out x, val& out);
+using quick_word = q_quick_word;
+using quick_pair = q_quick_pair;
+
+template <class Quick>
+struct quick_row {
+    std::string_view word;
+    q_run_fn run;
+    Quick quick;
+};
 
 template <class Whole, class Real>
 bool of_number(q_out x, val& out, Whole&& whole, Real&& real) {
@@ -63,9 +70,6 @@ bool quick_end(q_out x, val& out) {
     if (v->type == TAL_I64) return out = val::of(tal_data<int64_t>(v)[at]), true;
     return v->type == TAL_F64 && (out = val::of(tal_data<double>(v)[at]), true);
 }
-
-// The same for words with two arguments.
-using quick_pair = bool (*)(q_out x, q_out y, val& out);
 
 tal_t* list_of(q_out x) {
     auto* v = reinterpret_cast<tal_t*>(x.word);
@@ -170,23 +174,34 @@ q_out call_quick_pair(const q_node& self, tal_t** locals) {
     return q_unboxed(q_apply_row(self.value, self.row, args, 2));
 }
 
-constexpr struct {
-    std::string_view word; // of q
-    q_run_fn run;
-} quick_pairs[] = {{"?", call_quick_pair<quick_find>},
-                   {"in", call_quick_pair<quick_in>},
-                   {"~", call_quick_pair<quick_match>},
-                   {"$", call_quick_pair<quick_cast>}};
+template <quick_pair Quick>
+constexpr auto pair_row(std::string_view word) {
+    return quick_row<quick_pair>{word, call_quick_pair<Quick>, Quick};
+}
+constexpr quick_row<quick_pair> quick_pairs[] = {pair_row<quick_find>("?"), pair_row<quick_in>("in"),
+                                                 pair_row<quick_match>("~"), pair_row<quick_cast>("$")};
 
-constexpr struct {
-    std::string_view word; // the inner name
-    q_run_fn run;
-} quick_words[] = {
-    {"not", call_quick<quick_not>},          {"neg", call_quick<quick_neg>},        {"nil?", call_quick<quick_null>},
-    {"abs", call_quick<quick_abs>},          {"sqrt", call_quick<quick_sqrt>},      {"count", call_quick<quick_count>},
-    {"first", call_quick<quick_end<false>>}, {"last", call_quick<quick_end<true>>}, {"floor", call_quick<quick_floor>}};
+template <quick_word Quick>
+constexpr auto word_row(std::string_view word) {
+    return quick_row<quick_word>{word, call_quick<Quick>, Quick};
+}
+constexpr quick_row<quick_word> quick_words[] = { // by their inner names
+    word_row<quick_not>("not"),          word_row<quick_neg>("neg"),   word_row<quick_null>("nil?"),
+    word_row<quick_abs>("abs"),          word_row<quick_sqrt>("sqrt"), word_row<quick_count>("count"),
+    word_row<quick_end<false>>("first"), word_row<quick_end<true>>("last"),
+    word_row<quick_floor>("floor")};
+
+template <class Row>
+auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
+    for (const auto& known : rows)
+        if (n.run == known.run) return known.quick;
+    return nullptr;
+}
 
 } // namespace
+
+q_quick_word quick_word_of(const q_node& call) { return quick_of(call, quick_words); }
+q_quick_pair quick_pair_of(const q_node& call) { return quick_of(call, quick_pairs); }
 
 void call_directly(q_node& call, int n) {
     const tal_t* f = call.value;

@@ -135,6 +135,8 @@ q_out block(const q_node& self, tal_t** locals) {
     return q_run(*self.kids[self.count - 1], locals);
 }
 
+bool condition(const q_node& self, tal_t** locals, val& why) { return holds(self, locals, why); }
+
 q_out if_(const q_node& self, tal_t** locals) {
     val v;
     bool yes = holds(*self.kids[0], locals, v);
@@ -143,13 +145,18 @@ q_out if_(const q_node& self, tal_t** locals) {
 }
 
 q_out while_(const q_node& self, tal_t** locals) {
+    val v;
+    if (!holds(*self.kids[0], locals, v)) return v.failed() ? std::move(v) : val(tal_null());
+    return while_holds(self, locals);
+}
+q_out while_holds(const q_node& self, tal_t** locals) {
     const q_node& condition = *self.kids[0];
     const q_node* const* statements = self.kids + 1;
     const int n = self.count - 1;
     for (val v;;) {
-        if (!holds(condition, locals, v)) return v.failed() ? std::move(v) : val(tal_null());
         if (tal_interrupted()) return error(self, Q_ERR_STOP);
         if (!run_all(statements, n, locals, v)) return v;
+        if (!holds(condition, locals, v)) return v.failed() ? std::move(v) : val(tal_null());
     }
 }
 
@@ -159,6 +166,9 @@ q_out do_(const q_node& self, tal_t** locals) {
     int64_t n = 0;
     if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
         return error(self, Q_ERR_TYPE);
+    return do_times(self, locals, n);
+}
+q_out do_times(const q_node& self, tal_t** locals, int64_t n) {
     const q_node* const* statements = self.kids + 1;
     const int count = self.count - 1;
     for (val v; n > 0; --n) {

@@ -220,7 +220,9 @@ private:
     }
 
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
-        return n == 0 ? constant(&__tal_null) : with_kids(fn, args, n, 1);
+        if (n == 0) return constant(&__tal_null);
+        q_node* made = with_kids(fn, args, n, 1);
+        return made && fn != run::if_ && !locals.empty() ? q_on_registers(made, store) : made;
     }
 
     q_node* block(tal_t** args, int64_t n, bool unused) {

@@ -12,6 +12,10 @@ using q_out = val_out; // what running a node gives
 // A verb on two numbers that are not boxed; false when it has to be called properly.
 using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
 
+// What words answer for numbers, and for what is only looked at in a vector; false when the word has to be called.
+using q_quick_word = bool (*)(q_out x, val& out);
+using q_quick_pair = bool (*)(q_out x, q_out y, val& out);
+
 struct q_node;
 using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
 // A comparison as a condition: 1 or 0, -1 when it has to be run properly.
@@ -118,12 +122,18 @@ q_out apply(const q_node&, tal_t**);
 q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
 void call_directly(q_node& call,
                    int n); // where it is one of a built-in word that allows it, with n arguments, all there
+q_quick_word quick_word_of(const q_node& call); // null where the call has none
+q_quick_pair quick_pair_of(const q_node& call);
 q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
 q_out if_(const q_node&, tal_t**);
 q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
+q_out while_holds(const q_node&, tal_t**);                 // the same where its condition has just been found true
+q_out do_times(const q_node&, tal_t**, int64_t n);         // the same with so many turns left
+q_out number_loop(const q_node&, tal_t**);                 // a loop that q_on_registers has taken
+bool condition(const q_node&, tal_t**, val& why);          // its truth; false with an error in `why`, too
 q_out cond(const q_node&, tal_t**);
 q_out global(const q_node&, tal_t**);        // a name in a lambda that is none of its locals
 q_out restricted(const q_node&, tal_t**);    // kids[0] with a restricted client's rights
@@ -170,9 +180,13 @@ struct q_quick_verb {
     q_run_fn change_local, change_global; // x+:y
     q_local_runners with_constant, with_local;
 };
+const q_quick_verb* q_quick(tal_op op);
 const q_quick_verb* q_quick(const q_op_row* row);
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
+
+// A loop in a lambda as one that runs on registers, or as it was; null after a failure of the store (number_loops.cpp).
+q_node* q_on_registers(q_node* loop, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments

@@ -204,10 +204,12 @@ constexpr auto quick_verbs =
 
 } // namespace
 
-const q_quick_verb* q_quick(const q_op_row* row) {
-    if (!row || !row->dyadic.op) return nullptr;
-    const q_quick_verb& verb = quick_verbs[size_t(*row->dyadic.op)];
+const q_quick_verb* q_quick(tal_op op) {
+    const q_quick_verb& verb = quick_verbs[size_t(op)];
     return verb.fn ? &verb : nullptr;
+}
+const q_quick_verb* q_quick(const q_op_row* row) {
+    return row && row->dyadic.op ? q_quick(*row->dyadic.op) : nullptr;
 }
 
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y) {

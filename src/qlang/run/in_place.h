@@ -1,0 +1,23 @@
+// Plain numbers written into vectors where those lie.
+#pragma once
+
+#include "qlang/run/nodes.h"
+
+// Whether a plain number can be written into a vector of its type where that lies.
+inline bool takes_number(const tal_t* v, q_out x) {
+    return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
+}
+inline void write_number(tal_t* v, int64_t i, q_out x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
+    const double real = std::bit_cast<double>(x.payload);
+    if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// The same behind the last item.
+inline bool append_number(tal_t*& v, q_out right) {
+    if (!takes_number(v, right)) return false;
+    if (v->len >= tal_vec_capacity(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2)))
+        return false;
+    write_number(v, v->len++, right);
+    return true;
+}
