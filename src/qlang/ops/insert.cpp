@@ -46,6 +46,18 @@ bool add_at_hand(int64_t name, tal_t* table, tal_t* row) {
     return true;
 }
 
+// The same for a keyed table, whose row may be written over.
+bool put_at_hand(int64_t name, tal_t* table, tal_t* row) {
+    if (!q_env_handle_at_hand(name) || !q_type_is_keyed(table)) return false;
+    ref held(table); // the variable's own reference, which it keeps
+    std::optional<ref> done = q_table_put_atoms(held, row, false);
+    const bool changed = done && !done->failed();
+    if (changed) held = std::move(*done);
+    (void)held.detach();
+    if (changed) q_env_handle_changed(name);
+    return changed;
+}
+
 // The numbers of rows that were added behind `start`.
 ref row_numbers(int64_t start, int64_t n) {
     ref rows = tal_vec_of_len(TAL_I64, n);
@@ -136,6 +148,7 @@ ref q_upsert(tal_t* x, tal_t* given) {
     if (held && !q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && q_type_is_mounted(held)) return q_err(Q_ERR_SPLAY);
     if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);
+    if (held && put_at_hand(x->i64, held, y)) return share(x);
     failure problem;
     if (!held) {
         problem = create(x->i64, y);

@@ -160,18 +160,6 @@ bool store_value(tal_t* v, int64_t i, const val& y) {
     return true;
 }
 
-// Where an item lies: in the list itself, or among the values of a dictionary that has the key.
-struct item_place {
-    tal_t* list;
-    int64_t at;
-};
-inline item_place place_of(tal_t* x, const q_out& index) {
-    if (x->type != TAL_DICT) return {x, index.word == val::i64 ? index.payload : -1};
-    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
-    if (!held_alone(x, TAL_DICT)) return {values, -1};
-    return {values, q_entry_of(keys, index)};
-}
-
 // `d[k],:y`: a number behind those of an entry that nobody else holds.
 bool append_at(const item_place& place, q_out right) {
     if (uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST)) return false;
@@ -206,30 +194,6 @@ bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& n
     return true;
 }
 
-// The column of a table that may be changed there; null for all else. A stored one is stored nowhere once it changes.
-tal_t* own_column(tal_t* x, const q_out& name) {
-    const bool own = held_alone(x, TAL_TABLE) && !x->word[0] && !x->word[1] && held_alone(tal_items(x)[1], TAL_LIST);
-    return own ? tal_table_get_col(x, q_name_of(name)) : nullptr;
-}
-
-// Where `x[i;j]` lies: in a row of a matrix, an entry of an entry, a column of a table or of records under keys. Without a
-// list where that has to be found out properly.
-item_place cell_of(tal_t* x, const q_out& i, const q_out& j) {
-    tal_t** parts = tal_items(x);
-    if (x->type == TAL_TABLE) {
-        const bool row_first = i.word == val::i64;
-        const q_out& row = row_first ? i : j;
-        return {own_column(x, row_first ? j : i), row.word == val::i64 ? row.payload : -1};
-    }
-    if (x->type == TAL_DICT && parts[1]->type == TAL_TABLE)
-        return {held_alone(x, TAL_DICT) ? own_column(parts[1], j) : nullptr, q_entry_of(parts[0], i)};
-    tal_t* part = nullptr;
-    if (held_alone(x, TAL_LIST)) part = i.word == val::i64 ? tal_list_get(x, i.payload) : nullptr;
-    else if (held_alone(x, TAL_DICT) && held_alone(parts[1], TAL_LIST))
-        part = tal_list_get(parts[1], q_entry_of(parts[0], i));
-    return part ? place_of(part, j) : item_place{nullptr, -1};
-}
-
 // Answers what was stored; with a verb, the new items.
 val store_at(const q_node& self, variable& target, ref right, tal_t* const* path, int64_t n) {
     q_works(self);
@@ -253,6 +217,27 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 }
 
 } // namespace
+
+item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
+    const auto own_list = [](tal_t* v) { return held_alone(v, TAL_LIST); };
+    // A stored table is stored nowhere once it changes.
+    const auto own_table = [&](tal_t* v) {
+        return held_alone(v, TAL_TABLE) && !v->word[0] && !v->word[1] && own_list(tal_items(v)[1]);
+    };
+    constexpr item_place nowhere = {nullptr, -1};
+    if (x->type == TAL_TABLE) return own_table(x) ? q_place(x, i, j) : nowhere;
+    if (x->type == TAL_DICT) {
+        tal_t* values = tal_items(x)[1];
+        if (!held_alone(x, TAL_DICT)) return nowhere;
+        if (values->type == TAL_TABLE) return own_table(values) ? q_place(x, i, j) : nowhere;
+        if (!own_list(values)) return nowhere;
+    } else if (!own_list(x)) {
+        return nowhere;
+    }
+    const item_place outer = q_place(x, i);
+    tal_t* part = tal_list_get(outer.list, outer.at);
+    return part ? own_place(part, j) : nowhere;
+}
 
 q_out q_set_slot(tal_t*& slot, val v) {
     // A counter keeps its atom.
@@ -423,7 +408,7 @@ static tal_t* only_text(const tal_t* x, const val& index) {
     if (tal_t** x = target.place()) {
         if (tal_t* text = right.type() < 0 ? only_text(*x, i) : nullptr) i = val(share(text));
         at = i.look();
-        const item_place place = place_of(*x, at);
+        const item_place place = own_place(*x, at);
         // Others know the places of a namespace's entries.
         const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;
@@ -524,7 +509,7 @@ q_out store_cell(const q_node& self, tal_t** locals) {
     val i = q_run(*self.kids[1], locals);
     if (i.failed()) return i;
     tal_t** x = target.place();
-    if (const item_place place = x ? cell_of(*x, i.look(), j.look()) : item_place{nullptr, -1}; place.list) {
+    if (const item_place place = x ? own_place(*x, i.look(), j.look()) : item_place{nullptr, -1}; place.list) {
         // Others know the places of a namespace's entries.
         const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;

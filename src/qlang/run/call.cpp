@@ -27,32 +27,18 @@ static bool quick_item(tal_t* v, int64_t i, val& out) {
     }
 }
 static bool quick_item(tal_t* v, q_out index, val& out) {
-    if (is_collection(v)) return index.word == val::i64 && quick_item(v, index.payload, out);
     if (v->type == TAL_TABLE) {
         tal_t* column = tal_table_get_col(v, q_name_of(index));
         return column && (out = val(share(column)), true);
     }
-    if (v->type != TAL_DICT) return false;
-    tal_t *keys = tal_items(v)[0], *values = tal_items(v)[1];
-    return is_collection(values) && quick_item(values, q_entry_of(keys, index), out); // an atom: a provider's table
+    if (!is_collection(v) && v->type != TAL_DICT) return false;
+    const item_place place = q_place(v, index);
+    return is_collection(place.list) && quick_item(place.list, place.at, out); // an atom: a provider's table
 }
-
-// What lies whole in a list, a dictionary or a table, borrowed; null for what has to be made.
-static tal_t* part_of(tal_t* v, q_out index) {
-    if (v->type == TAL_TABLE) return tal_table_get_col(v, q_name_of(index));
-    if (v->type == TAL_LIST) return index.word == val::i64 ? tal_list_get(v, index.payload) : nullptr;
-    if (v->type != TAL_DICT || tal_items(v)[1]->type != TAL_LIST) return nullptr;
-    return tal_list_get(tal_items(v)[1], q_entry_of(tal_items(v)[0], index));
-}
-// The same within that: a cell of a matrix or a table, an entry of an entry.
 static bool quick_cell(tal_t* x, q_out i, q_out j, val& out) {
-    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE) { // records under keys
-        tal_t* column = tal_table_get_col(tal_items(x)[1], q_name_of(j));
-        return is_collection(column) && quick_item(column, q_entry_of(tal_items(x)[0], i), out);
-    }
-    if (x->type == TAL_TABLE && i.word == val::i64) std::swap(i, j); // row and column
-    tal_t* part = part_of(x, i);
-    return part && quick_item(part, j, out);
+    if (!is_collection(x) && x->type != TAL_DICT && x->type != TAL_TABLE) return false;
+    const item_place place = q_place(x, i, j);
+    return is_collection(place.list) && quick_item(place.list, place.at, out);
 }
 
 namespace {
@@ -137,19 +123,14 @@ static bool is_hole(q_out x) { return x.word >= val::boxed && q_is_hole(reinterp
 
 // A projection of a lambda that is given just what it lacks runs as the lambda does. False for any other.
 static bool run_projection(const q_node& self, tal_t* f, q_out* given, int n, val& answer) {
-    if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return false;
-    tal_t* lambda = q_slot(f, Q_PROJ_FN);
-    tal_t* const* held = tal_data<tal_t*>(f) + Q_PROJ_ARGS;
-    const int64_t places = f->len - Q_PROJ_ARGS;
-    const tal_t* lowered = q_carrier(lambda) == Q_LAMBDA ? q_lambda_lowered(lambda) : nullptr;
-    if (!lowered || q_code_of(lowered)->params != places || !call_values.top) return false;
-    const auto open = [](const tal_t* x) { return !x || q_is_hole(x); };
-    if (std::count_if(held, held + places, open) != n || std::any_of(given, given + n, is_hole)) return false;
+    const q_code* code = q_projected_code(f, n);
+    if (!code || !call_values.top || std::any_of(given, given + n, is_hole)) return false;
     tal_t** slots = call_values.top;
-    for (int64_t i = 0; i < places; ++i) slots[i] = open(held[i]) ? val(*given++).detach() : share(held[i]).detach();
+    q_fill_in(f, slots, given);
     const ref running = share(f);
     q_works(self);
-    q_out out = q_run_lambda_inside(lambda, *q_code_of(lowered), slots);
+    tal_t* lambda = q_slot(f, Q_PROJ_FN);
+    const q_out out = q_run_lambda_inside(lambda, *code, slots);
     answer = q_is_error(out) ? call_failed(call_failed(out, lambda), f) : out;
     return true;
 }

@@ -6,6 +6,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
+#include "qlang/values/from_text.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -58,6 +59,14 @@ const tal_t* vector_of(q_out x) {
     const auto* v = reinterpret_cast<const tal_t*>(x.word);
     return x.word >= val::boxed && v->type > 0 && v->type < TAL_ENUM ? v : nullptr;
 }
+// Of a plain dictionary, which is no namespace.
+bool quick_key(q_out x, val& out) {
+    const auto* d = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || d->type != TAL_DICT || !is_collection(tal_dict_vals(d))) return false;
+    tal_t* keys = tal_dict_keys(d);
+    const bool named = keys->type == TAL_SYM && keys->len && !tal_sym_text(tal_sym_at(keys, 0)).empty();
+    return (named || keys->type == TAL_I64) && (out = val(share(keys)), true);
+}
 bool quick_count(q_out x, val& out) {
     const tal_t* v = vector_of(x);
     return v && (out = val::of(v->len), true);
@@ -97,7 +106,19 @@ bool quick_match(q_out x, q_out y, val& out) {
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
     return v->type == TAL_CHARV && w->type == TAL_CHARV && (out = val::of(chars_of(v) == chars_of(w)), true);
 }
-bool quick_cast(q_out x, q_out y, val& out) { // `float$i
+// `float$i, `$text and "J"$text
+bool quick_cast(q_out x, q_out y, val& out) {
+    if (const tal_t* text = vector_of(y); text && text->type == TAL_CHARV) {
+        const auto* kind = reinterpret_cast<const tal_t*>(x.word);
+        if (x.word < val::boxed) return false;
+        const bool symbol = kind->type == -TAL_SYM && tal_sym_text(kind->i64).empty();
+        const int8_t type = symbol                     ? TAL_SYM
+                            : kind->type != -TAL_CHARV ? 0
+                            : kind->u8 == 'J'          ? TAL_I64
+                            : kind->u8 == 'F'          ? TAL_F64
+                                                       : 0;
+        return type && (out = q_unboxed(q_tok(type, chars_of(text))), !out.failed());
+    }
     static const int64_t to_float = tal_sym_intern("float"), to_long = tal_sym_intern("long");
     const int64_t name = q_name_of(x);
     if (name != to_float && name != to_long) return false;
@@ -186,10 +207,10 @@ constexpr auto word_row(std::string_view word) {
     return quick_row<quick_word>{word, call_quick<Quick>, Quick};
 }
 constexpr quick_row<quick_word> quick_words[] = { // by their inner names
-    word_row<quick_not>("not"),          word_row<quick_neg>("neg"),   word_row<quick_null>("nil?"),
-    word_row<quick_abs>("abs"),          word_row<quick_sqrt>("sqrt"), word_row<quick_count>("count"),
-    word_row<quick_end<false>>("first"), word_row<quick_end<true>>("last"),
-    word_row<quick_floor>("floor")};
+    word_row<quick_not>("not"),          word_row<quick_neg>("neg"),        word_row<quick_null>("nil?"),
+    word_row<quick_abs>("abs"),          word_row<quick_sqrt>("sqrt"),      word_row<quick_count>("count"),
+    word_row<quick_end<false>>("first"), word_row<quick_end<true>>("last"), word_row<quick_floor>("floor"),
+    word_row<quick_key>("key")};
 
 template <class Row>
 auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {

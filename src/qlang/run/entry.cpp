@@ -47,6 +47,19 @@ int64_t place_of_letter(const tal_t* items, char wanted) {
 
 } // namespace
 
+item_place q_place(tal_t* x, val_out i, val_out j) {
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE)
+        return {tal_table_get_col(tal_items(x)[1], q_name_of(j)), q_entry_of(tal_items(x)[0], i)};
+    if (x->type == TAL_TABLE) {
+        const bool row_first = i.word == val::i64;
+        const val_out row = row_first ? i : j;
+        return {tal_table_get_col(x, q_name_of(row_first ? j : i)), row.word == val::i64 ? row.payload : -1};
+    }
+    const item_place outer = q_place(x, i);
+    tal_t* part = outer.list->type == TAL_LIST ? tal_list_get(outer.list, outer.at) : nullptr;
+    return part ? q_place(part, j) : item_place{nullptr, -1};
+}
+
 bool q_holds_only_texts(tal_t* items) {
     return items->type == TAL_STR || (items->type == TAL_LIST && item_kinds(items).only_texts());
 }

@@ -14,9 +14,21 @@ inline int64_t q_name_of(val_out x) {
     const tal_t* v = reinterpret_cast<const tal_t*>(x.word);
     return x.word >= val::boxed && v->type == -TAL_SYM ? v->i64 : -1;
 }
-// The same among the keys of a dictionary, or of a table with one key column.
+// Among the keys of a dictionary, or of a table with one key column.
 inline int64_t q_entry_of(tal_t* keys, val_out key) {
     if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
     const int64_t name = keys->type == TAL_SYM ? q_name_of(key) : -1;
     return name >= 0 ? tal_keys_find(keys, name) : q_place_of_one(keys, key);
 }
+
+// Where `x i` lies: in the list itself, or among the values of a dictionary that has the key.
+struct item_place {
+    tal_t* list; // null, or none at all, where it has to be found out properly
+    int64_t at;
+};
+inline item_place q_place(tal_t* x, val_out i) {
+    if (x->type == TAL_DICT) return {tal_items(x)[1], q_entry_of(tal_items(x)[0], i)};
+    return {x, i.word == val::i64 ? i.payload : -1};
+}
+// The same for `x[i;j]`: a row of a matrix, an entry of an entry, a column of a table or of records under keys.
+item_place q_place(tal_t* x, val_out i, val_out j);

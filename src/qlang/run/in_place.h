@@ -1,6 +1,7 @@
 // Plain numbers written into vectors where those lie.
 #pragma once
 
+#include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
 
 // Whether a plain number can be written into a vector of its type where that lies.
@@ -21,3 +22,9 @@ inline bool append_number(tal_t*& v, q_out right) {
     write_number(v, v->len++, right);
     return true;
 }
+
+// Places as in entry.h that may be written to, since nobody else holds anything on the way.
+inline item_place own_place(tal_t* x, const q_out& i) {
+    return x->type != TAL_DICT || held_alone(x, TAL_DICT) ? q_place(x, i) : item_place{tal_items(x)[1], -1};
+}
+item_place own_place(tal_t* x, const q_out& i, const q_out& j);

@@ -20,6 +20,24 @@ inline bool q_is_error(const q_out& out) {
     return __builtin_expect(out.word >= val::boxed && reinterpret_cast<tal_t*>(out.word)->type == TAL_ERROR, 0);
 }
 
+// A projection of a lambda that lacks so many arguments: the lambda's code, or null.
+inline const q_code* q_projected_code(tal_t* f, int64_t lacks) {
+    if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return nullptr;
+    tal_t* lambda = q_slot(f, Q_PROJ_FN);
+    const tal_t* lowered = q_carrier(lambda) == Q_LAMBDA ? q_lambda_lowered(lambda) : nullptr;
+    if (!lowered || q_code_of(lowered)->params != f->len - Q_PROJ_ARGS) return nullptr;
+    for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i) lacks -= !q_slot(f, int(i)) || q_is_hole(q_slot(f, int(i)));
+    return lacks == 0 ? q_code_of(lowered) : nullptr;
+}
+// Its arguments and those that are given, which are consumed, where the lambda finds them.
+template <class Given>
+void q_fill_in(tal_t* projection, tal_t** slots, Given* given) {
+    for (int64_t i = Q_PROJ_ARGS; i < projection->len; ++i) {
+        tal_t* held = q_slot(projection, int(i));
+        *slots++ = held && !q_is_hole(held) ? share(held).detach() : val(std::move(*given++)).detach();
+    }
+}
+
 // The statements one after the other; only the last one's answer counts.
 inline q_out q_run_body(const q_code& code, tal_t** slots) {
     const q_node* const* statement = code.statements;

@@ -208,8 +208,24 @@ private:
     q_node* cond(tal_t** args, int64_t n) {
         std::vector<tal_t*> branches(args, args + n);
         std::replace_if(branches.begin(), branches.end(), q_is_hole, nullptr); // one left out answers `::`
-        q_node* made = with_kids(run::cond, branches.data(), n);
-        if (!made || n != 3) return made;
+        return choice(branches.data(), n);
+    }
+
+    // What follows the first condition and its branch is a choice of its own, which finds its way more quickly.
+    q_node* choice(tal_t* const* branches, int64_t n) {
+        constexpr int64_t most = 21;
+        q_node* made = with_kids(run::cond, branches, n > 3 && n <= most ? 2 : n);
+        if (!made) return nullptr;
+        if (n > 3 && n <= most) {
+            const q_node** kids = store.make<const q_node*>(3);
+            const q_node* rest = choice(branches + 2, n - 2);
+            if (!kids || !rest) return nullptr;
+            std::copy(made->kids, made->kids + 2, kids);
+            kids[2] = rest;
+            made->kids = kids;
+            made->count = 3;
+        }
+        if (made->count != 3) return made;
         const q_node* condition = made->kids[0];
         if (!condition->test) return made;
         const q_quick_verb* quick = q_quick(condition->row);

@@ -130,10 +130,10 @@ q_out derive(const q_node&, tal_t**);
 q_out if_(const q_node&, tal_t**);
 q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
-q_out while_holds(const q_node&, tal_t**);                 // the same where its condition has just been found true
-q_out do_times(const q_node&, tal_t**, int64_t n);         // the same with so many turns left
-q_out number_loop(const q_node&, tal_t**);                 // a loop that q_on_registers has taken
-bool condition(const q_node&, tal_t**, val& why);          // its truth; false with an error in `why`, too
+q_out while_holds(const q_node&, tal_t**);         // the same where its condition has just been found true
+q_out do_times(const q_node&, tal_t**, int64_t n); // the same with so many turns left
+q_out number_loop(const q_node&, tal_t**);         // a loop that q_on_registers has taken
+bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
 q_out cond(const q_node&, tal_t**);
 q_out global(const q_node&, tal_t**);        // a name in a lambda that is none of its locals
 q_out restricted(const q_node&, tal_t**);    // kids[0] with a restricted client's rights

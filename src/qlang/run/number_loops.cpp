@@ -20,19 +20,20 @@ constexpr int first_constant = most_locals, first_temporary = first_constant + m
 constexpr int registers = first_temporary + most_temporary;
 
 enum : uint16_t {
-    aside,   // always
-    jump,    // to `to`
-    move,    // to: a
-    global,  // to: the variable of the node that constant a points to
-    item,    // to: a b
-    own_row, // to: a b, which may be changed
-    store,   // a[b]: to
-    push,    // to,:a, which is local b
-    word,    // to: f a, where constant b points to f
-    pair,    // to: f[a;b], with f in the step behind
-    turns,   // to: a as a number of turns
-    again,   // to `to` while a is not 0 yet
-    holds,   // to `to` when a is true
+    aside,  // always
+    jump,   // to `to`
+    move,   // to: a
+    global, // to: the variable of the node that constant a points to
+    item,   // to: a b
+    cell,   // to: a[b;c], with c in the step behind
+    store,  // a[b]: to
+    put,    // a[b;c]: to
+    push,   // to,:a, which is local b
+    word,   // to: f a, where constant b points to f
+    pair,   // to: f[a;b], with f in the step behind
+    turns,  // to: a as a number of turns
+    again,  // to `to` while a is not 0 yet
+    holds,  // to `to` when a is true
     fails,
     verbs,                // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
@@ -189,14 +190,19 @@ private:
             int last = n.count == 3 ? expression(*n.kids[2]) : 0, first = last < 0 ? last : expression(*n.kids[1]);
             int list = first < 0 ? first : expression(*n.kids[0]);
             if (list < 0) return list;
-            if (n.count == 2) return one_step(item, want, list, first);
-            return one_step(item, want, one_step(item, -1, list, first), last);
+            return n.count == 2 ? one_step(item, want, list, first) : one_cell(want, list, first, last);
         }
         return -1;
     }
     int one_step(int op, int want, int a, int b = 0) {
         const int to = want < 0 ? new_register() : want;
         emit(op, to, a, b);
+        return to;
+    }
+
+    int one_cell(int want, int list, int first, int last) {
+        const int to = one_step(cell, want, list, first);
+        emit(aside, 0, last);
         return to;
     }
 
@@ -270,7 +276,8 @@ private:
             if (runs == run::if_) done = branches(n, false);
             else if (is_choice(n)) done = branches(n, true);
             else if (runs == run::while_ || runs == run::do_) done = loop(n);
-            else if (n.run == run::block) done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });
+            else if (n.run == run::block)
+                done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });
             else {
                 begin({&n});
                 done = assignment(n);
@@ -292,9 +299,8 @@ private:
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         const q_quick_verb* verb = q_quick(n.row);
         const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
-        const int levels = n.run == run::store_local || n.run == run::change_at_local ? 1
-                           : n.run == run::store_cell && (!n.value || verb)           ? 2
-                                                                                      : 0;
+        const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
+        const int levels = one ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
         if (!sets && !changes && !levels && n.run != run::extend) return false;
         const int y = expression(*n.kids[0], sets ? target(n.slot) : -1);
         if (y < 0) return false;
@@ -303,15 +309,15 @@ private:
         if (n.run == run::extend) emit(push, local(n.slot), y, n.slot);
         if (!levels) return true;
         const int last = expression(*n.kids[levels]);
-        int list = local(n.slot);
-        if (levels == 2) {
-            const int row = last < 0 ? last : expression(*n.kids[1]);
-            if (row < 0) return false;
-            list = one_step(own_row, -1, list, row);
+        const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
+        if (first < 0) return false;
+        int value = y;
+        if (n.value) {
+            value = levels == 1 ? one_step(item, -1, list, last) : one_cell(-1, list, first, last);
+            value = one_step(verbs + int(*n.row->dyadic.op), -1, value, y);
         }
-        if (last < 0) return false;
-        const int value = n.value ? one_step(verbs + int(*n.row->dyadic.op), -1, one_step(item, -1, list, last), y) : y;
-        emit(store, value, list, last);
+        emit(levels == 1 ? store : put, value, list, first);
+        if (levels == 2) emit(aside, 0, last);
         return true;
     }
 };
@@ -335,6 +341,14 @@ private:
     to = std::move(out);
     return true;
 }
+// A long beside a float.
+template <tal_op Op>
+[[gnu::noinline]] bool on_both(q_out x, q_out y, q_out& to) {
+    val out;
+    if (!on_numbers<Op>(val(x), val(y), out)) return false;
+    set(to, out.look().word, out.bits());
+    return true;
+}
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_registers(const q_out& x, const q_out& y, q_out& to) {
     const auto done = [&to](val out) { set(to, out.look().word, out.bits()); };
@@ -347,6 +361,8 @@ template <tal_op Op>
         return on_floats<Op>(std::bit_cast<double>(x.payload), std::bit_cast<double>(y.payload), out) &&
                (done(std::move(out)), true);
     }
+    if ((x.word == val::i64 && y.word == val::f64) || (x.word == val::f64 && y.word == val::i64))
+        return on_both<Op>(x, y, to);
     if constexpr (Op == tal_op::min2 || Op == tal_op::max2) {
         if (x.word == val::b8 && y.word == val::b8)
             return set(to, val::b8, Op == tal_op::min2 ? x.payload & y.payload : x.payload | y.payload), true;
@@ -382,8 +398,14 @@ template <tal_op Op>
     return on_registers<Op>(x, y, yes) ? int(yes.payload) : -1;
 }
 
-[[gnu::noinline]] q_out other_item(tal_t* v, int64_t i) {
+// An item, borrowed; nothing where it has to go aside.
+[[gnu::noinline]] q_out other_item(const item_place& place) {
+    tal_t* v = place.list;
+    const int64_t i = place.at;
+    if (!v || !is_collection(v) || uint64_t(i) >= uint64_t(v->len)) return {};
     switch (v->type) {
+    case TAL_I64: return {val::i64, tal_data<int64_t>(v)[i]};
+    case TAL_F64: return {val::f64, tal_data<int64_t>(v)[i]};
     case TAL_B8: return {val::b8, tal_data<uint8_t>(v)[i]};
     case TAL_CHARV: return {val::c8, tal_data<uint8_t>(v)[i]};
     case TAL_SYM: return {val::sym, tal_sym_at(v, i)};
@@ -391,22 +413,41 @@ template <tal_op Op>
     default: return {};
     }
 }
-// Nothing where it has to go aside.
+[[gnu::noinline]] q_out part_of(tal_t* x, q_out at) {
+    if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
+    return x->type == TAL_DICT || is_collection(x) ? other_item(q_place(x, at)) : q_out{};
+}
 [[gnu::always_inline]] inline q_out item_of(const q_out& list, const q_out& at) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed) return {};
     const int64_t i = at.payload;
-    if (list.word < val::boxed || at.word != val::i64 || !is_collection(v) || uint64_t(i) >= uint64_t(v->len)) return {};
-    if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[i]};
-    if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[i]};
-    return other_item(v, i);
+    if (at.word == val::i64 && is_collection(v) && uint64_t(i) < uint64_t(v->len)) {
+        if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[i]};
+        if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[i]};
+    }
+    return part_of(v, at);
 }
-bool store_item(q_out list, q_out at, q_out x) {
-    tal_t* v = reinterpret_cast<tal_t*>(list.word);
-    if (list.word < val::boxed || at.word != val::i64 || !is_collection(v) || uint64_t(at.payload) >= uint64_t(v->len))
-        return false;
-    if (takes_number(v, x)) return write_number(v, at.payload, x), true;
+[[gnu::noinline]] q_out other_cell(tal_t* x, q_out i, q_out j) {
+    return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
+}
+[[gnu::always_inline]] inline q_out cell_of(const q_out& x, const q_out& i, const q_out& j) {
+    tal_t* v = reinterpret_cast<tal_t*>(x.word);
+    if (x.word < val::boxed) return {};
+    const bool row = v->type == TAL_LIST && i.word == val::i64 && uint64_t(i.payload) < uint64_t(v->len);
+    return row && tal_items(v)[i.payload] ? item_of({uintptr_t(tal_items(v)[i.payload]), 0}, j) : other_cell(v, i, j);
+}
+
+bool store_item(const item_place& place, const q_out& x) {
+    tal_t* v = place.list;
+    if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
+    if (takes_number(v, x)) return write_number(v, place.at, x), true;
     const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
-    return small && (tal_data<uint8_t>(v)[at.payload] = uint8_t(x.payload), true);
+    return small && (tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true);
+}
+[[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
+    tal_t* v = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed) return false;
+    return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 
 class registers_of {
@@ -434,19 +475,20 @@ private:
     tal_t** locals;
 };
 
+// clang-format off
 #ifndef __clang__
 [[gnu::optimize("no-crossjumping", "no-gcse")]] // which would make one jump of all again
 #endif
 q_out run_steps(const number_loop& loop, tal_t** locals) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all.
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&move_,       &&global_,     &&item_,       &&own_row_,   &&store_,
-        &&push_,      &&word_,      &&pair_,       &&turns_,      &&again_,      &&holds_,     &&fails_,
-        &&add_,       &&sub_,       &&mul_,        &&div_,        &&idiv_,       &&mod_,       &&aside_,
-        &&aside_,     &&aside_,     &&eq_,         &&ne_,         &&lt_,         &&le_,        &&gt_,
-        &&ge_,        &&min2_,      &&max2_,       &&aside_, // as tal_op has them
-        &&holding_eq, &&holding_ne, &&holding_lt,  &&holding_le,  &&holding_gt,  &&holding_ge, &&failing_eq,
-        &&failing_ne, &&failing_lt, &&failing_le,  &&failing_gt,  &&failing_ge};
+        &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&cell_,      &&store_,
+        &&put_,       &&push_,      &&word_,      &&pair_,      &&turns_,     &&again_,     &&holds_,
+        &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
+        &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
+        &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
+        &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
+        &&failing_ne, &&failing_lt, &&failing_le, &&failing_gt, &&failing_ge};
     registers_of all(loop, locals);
     uint8_t* const base = reinterpret_cast<uint8_t*>(all.r);
     const auto r = [base](uint16_t offset) -> q_out& { return *reinterpret_cast<q_out*>(base + offset); };
@@ -490,7 +532,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     GO(at);
 
 #define VERB(name)                                                                                                     \
-    name##_ : if (!on_registers<tal_op::name>(r(at->a), r(at->b), r(at->to))) goto aside_;                                   \
+    name##_ : if (!on_registers<tal_op::name>(r(at->a), r(at->b), r(at->to))) goto aside_;                             \
     GO(at + 1);
     VERB(add) VERB(sub) VERB(mul) VERB(div) VERB(idiv) VERB(mod) VERB(min2) VERB(max2)
     VERB(eq) VERB(ne) VERB(lt) VERB(le) VERB(gt) VERB(ge)
@@ -498,18 +540,18 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
 
 #define TEST(name)                                                                                                     \
     failing_##name : {                                                                                                 \
-        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                        \
+        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                    \
         if (__builtin_expect(yes < 0, 0)) goto aside_;                                                                 \
         if (yes) GO(at + 1);                                                                                           \
-        GO(steps + at->to);                                                                                              \
+        GO(steps + at->to);                                                                                            \
     }                                                                                                                  \
     holding_##name : {                                                                                                 \
-        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                        \
+        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                    \
         if (__builtin_expect(yes < 0, 0)) goto aside_;                                                                 \
         if (!yes) GO(at + 1);                                                                                          \
         ++rounds;                                                                                                      \
         if (__builtin_expect(tal_interrupted() || leaves, 0)) goto turn;                                               \
-        GO(steps + at->to);                                                                                              \
+        GO(steps + at->to);                                                                                            \
     }
     TEST(eq) TEST(ne) TEST(lt) TEST(le) TEST(gt) TEST(ge)
 #undef TEST
@@ -535,17 +577,20 @@ item_: {
     set(r(at->to), x.word, x.payload);
     GO(at + 1);
 }
-own_row_: {
-    const q_out list = r(at->a);
-    const bool own = list.word >= val::boxed && held_alone(reinterpret_cast<const tal_t*>(list.word), TAL_LIST);
-    const q_out row = own ? item_of(list, r(at->b)) : q_out{};
-    if (!row.word) goto aside_;
-    set(r(at->to), row.word, row.payload);
-    GO(at + 1);
+cell_: {
+    const q_out x = cell_of(r(at->a), r(at->b), r(at[1].a));
+    if (!x.word || (x.word >= val::boxed && at->to < first_constant * sizeof(q_out))) goto aside_;
+    set(r(at->to), x.word, x.payload);
+    GO(at + 2);
 }
 store_:
-    if (!store_item(r(at->a), r(at->b), r(at->to))) goto aside_;
+    if (!store_at(r(at->a), r(at->b), r(at->to))) goto aside_;
     GO(at + 1);
+put_: {
+    tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
+    if (r(at->a).word < val::boxed || !store_item(own_place(x, r(at->b), r(at[1].a)), r(at->to))) goto aside_;
+    GO(at + 2);
+}
 push_:
     if (!append_number(locals[at->b], r(at->a))) goto aside_;
     r(at->to) = look_at(locals[at->b]); // it may have moved
@@ -591,6 +636,7 @@ done:
     if (val problem = all.write(); problem.failed()) return problem;
     return val(tal_null());
 }
+// clang-format on
 
 } // namespace
 

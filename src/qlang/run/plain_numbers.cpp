@@ -208,9 +208,7 @@ const q_quick_verb* q_quick(tal_op op) {
     const q_quick_verb& verb = quick_verbs[size_t(op)];
     return verb.fn ? &verb : nullptr;
 }
-const q_quick_verb* q_quick(const q_op_row* row) {
-    return row && row->dyadic.op ? q_quick(*row->dyadic.op) : nullptr;
-}
+const q_quick_verb* q_quick(const q_op_row* row) { return row && row->dyadic.op ? q_quick(*row->dyadic.op) : nullptr; }
 
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
     if (!row || !row->dyadic.op) return std::nullopt;
