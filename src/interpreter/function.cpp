@@ -2,6 +2,8 @@
 //
 //  0                   16                          24
 //  | name, zero behind | order, flags, type, count | address of the native function |
+//
+// The spare byte is the language's that the function belongs to.
 #include "interpreter/function.h"
 
 #include <cstring>
@@ -18,6 +20,7 @@ ref make(int8_t type, const char* name, uint8_t flags, Fn fn) {
     if (!v) return tal_oom();
     v->type = type;
     v->attrs = flags;
+    v->spare = 0;
     v->i64 = reinterpret_cast<int64_t>(fn);
     std::memcpy(v->bytes, name, strnlen(name, name_max));
     return ref(v);

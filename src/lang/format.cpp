@@ -16,6 +16,7 @@
 #include "vec/dict.h"
 #include "vec/str.h"
 #include "vec/sym.h"
+#include "vec/sym_audit.h"
 
 namespace {
 
@@ -72,6 +73,10 @@ void put_string(text& out, std::string_view s) { out.append(1, '"').append(s).ap
 
 void put_atom(text& out, const tal_t* x) {
     if (x->type == -TAL_STR) return put_string(out, string_of(x));
+    if (x->type == -TAL_I64 && (x->attrs & TAL_ATTR_HNSW)) {
+        out += "vector index";
+        return;
+    }
     if (x->type < -TAL_TIME || (x->type == -TAL_CHARV && tal_atom_is_null(x))) {
         out += x->type == -TAL_CHARV ? "null" : "?";
         return;
@@ -81,6 +86,7 @@ void put_atom(text& out, const tal_t* x) {
 
 // Item i of a vector, and of a list as it is shown in one.
 void put_row(text& out, const tal_t* v, int64_t i) {
+    audit_symbols(v, i, i + 1);
     if (v->type == TAL_STR) return put_string(out, tal_str_view(v, i));
     if (v->type == TAL_LIST) return put_value(out, tal_list_get(v, i), fmt_mode::display);
     with_items(v, [&]<class T>(type_tag<T>) { put_item_or_null<T>(out, tal_data<typename T::item>(v)[i]); });

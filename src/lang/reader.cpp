@@ -50,8 +50,10 @@ talric_reader::place talric_reader::locate(size_t offset) {
 }
 
 static uint64_t span_of(int64_t line, int64_t column, int64_t end_line, int64_t end_column) {
-    return uint64_t(uint16_t(line)) | uint64_t(uint16_t(end_line)) << 16 | uint64_t(uint16_t(column)) << 32 |
-           uint64_t(uint16_t(std::max<int64_t>(end_column - 1, 0))) << 48;
+    const uint64_t span = uint64_t(uint16_t(line)) | uint64_t(uint16_t(end_line)) << 16 |
+                          uint64_t(uint16_t(column)) << 32 |
+                          uint64_t(uint16_t(std::max<int64_t>(end_column - 1, 0))) << 48;
+    return span ? span : uint64_t{1} << 48; // 0 is no place, but a text can begin with a single character
 }
 
 void talric_reader::record(const tal_t* node, place from) {

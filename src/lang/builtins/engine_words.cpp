@@ -18,14 +18,15 @@ int64_t integer(const tal_t* x) { return x->type == -TAL_I64 ? x->i64 : x->i32; 
 
 bool is_text(const tal_t* x) { return x && (x->type == TAL_CHARV || x->type == -TAL_CHARV); }
 
+ref engines_items(ref x);
+
 // q's texts are vectors of characters, the engine's are values of their own, and many of them a vector. A keyed table is
 // a table.
 ref engines_value(ref x) {
     if (x->type == TAL_CHARV) return tal_str(chars_of(x));
     if (x->type == -TAL_CHARV) return tal_str({x->code, 1});
     if (x->type == TAL_TABLE) {
-        return map_columns(
-            x, [](tal_t* column) { return column->type == TAL_LIST ? engines_value(share(column)) : share(column); });
+        return map_columns(x, [](tal_t* column) { return engines_items(share(column)); });
     }
     if (x->type == TAL_DICT && tal_dict_keys(x)->type == TAL_TABLE && tal_dict_vals(x)->type == TAL_TABLE) {
         ref table = engines_value(share(tal_dict_keys(x)));
@@ -36,7 +37,9 @@ ref engines_value(ref x) {
                 tal_table_add_col(std::move(table), tal_table_col_name(others, c), tal_table_get_col_idx(others, c));
         return table;
     }
-    if (x->type != TAL_LIST && x->type != TAL_DICT) return x;
+    if (x->type == TAL_DICT)
+        return tal_dict_new(engines_items(share(tal_dict_keys(x))), engines_items(share(tal_dict_vals(x))));
+    if (x->type != TAL_LIST) return x;
     if (x->type == TAL_LIST && x->len && std::all_of(tal_items(x), tal_items(x) + x->len, is_text)) {
         ref all = tal_vec_new(TAL_STR, x->len);
         for (const tal_t* text : items<tal_t*>(x)) {
@@ -57,6 +60,15 @@ ref engines_value(ref x) {
         if (failure problem = replace(item, engines_value(item.share()))) return problem;
     }
     return out;
+}
+
+// Those of a column or a dictionary, where each character is a text.
+ref engines_items(ref x) {
+    if (x->type != TAL_CHARV) return engines_value(std::move(x));
+    ref all = tal_vec_new(TAL_STR, x->len);
+    for (int64_t i = 0; i < x->len && !all.failed(); ++i)
+        all = tal_str_vec_append(std::move(all), chars_of(x).substr(size_t(i), 1));
+    return all;
 }
 
 // What went wrong on the other side, in its own words.

@@ -4,22 +4,31 @@
 #include "interpreter/engine.h"
 #include "interpreter/function.h"
 #include "lang/evaluate.h"
+#include "lang/query/column_use.h"
 #include "lang/run_state.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
 
 namespace {
 
-enum : uint8_t {
+constexpr int says(column_use use) { return int(use) << 8; }
+
+enum : int {
     plain = 0,
     atomic = TAL_FN_ATOMIC,
     parts = TAL_FN_PARTS,
     special = TAL_FN_SPECIAL,
     restricted = TAL_FN_RESTRICTED,
     restricted_special = TAL_FN_SPECIAL | TAL_FN_RESTRICTED,
+    by_item = says(column_use::by_item),
+    special_by_item = by_item | special,
+    whole = says(column_use::whole),
+    total = says(column_use::total),
+    total_parts = total | parts,
+    at_once = says(column_use::at_once),
 };
 
-}
+} // namespace
 
 //       arguments, name, kind, function
 // clang-format off
@@ -35,9 +44,9 @@ enum : uint8_t {
     row(binary, "<=", atomic, lte_fn)                               \
     row(binary, "==", atomic, eq_fn)                                \
     row(binary, "!=", atomic, neq_fn)                               \
-    row(form, "and", special, lowered)                              \
-    row(form, "or", special, lowered)                               \
-    row(unary, "not", plain, tal_not_fn)                            \
+    row(form, "and", special_by_item, lowered)                      \
+    row(form, "or", special_by_item, lowered)                       \
+    row(unary, "not", by_item, tal_not_fn)                          \
     row(unary, "neg", atomic, neg_fn)                               \
     row(unary, "round", atomic, round_fn)                           \
     row(unary, "floor", atomic, floor_fn)                           \
@@ -47,51 +56,51 @@ enum : uint8_t {
     row(unary, "log", atomic, log_fn)                               \
     row(unary, "exp", atomic, exp_fn)                               \
     row(binary, "pow", atomic, pow_fn)                              \
-    row(binary, "top", plain, tal_top_fn)                           \
-    row(binary, "bot", plain, tal_bot_fn)                           \
-    row(binary, "pearson_corr", plain, pearson_corr_fn)             \
+    row(binary, "top", total, tal_top_fn)                           \
+    row(binary, "bot", total, tal_bot_fn)                           \
+    row(binary, "pearson_corr", total, pearson_corr_fn)             \
     row(form2, "set", restricted_special, lowered)                  \
     row(form2, "let", special, lowered)                             \
     row(form, "if", special, lowered)                               \
     row(form, "do", special, lowered)                               \
     row(form, "fn", special, lowered)                               \
-    row(unary, "sum", plain, sum_fn)                                \
-    row(unary, "count", parts, tal_count_fn)                        \
-    row(unary, "avg", plain, avg_fn)                                \
-    row(unary, "min", plain, talric_min)                            \
-    row(unary, "max", plain, talric_max)                            \
-    row(unary, "first", plain, talric_first)                        \
-    row(unary, "last", plain, talric_last)                          \
-    row(unary, "med", plain, med_fn)                                \
-    row(unary, "dev", plain, dev_fn)                                \
-    row(unary, "stddev", plain, stddev_fn)                          \
-    row(unary, "stddev_pop", plain, stddev_pop_fn)                  \
-    row(unary, "dev_pop", plain, stddev_pop_fn)                     \
-    row(unary, "var", plain, var_fn)                                \
-    row(unary, "var_pop", plain, var_pop_fn)                        \
-    row(unary, "raise", plain, tal_raise_fn)                        \
+    row(unary, "sum", total, sum_fn)                                \
+    row(unary, "count", total_parts, tal_count_fn)                  \
+    row(unary, "avg", total, avg_fn)                                \
+    row(unary, "min", total, talric_min)                            \
+    row(unary, "max", total, talric_max)                            \
+    row(unary, "first", total, talric_first)                        \
+    row(unary, "last", total, talric_last)                          \
+    row(unary, "med", total, med_fn)                                \
+    row(unary, "dev", total, dev_fn)                                \
+    row(unary, "stddev", total, stddev_fn)                          \
+    row(unary, "stddev_pop", total, stddev_pop_fn)                  \
+    row(unary, "dev_pop", total, stddev_pop_fn)                     \
+    row(unary, "var", total, var_fn)                                \
+    row(unary, "var_pop", total, var_pop_fn)                        \
+    row(unary, "raise", at_once, tal_raise_fn)                      \
     row(form2, "try", special, lowered)                             \
-    row(vary, "map", plain, tal_map_fn)                             \
-    row(vary, "pmap", plain, tal_pmap_fn)                           \
-    row(vary, "fold", plain, tal_fold_fn)                           \
-    row(vary, "scan", plain, tal_scan_fn)                           \
+    row(vary, "map", by_item, tal_map_fn)                           \
+    row(vary, "pmap", by_item, tal_pmap_fn)                         \
+    row(vary, "fold", whole, tal_fold_fn)                           \
+    row(vary, "scan", whole, tal_scan_fn)                           \
     row(binary, "filter", plain, tal_filter_fn)                     \
     row(vary, "apply", plain, tal_apply_fn)                         \
-    row(unary, "distinct", plain, distinct_fn)                      \
-    row(binary, "in", plain, in_fn)                                 \
+    row(unary, "distinct", whole, distinct_fn)                      \
+    row(binary, "in", by_item, in_fn)                               \
     row(binary, "except", plain, except_fn)                         \
-    row(binary, "union", plain, union_fn)                           \
-    row(binary, "sect", plain, sect_fn)                             \
+    row(binary, "union", whole, union_fn)                           \
+    row(binary, "sect", whole, sect_fn)                             \
     row(binary, "take", plain, tal_take_fn)                         \
     row(binary, "at", parts, tal_at_fn)                             \
     row(binary, "find", plain, find_fn)                             \
-    row(unary, "reverse", plain, reverse_fn)                        \
+    row(unary, "reverse", whole, reverse_fn)                        \
     row(unary, "til", plain, tal_til_fn)                            \
-    row(unary, "asc", plain, asc_fn)                                \
-    row(unary, "desc", plain, desc_fn)                              \
-    row(unary, "iasc", plain, iasc_fn)                              \
-    row(unary, "idesc", plain, idesc_fn)                            \
-    row(unary, "rank", plain, rank_fn)                              \
+    row(unary, "asc", whole, asc_fn)                                \
+    row(unary, "desc", whole, desc_fn)                              \
+    row(unary, "iasc", whole, iasc_fn)                              \
+    row(unary, "idesc", whole, idesc_fn)                            \
+    row(unary, "rank", whole, rank_fn)                              \
     row(binary, "xasc", plain, tal_xasc_fn)                         \
     row(binary, "xdesc", plain, tal_xdesc_fn)                       \
     row(vary, "list", plain, tal_list_fn)                           \
@@ -111,10 +120,10 @@ enum : uint8_t {
     row(query, "window-join", special, tal_window_join_fn)          \
     row(query, "window-join1", special, tal_window_join1_fn)        \
     row(vary, "asof-join", plain, tal_asof_join_fn)                 \
-    row(vary, "println", plain, tal_println_fn)                     \
-    row(vary, "show", plain, tal_show_fn)                           \
+    row(vary, "println", at_once, tal_println_fn)                   \
+    row(vary, "show", at_once, tal_show_fn)                         \
     row(vary, "format", plain, tal_format_fn)                       \
-    row(binary, "as", plain, tal_cast_fn)                           \
+    row(binary, "as", by_item, tal_cast_fn)                         \
     row(unary, "type", parts, tal_type_fn)                          \
     row(unary, "read", restricted, tal_read_file_fn)                \
     row(binary, "write", restricted, tal_write_file_fn)             \
@@ -125,24 +134,24 @@ enum : uint8_t {
     row(vary, "enlist", plain, tal_enlist_fn)                       \
     row(binary, "dict", plain, tal_dict_fn)                         \
     row(unary, "nil?", parts, tal_is_nil_fn)                        \
-    row(unary, "where", plain, tal_where_fn)                        \
-    row(unary, "group", plain, group_fn)                            \
-    row(binary, "concat", plain, tal_concat_fn)                     \
-    row(unary, "raze", plain, tal_raze_fn)                          \
+    row(unary, "where", whole, tal_where_fn)                        \
+    row(unary, "group", whole, group_fn)                            \
+    row(binary, "concat", by_item, tal_concat_fn)                   \
+    row(unary, "raze", whole, tal_raze_fn)                          \
     row(unary, "ungroup", plain, tal_ungroup_fn)                    \
-    row(binary, "within", plain, tal_within_fn)                     \
+    row(binary, "within", by_item, tal_within_fn)                   \
     row(binary, "div", atomic, idiv_fn)                             \
     row(binary, "rand", plain, tal_rand_fn)                         \
     row(binary, "bin", plain, tal_bin_fn)                           \
     row(binary, "binr", plain, tal_binr_fn)                         \
-    row(vary, "map-left", plain, tal_map_left_fn)                   \
-    row(vary, "map-right", plain, tal_map_right_fn)                 \
+    row(vary, "map-left", by_item, tal_map_left_fn)                 \
+    row(vary, "map-right", by_item, tal_map_right_fn)               \
     row(binary, "split", plain, tal_split_fn)                       \
     row(unary, "ser", plain, tal_ser_fn)                            \
     row(unary, "de", plain, tal_de_fn)                              \
     row(unary, "guid", plain, tal_guid_fn)                          \
     row(form, "alter", restricted_special, lowered)                 \
-    row(binary, "like", plain, like_fn)                             \
+    row(binary, "like", by_item, like_fn)                           \
     row(unary, "date", plain, date_clock_fn)                        \
     row(unary, "time", plain, time_clock_fn)                        \
     row(unary, "timestamp", plain, timestamp_clock_fn)              \
@@ -154,9 +163,9 @@ enum : uint8_t {
     row(unary, "dd", plain, extract_dd_fn)                          \
     row(unary, "dow", plain, extract_dow_fn)                        \
     row(unary, "doy", plain, extract_doy_fn)                        \
-    row(unary, "eval", plain, tal_eval_builtin_fn)                  \
-    row(unary, "parse", plain, tal_parse_builtin_fn)                \
-    row(vary, "print", plain, tal_print_fn)                         \
+    row(unary, "eval", at_once, tal_eval_builtin_fn)                \
+    row(unary, "parse", at_once, tal_parse_builtin_fn)              \
+    row(vary, "print", at_once, tal_print_fn)                       \
     row(unary, "meta", plain, tal_meta_fn)                          \
     row(vary, ".sys.gc", plain, tal_gc_fn)                          \
     row(unary, ".sys.exec", restricted, tal_system_fn)              \
@@ -171,7 +180,7 @@ enum : uint8_t {
     row(binary, ".ipc.post", restricted, tal_hpost_fn)              \
     row(vary, ".ipc.handle", plain, tal_ipc_handle_fn)              \
     row(form, "quote", special, lowered)                            \
-    row(vary, "return", plain, tal_return_fn)                       \
+    row(vary, "return", at_once, tal_return_fn)                     \
     row(unary, "rc", plain, tal_rc_fn)                              \
     row(unary, "diverse", plain, tal_diverse_fn)                    \
     row(binary, "get", parts, tal_at_fn)                            \
@@ -181,10 +190,10 @@ enum : uint8_t {
     row(vary, ".time.timer.set", restricted, tal_time_timer_set_fn) \
     row(unary, ".time.timer.del", restricted, tal_time_timer_del_fn)\
     row(unary, "env", plain, tal_env_fn)                            \
-    row(vary, "fold-left", plain, tal_fold_left_fn)                 \
-    row(vary, "fold-right", plain, tal_fold_right_fn)               \
-    row(vary, "scan-left", plain, tal_scan_left_fn)                 \
-    row(vary, "scan-right", plain, tal_scan_right_fn)               \
+    row(vary, "fold-left", whole, tal_fold_left_fn)                 \
+    row(vary, "fold-right", whole, tal_fold_right_fn)               \
+    row(vary, "scan-left", whole, tal_scan_left_fn)                 \
+    row(vary, "scan-right", whole, tal_scan_right_fn)               \
     row(form, "del", restricted_special, lowered)                   \
     row(vary, ".sys.build", plain, tal_internals_fn)                \
     row(vary, ".sys.mem", plain, tal_memstat_fn)                    \
@@ -193,8 +202,10 @@ enum : uint8_t {
     row(vary, ".sys.info", plain, tal_sysinfo_fn)                   \
     row(unary, "sym-name", plain, tal_sym_name_fn)                  \
     row(binary, "unify", plain, tal_unify_fn)                       \
-    row(binary, "xrank", plain, xrank_fn)                           \
+    row(binary, "xrank", whole, xrank_fn)                           \
     row(vary, "hnsw-build", plain, tal_hnsw_build_fn)               \
+    row(vary, "ann", plain, tal_nearest_word)                       \
+    row(vary, "knn", plain, tal_nearest_word)                       \
     row(unary, ".idx.zone", plain, tal_idx_zone_fn)                 \
     row(unary, ".idx.hash", plain, tal_idx_hash_fn)                 \
     row(unary, ".idx.sort", plain, tal_idx_sort_fn)                 \
@@ -209,7 +220,7 @@ enum : uint8_t {
     row(unary, ".col.unlink", plain, tal_unlink_fn)                 \
     row(unary, ".col.link?", plain, tal_link_p_fn)                  \
     row(unary, ".col.target", plain, tal_link_target_fn)            \
-    row(unary, "strlen", plain, strlen_fn)
+    row(unary, "strlen", by_item, strlen_fn)
 // clang-format on
 
 #define TAL_DECLARE(arguments, name, flags, fn) TAL_DECLARE_##arguments(fn)
@@ -223,11 +234,17 @@ TAL_BUILTINS(TAL_DECLARE)
 
 namespace {
 
-ref make(const char* name, uint8_t flags, tal_unary_fn fn) { return tal_fn_unary(name, flags, fn); }
-ref make(const char* name, uint8_t flags, tal_binary_fn fn) { return tal_fn_binary(name, flags, fn); }
-ref make(const char* name, uint8_t flags, tal_vary_fn fn) { return tal_fn_vary(name, flags, fn); }
-ref make(const char* name, uint8_t flags, talric_form_fn fn) {
-    return tal_fn_vary(name, flags, reinterpret_cast<tal_vary_fn>(reinterpret_cast<void*>(fn)));
+ref make(const char* name, int flags, tal_unary_fn fn) {
+    return in_queries(column_use(flags >> 8), tal_fn_unary(name, uint8_t(flags), fn));
+}
+ref make(const char* name, int flags, tal_binary_fn fn) {
+    return in_queries(column_use(flags >> 8), tal_fn_binary(name, uint8_t(flags), fn));
+}
+ref make(const char* name, int flags, tal_vary_fn fn) {
+    return in_queries(column_use(flags >> 8), tal_fn_vary(name, uint8_t(flags), fn));
+}
+ref make(const char* name, int flags, talric_form_fn fn) {
+    return tal_fn_vary(name, uint8_t(flags), reinterpret_cast<tal_vary_fn>(reinterpret_cast<void*>(fn)));
 }
 
 // Forms are no functions: the code that is made of a text knows them (lower.cpp).

@@ -14,6 +14,7 @@ struct phrase_rows {
     const uint8_t* flags = nullptr;
     bool chosen = true;
     const phrase_rows* around = nullptr; // the same rows, with more such flags
+    mutable bool nobody_called = false;  // some function, as no row asked for it: its answers' type is not known
 };
 
 class phrase_scope { // while it lives, phrases see these rows
@@ -28,4 +29,7 @@ private:
 
 // Words that take a function and its arguments. An argument with an item for each row gives it that row's.
 ref word_by_row();
-ref word_by_row_or_group(); // in a group it is called once, with the group's columns
+ref word_by_row_or_group();           // in a group it is called once, with the group's columns
+bool calls_by_row(const tal_t* form); // by these words, somewhere in it
+// (word (fn [] column)): what is asked for a column, such as a total of it, needs all rows, whichever need the answer.
+ref word_of_all_rows();

@@ -1,12 +1,15 @@
 #include "lang/query/functions.h"
 
 #include <algorithm>
+#include <deque>
 
 #include "lang/evaluate.h"
 #include "lang/query/by_row.h"
+#include "lang/query/column_use.h"
 #include "lang/query/groups.h"
 #include "lang/query/words.h"
 #include "lang/reader.h"
+#include "ops/rows/collect.h"
 #include "vec/sym.h"
 
 namespace {
@@ -14,7 +17,6 @@ namespace {
 constexpr int most_written = 256; // calls; functions that call each other twice and twice again have no end
 
 tal_t* word(const char* name) { return tal_lang_builtin(name); }
-std::string_view name_of(const tal_t* f) { return f->type == TAL_LAMBDA ? "" : tal_fn_name(f); }
 
 int64_t root_of(const tal_t* name) { // `a` for `a.b`
     const int64_t* segments;
@@ -23,17 +25,7 @@ int64_t root_of(const tal_t* name) { // `a` for `a.b`
 
 // Words whose effects or answers are those of one call, and so of a call for each row.
 bool is_called_as_it_is(const tal_t* f) {
-    static constexpr std::string_view names[] = {"raise", "println", "print", "show", "return", "eval", "parse"};
-    return (f->attrs & TAL_FN_RESTRICTED) || std::ranges::count(names, name_of(f));
-}
-// Words that look at a whole column.
-bool is_for_columns(const tal_t* f) {
-    static constexpr std::string_view names[] = {
-        "sum",    "count",   "avg",  "min",     "max",       "first",     "last",       "med",        "dev",
-        "stddev", "dev_pop", "var",  "var_pop", "top",       "bot",       "stddev_pop", "distinct",   "reverse",
-        "asc",    "desc",    "iasc", "idesc",   "rank",      "xrank",     "group",      "where",      "raze",
-        "fold",   "scan",    "sect", "union",   "fold-left", "scan-left", "fold-right", "scan-right", "pearson_corr"};
-    return std::ranges::count(names, name_of(f));
+    return (f->attrs & TAL_FN_RESTRICTED) || use_of_columns(f) == column_use::at_once;
 }
 
 bool is_call_of(const tal_t* form, const tal_t* f) {
@@ -42,16 +34,35 @@ bool is_call_of(const tal_t* form, const tal_t* f) {
     return head == f || (is_name(head) && tal_env_get(head->i64) == f);
 }
 
-// How often forms use a name. Within an inner function that is often.
+bool is_parameter(const tal_t* f, int64_t name) { // of (fn [a b] ...)
+    const tal_t* names = f->len > 1 ? tal_items(f)[1] : f;
+    return names->type == TAL_SYM && tal_keys_find(const_cast<tal_t*>(names), name) >= 0;
+}
+
+// How often forms use a name. Within an inner function that is often, unless it has a parameter of that name.
 constexpr int64_t often = 1 << 20;
 int64_t uses(std::span<tal_t* const> forms, int64_t name, int64_t each = 1) {
     int64_t found = 0;
     for (tal_t* form : forms) {
         if (is_name(form)) found += root_of(form) == name ? each : 0;
-        if (form->type == TAL_LIST && !tal_stack_is_short())
-            found += uses(items<tal_t*>(form), name, is_call_of(form, word("fn")) ? often : each);
+        if (form->type != TAL_LIST || tal_stack_is_short()) continue;
+        const bool inner = is_call_of(form, word("fn"));
+        if (!inner || !is_parameter(form, name)) found += uses(items<tal_t*>(form), name, inner ? often : each);
     }
     return found;
+}
+
+bool asks_for_columns(const tal_t* f, const tal_t* head) { // `prod` has no value, as only queries know it
+    return f ? asks_for_columns(f) : is_name(head) && tal_sym_text(head->i64) == "prod";
+}
+
+// Whether a word such as `sum` looks at a name as a column.
+bool is_asked_whole(const tal_t* form, int64_t name) {
+    if (form->type != TAL_LIST || form->len < 2 || tal_stack_is_short()) return false;
+    const std::span<tal_t* const> parts = items<tal_t*>(const_cast<tal_t*>(form));
+    const tal_t* f = is_name(parts[0]) ? tal_env_get(parts[0]->i64) : parts[0];
+    if (asks_for_columns(f, parts[0]) && uses(parts.subspan(1), name)) return true;
+    return std::ranges::any_of(parts, [&](const tal_t* part) { return is_asked_whole(part, name); });
 }
 
 // What a function that is not written out does with its arguments.
@@ -82,7 +93,7 @@ private:
             const auto mentions = [&](int64_t name) { return uses(parts.subspan(1), name) > 0; };
             if (f == word("if")) decides = true;
             else if (f->type == TAL_LAMBDA) look(f);
-            else if (is_for_columns(f) && std::ranges::any_of(names, mentions)) asks_columns = true;
+            else if (asks_for_columns(f, parts[0]) && std::ranges::any_of(names, mentions)) asks_columns = true;
         }
         for (tal_t* part : parts) look(part, names);
     }
@@ -166,11 +177,16 @@ private:
         return value && is_function(value) ? std::move(value) : ref();
     }
 
-    // Binds a name to a form: where it is used it is written, or its value when that is more than once.
+    // Binds a name to a form: where it is used it is written, or its value when that is not once.
     void bind(scope& in, int64_t name, ref form, std::span<tal_t* const> used_in) {
         const int64_t used = uses(used_in, name);
+        const tal_t* global = is_name(form) && !is_column(form->i64) ? tal_env_get(form->i64) : nullptr;
+        if (global && is_function(global)) { // to be written out itself
+            in.names.emplace_back(name, std::move(form));
+            return;
+        }
         const bool plain = form->type != TAL_LIST || is_call_of(form, word("quote"));
-        if (used > 1 && (!plain || (is_name(form) && used >= often))) {
+        if (used != 1 && (!plain || (is_name(form) && used >= often))) {
             const std::string text = std::string(tal_sym_text(name)) + " " + std::to_string(++bound); // nobody else's
             ref own = tal_sym(tal_sym_intern(text));
             in.names.emplace_back(name, own.share());
@@ -182,27 +198,35 @@ private:
 
     // ---- functions --------------------------------------------------------------------------------------
 
+    bool is_let(const tal_t* form, const scope& in) const { // (let name value)
+        return form->type == TAL_LIST && form->len == 3 && function_of(tal_items(form)[0], in).get() == word("let");
+    }
+    // Binds its name for the forms behind it. Absent when it is something else.
+    ref let_of(tal_t* form, scope& in, std::span<tal_t* const> used_in) {
+        if (!is_let(form, in)) return ref();
+        tal_t* name = tal_items(form)[1];
+        ref value = look(tal_items(form)[2], in);
+        if (!value || value.failed()) return value;
+        if (name->type != -TAL_SYM || root_of(name) != name->i64) return ref();
+        bind(in, name->i64, std::move(value), used_in);
+        return share(name);
+    }
     // Several forms, of which all but the last bind names.
     ref statements(std::span<tal_t* const> forms, scope& in) {
-        for (size_t i = 0; i < forms.size(); ++i) {
-            tal_t* form = forms[i];
-            const bool last = i + 1 == forms.size();
-            const bool let =
-                form->type == TAL_LIST && form->len == 3 && function_of(tal_items(form)[0], in).get() == word("let");
-            if (!let && !last) return ref();
-            ref made = look(let ? tal_items(form)[2] : form, in);
-            if (!made || made.failed()) return made;
-            if (last) return with_lets(std::move(made), in);
-            const tal_t* name = tal_items(form)[1];
-            if (name->type != -TAL_SYM || root_of(name) != name->i64) return ref();
-            bind(in, name->i64, std::move(made), forms.subspan(i + 1));
+        for (; forms.size() > 1; forms = forms.subspan(1)) {
+            ref bound = let_of(forms[0], in, forms.subspan(1));
+            if (!bound || bound.failed()) return bound;
         }
-        return ref();
+        if (forms.empty()) return ref();
+        ref made = look(is_let(forms[0], in) ? tal_items(forms[0])[2] : forms[0], in);
+        return !made || made.failed() ? std::move(made) : with_lets(std::move(made), in);
     }
     static ref with_lets(ref made, scope& in) {
-        for (size_t i = in.lets.size(); i-- > 0 && !made.failed();)
-            made = tal_list_of(share(word("let")), std::move(in.lets[i].first), std::move(in.lets[i].second),
-                               std::move(made));
+        for (size_t i = in.lets.size(); i-- > 0 && !made.failed();) {
+            auto& [name, value] = in.lets[i];
+            if (is_asked_whole(made, name->i64)) for_all_rows(value);
+            made = tal_list_of(share(word("let")), std::move(name), std::move(value), std::move(made));
+        }
         return made;
     }
 
@@ -263,13 +287,20 @@ private:
             for (int64_t i = 0; parts[1]->type == TAL_SYM && i < parts[1]->len; ++i)
                 own.push_back(tal_sym_at(parts[1], i));
         }
+        const ref called = is_name(parts[0]) ? function_of(parts[0], in) : ref();
+        const bool own_name = is_name(parts[0]) && std::ranges::count(own, root_of(parts[0]));
+        const bool only_queries_know_it = is_name(parts[0]) && !own_name && !called && is_query_word(x);
+        if (only_queries_know_it && tal_sym_text(parts[0]->i64) == "cond") {
+            const ref other = in_engine_words(x);
+            return other && !other.failed() ? inner(other, in, std::move(own)) : other.share();
+        }
         for (int64_t i = 0; i < x->len; ++i) {
             if (is_call_of(parts[i], word("let")) && parts[i]->len > 1 && tal_items(parts[i])[1]->type == -TAL_SYM)
                 own.push_back(tal_items(parts[i])[1]->i64);
         }
         ref made = tal_list_new(x->len);
         for (int64_t i = 0; i < x->len; ++i) {
-            ref part = inner(parts[i], in, own);
+            ref part = i == 0 && only_queries_know_it ? share(parts[0]) : inner(parts[i], in, own);
             if (!part || part.failed()) return part;
             made = tal_list_push(std::move(made), std::move(part));
         }
@@ -285,7 +316,8 @@ private:
         if (head->type == TAL_LIST || head->type == TAL_LAMBDA) return true;
         if (is_name(head)) {
             const tal_t* f = tal_env_get(head->i64);
-            if ((f && (f->type == TAL_LAMBDA || f == word("format"))) || is_at_place(head->i64)) return true;
+            const bool binds = f == word("let") || f == word("do");
+            if ((f && (f->type == TAL_LAMBDA || f == word("format"))) || binds || is_at_place(head->i64)) return true;
             if (f == word("quote") || f == word("fn")) return false;
         }
         return tal_stack_is_short() ||
@@ -326,23 +358,48 @@ private:
         // Words that only queries know have no value.
         if (!f && in.in_function && !is_query_word(x)) return ref();
         const bool logic = f.get() == word("and") || f.get() == word("or");
+        if (f.get() == word("try") && !in.around && !in.function && in.names.empty()) return as_function(x);
         if (f && (f->attrs & TAL_FN_SPECIAL) && !logic && f.get() != word("if")) return ref();
         if (f && in.in_function && is_called_as_it_is(f)) return ref();
 
-        const bool called_before = std::exchange(query.calls_by_row, false);
         std::vector<ref> args;
         for (int64_t i = 1; i < x->len; ++i) {
             args.push_back(look(parts[i], in));
             if (!args.back() || args.back().failed()) return std::move(args.back());
         }
-        const bool calls = std::exchange(query.calls_by_row, query.calls_by_row || called_before);
+        const bool calls =
+            query.calls_by_row && std::ranges::any_of(args, [](const ref& x) { return calls_by_row(x); });
         if (f && f->type == TAL_LAMBDA) return call(f, args);
         if (f.get() == word("format")) {
             query.calls_by_row = true;
             return call_of(word_by_row_or_group(), args, std::move(f));
         }
         if (logic && calls && !args.empty()) return step_by_step(f.get() == word("and"), args);
+        if (calls && asks_for_columns(f, parts[0])) std::ranges::for_each(args, for_all_rows);
         return call_of(head_of(x, f, in), args);
+    }
+
+    // A form that catches what fails in one row, as a function of the columns that it names.
+    ref as_function(tal_t* x) {
+        std::vector<int64_t> names;
+        std::vector<ref> args;
+        for (int64_t c = 0; c < tal_table_ncols(table); ++c) {
+            const int64_t name = tal_table_col_name(table, c);
+            if (!uses({&x, 1}, name)) continue;
+            names.push_back(name);
+            args.push_back(tal_sym(name));
+        }
+        ref params = symbol_vector(names);
+        function_habits habits;
+        habits.look(params, {&x, 1});
+        const ref form = tal_list_of(share(word("fn")), std::move(params), share(x));
+        ref f = form.failed() ? form.share() : query.eval(form);
+        return f.failed() ? std::move(f) : call_by(habits, std::move(f), args);
+    }
+
+    static void for_all_rows(ref& x) {
+        if (x->type == TAL_LIST)
+            x = tal_list_of(word_of_all_rows(), tal_list_of(share(word("fn")), tal_vec_new(TAL_SYM, 0), std::move(x)));
     }
 
     static bool is_query_word(tal_t* x) {
@@ -380,6 +437,53 @@ private:
         return false;
     }
 
+    // A function that is written where it is called, and what names mean there.
+    struct written_function {
+        const tal_t* form = nullptr; // absent when it is none
+        const scope* in = nullptr;
+        const tal_t* params() const { return tal_items(form)[1]; }
+        std::span<tal_t* const> body() const { return items<tal_t*>(const_cast<tal_t*>(form)).subspan(2); }
+        bool takes(size_t n) const { return params()->len == int64_t(n) && (params()->type == TAL_SYM || n == 0); }
+    };
+    struct opened_calls { // on the way to it: their names are still to be bound
+        std::deque<scope> scopes = {};
+        std::vector<ref> functions = {};
+    };
+
+    // Of a head such as (fn [x] ...), ((fn [k] (fn [x] ...)) 5) or (adder 5).
+    written_function written_at(tal_t* head, const scope& in, opened_calls* calls) {
+        if (head->type != TAL_LIST || head->len == 0 || tal_stack_is_short()) return {};
+        const std::span<tal_t* const> parts = items<tal_t*>(head);
+        ref f = function_of(parts[0], in);
+        if (f.get() == word("fn")) return head->len > 2 ? written_function{head, &in} : written_function{};
+        std::vector<ref> args;
+        for (tal_t* part : parts.subspan(1)) {
+            args.push_back(look(part, in));
+            if (!args.back() || args.back().failed()) return {};
+        }
+        const tal_t* params = nullptr;
+        std::span<tal_t* const> body;
+        if (f && f->type == TAL_LAMBDA) {
+            if (std::ranges::count(running, f.get()) || lambda_of(f).params->len != int64_t(args.size())) return {};
+            running.push_back(f.get());
+            params = lambda_of(f).params, body = items<tal_t*>(lambda_of(f).body);
+            calls->scopes.push_back({nullptr, f.get(), true});
+            calls->functions.push_back(std::move(f));
+        } else {
+            const written_function maker = f ? written_function{} : written_at(parts[0], in, calls);
+            if (!maker.form || !maker.takes(args.size())) return {};
+            params = maker.params(), body = maker.body();
+            calls->scopes.push_back({maker.in, nullptr, true});
+        }
+        scope& own = calls->scopes.back();
+        for (size_t i = 0; i < args.size(); ++i) bind(own, tal_sym_at(params, int64_t(i)), std::move(args[i]), body);
+        for (; body.size() > 1; body = body.subspan(1)) {
+            const ref bound = let_of(body[0], own, body.subspan(1));
+            if (!bound || bound.failed()) return {};
+        }
+        return written_at(body[0], own, calls);
+    }
+
     // ((fn [x] ...) price), ((adder 5) price)
     ref call_of_value(tal_t* x, const scope& in) {
         tal_t** parts = tal_items(x);
@@ -388,21 +492,26 @@ private:
             args.push_back(look(parts[i], in));
             if (!args.back() || args.back().failed()) return std::move(args.back());
         }
-        tal_t* head = parts[0];
-        if (head->len > 2 && function_of(tal_items(head)[0], in).get() == word("fn")) {
-            const tal_t* params = tal_items(head)[1];
-            if (params->len != int64_t(args.size()) || (params->type != TAL_SYM && params->len)) return ref();
-            const std::span<tal_t* const> body = items<tal_t*>(head).subspan(2);
-            scope around{&in, nullptr, true};
-            ref made = uses(body, tal_sym_intern("self")) ? ref() : apply(params, body, args, around);
-            if (made) return made;
-            ref f = inner(head, in, {});
-            if (!f || f.failed()) return f;
-            function_habits habits;
-            habits.look(params, body);
-            return call_by(habits, std::move(f), args);
+        const size_t level = running.size();
+        opened_calls calls;
+        const written_function f = written_at(parts[0], in, &calls);
+        ref made;
+        if (f.form && f.takes(args.size()) && !uses(f.body(), tal_sym_intern("self"))) {
+            scope own{f.in, nullptr, true};
+            made = apply(f.params(), f.body(), args, own);
+            for (size_t i = calls.scopes.size(); i-- > 0 && made;) made = with_lets(std::move(made), calls.scopes[i]);
         }
-        ref made = look(head, in);
+        running.resize(level);
+        if (made) return made;
+        if (f.form == parts[0]) {
+            if (!f.takes(args.size())) return ref();
+            made = inner(parts[0], in, {});
+            if (!made || made.failed()) return made;
+            function_habits habits;
+            habits.look(f.params(), f.body());
+            return call_by(habits, std::move(made), args);
+        }
+        made = look(parts[0], in);
         if (!made || made.failed()) return made;
         if (is_settled(made) || is_call_of(made, word("fn"))) {
             const ref value = query.eval(made);

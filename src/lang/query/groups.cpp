@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "lang/query/words.h"
 #include "lang/values.h"
 #include "ops/groups/totals_by_key.h"
 #include "vec/sym.h"
@@ -80,9 +81,11 @@ int64_t name_of(const tal_t* form) {
     return tal_sym_intern("key");
 }
 
-failure add_expression(query_steps& steps, int64_t name, tal_t* form, const char* refusal, plan_uses* keys) {
+failure add_expression(const talric_query& query, query_steps& steps, int64_t name, tal_t* form, const char* refusal,
+                       plan_uses* keys) {
     int value = steps.value(form);
-    if (value >= 0 && !steps.is_by_row(value)) value = steps.phrase(form, refusal);
+    if (value >= 0 && !steps.is_by_row(value))
+        value = steps.phrase(form, refusal, stands_in_rows(query, steps.table, form));
     keys->push_back({.step = value, .name = name});
     return std::move(steps.problem);
 }
@@ -102,7 +105,7 @@ failure keys_of_dict(const talric_query& query, query_steps& steps, plan_uses* k
             continue;
         }
         if (column) return tal_error("domain", "by-dict alias shadows an existing input column");
-        if (failure problem = add_expression(steps, name, form, "by-dict val must be a column vector", keys))
+        if (failure problem = add_expression(query, steps, name, form, "by-dict val must be a column vector", keys))
             return problem;
     }
     return {};
@@ -127,8 +130,8 @@ failure keys_of(const talric_query& query, query_steps& steps, plan_uses* keys) 
     }
     const bool dotted = by->type == -TAL_SYM && tal_sym_is_dotted(by->i64);
     if (by->type == -TAL_SYM && !dotted) return no_key_column(query);
-    return add_expression(steps, name_of(query.as_written(by)), by, "select by: group key must be as long as the table",
-                          keys);
+    return add_expression(query, steps, name_of(query.as_written(by)), by,
+                          "select by: group key must be as long as the table", keys);
 }
 
 } // namespace
@@ -172,9 +175,9 @@ private:
     }
 
     // Groups may look at the values of all rows only when these are the same in each.
-    static bool is_total(tal_t* form, engine_total* out) {
-        return as_total(form, out) &&
-               std::ranges::all_of(out->arguments, [](tal_t* x) { return !x || is_same_in_groups(x); });
+    bool is_total(tal_t* form, engine_total* out) const {
+        const auto is_same = [](tal_t* x) { return !x || is_same_in_groups(x); };
+        return as_total(form, out) && (!query.by || std::ranges::all_of(out->arguments, is_same));
     }
 
     int add_total(const engine_total& total) {

@@ -97,6 +97,12 @@ failure add_nearest(const talric_query& query, query_steps* rows) {
     return replace(rows->table, tal_table_add_col(std::move(columns), tal_sym_intern("_dist"), none));
 }
 
+// `ann` and `knn` where somebody calls them.
+ref tal_nearest_word(tal_t**, int64_t) {
+    return tal_error("domain", "ann and knn say in `nearest:` what a query looks for, as in (select {from: t nearest: "
+                               "(ann index [1 2]) take: 3})");
+}
+
 // (hnsw-build vectors ['l2 [links [breadth]]]): an index for `(ann index query)`, of a column of vectors.
 ref tal_hnsw_build_fn(tal_t** args, int64_t n) {
     if (n < 1 || n > 4)

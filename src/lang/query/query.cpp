@@ -154,6 +154,8 @@ struct column_names {
         if (tal_stack_is_short()) return tal_error("limit", "eval depth exceeded");
         if (const ref other = in_function ? ref() : in_engine_words(x))
             return other.failed() ? other.share() : look(other);
+        if (const ref other = in_function ? ref() : total_of_rows(table, x))
+            return other.failed() ? other.share() : look(other);
         tal_t* head = tal_items(x)[0];
         tal_t* word = bound_word(head);
         if (word && is_function(word) && std::string_view(tal_fn_name(word)) == "quote") return share(x);

@@ -7,6 +7,7 @@
 #include "lang/query/read_parts.h"
 #include "lang/query/select.h"
 #include "lang/query/source.h"
+#include "lang/query/words.h"
 #include "lang/values.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
@@ -89,8 +90,10 @@ failure describe_outputs(const talric_query& query, query_steps& rows, const que
     plan_uses outputs;
     bool sees_all = false;
     for (const named_form& output : query.outputs) {
-        const int value = rows.value(output.form);
+        int value = rows.value(output.form);
         if (value < 0) return std::move(rows.problem);
+        if (rows.steps[value].op == plan_op::phrase && stands_in_rows(query, rows.table, output.form))
+            value = rows.phrase(output.form, nullptr, true);
         sees_all |= rows.steps[value].sees_all;
         outputs.push_back({.step = value, .name = output.name});
     }

@@ -5,6 +5,7 @@
 #include "interpreter/results.h"
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
+#include "lang/query/column_use.h"
 #include "lang/query/groups.h"
 #include "lang/query/words.h"
 #include "lang/reader.h"
@@ -96,15 +97,16 @@ int query_steps::column(int64_t name) {
 
 int query_steps::constant(const ref& value) { return value.failed() ? fail(value.share()) : steps.constant(value); }
 
-int query_steps::phrase(tal_t* form, const char* refusal) {
+int query_steps::phrase(tal_t* form, const char* refusal, bool in_each_row) {
     const auto called = std::make_shared<const ::phrase>(query, table, form);
     std::vector<int> inputs;
     for (const int64_t name : called->names())
         inputs.push_back(tal_table_find_col(table, name) < 0 ? steps.row_number() : column(name));
     const int made = steps.phrase(
-        [called, refusal](const std::vector<tal_t*>& given, const phrase_call& at) -> ref {
+        [called, refusal, in_each_row](const std::vector<tal_t*>& given, const phrase_call& at) -> ref {
             if (at.groups) return value_by_group(*called, given, *at.groups);
             ref value = called->value({.count = at.count, .some = at.some}, given);
+            if (in_each_row && !value.failed() && tal_is_atom(value)) value = column_of(std::move(value), at.count);
             const bool fits = !refusal || value.failed() || (is_collection(value) && value->len == at.count);
             return fits ? std::move(value) : tal_error("length", "%s", refusal);
         },
@@ -309,15 +311,10 @@ bool is_same_in_groups(tal_t* form) {
     const row_word kind = kind_of(word);
     if (kind == row_word::none) {
         if (const ref other = in_engine_words(form)) return !other.failed() && is_same_in_groups(other);
-        engine_total total;
-        if (as_total(form, &total)) return true;
         if (word == tal_lang_builtin("fn")) return is_same_in_groups(parts[form->len - 1]);
     }
     const bool inner = parts[0]->type == TAL_LIST && word_of_call(parts[0]) == tal_lang_builtin("fn"); // of `let`
-    static constexpr std::string_view by_row[] = {
-        "as",     "as F32", "strlen", "upper", "lower",    "trim",      "substr", "concat", "replace",
-        "choose", "map",    "pmap",   "pow",   "map-left", "map-right", "xbar",   "by row", "by row or group"};
-    const bool known = kind != row_word::none || (word && std::ranges::count(by_row, tal_fn_name(word)));
+    const bool known = kind != row_word::none || (word && answers_by_item(word));
     if (!known && !inner) return false;
     const bool whole = takes_second_whole(kind) && form->len > 2;
     if (whole && !is_fixed(parts[2])) return false;

@@ -21,8 +21,9 @@ public:
     // A form's value for each row; `refused` when it is an error, which lies in `problem`.
     int value(tal_t* form);
     int column(int64_t name);
-    // What the engine does not look into. With a refusal it has to give an item for each row.
-    int phrase(tal_t* form, const char* refusal = nullptr);
+    // What the engine does not look into. With a refusal it has to give an item for each row. One value may be meant for
+    // each of them, even where nothing else says how many there are.
+    int phrase(tal_t* form, const char* refusal = nullptr, bool in_each_row = false);
     int call(const tal_t* word, std::initializer_list<int> inputs); // of a word that works by row
     // Whether a value surely has an item for each row.
     bool is_by_row(int step) const;
@@ -53,8 +54,8 @@ private:
 // Whether a word answers vectors of any type item by item.
 bool works_by_row(const tal_t* word);
 
-// Whether a form says the same of a row whichever others are there, but for totals, which are those of all rows. Anything
-// else, such as (reverse price) or a call of a function, has to be worked out in each group.
+// Whether a form says the same of a row whichever others are there. Anything else, such as (avg price), (reverse price)
+// or a call of a function, has to be worked out in each group.
 bool is_same_in_groups(tal_t* form);
 
 // Whether a form compares columns of `keys` with constants, row by row, and looks at nothing else of the table.

@@ -55,13 +55,15 @@ ref some_of_column(const tal_t* column, ref value, int64_t n) {
     return fit_values(fit_rule::update, type, value);
 }
 
-// Numbers of several types in a list become the first one's.
+// Numbers of several types in a list become the first one's, or floats.
 ref value_of_groups(int64_t name, tal_t* values) {
     if (values->type != TAL_LIST || !values->len) return share(values);
     tal_t** cells = tal_items(values);
     if (!std::all_of(cells, cells + values->len, [](const tal_t* cell) { return tal_is_atom(cell); }))
         return tal_error("type", "update by: '%s' must give one value for each group", tal_sym_text(name).data());
-    return fit_values(fit_rule::insert, int8_t(-cells[0]->type), values);
+    const auto is_real = [](const tal_t* cell) { return cell->type == -TAL_F64; };
+    const bool real = cells[0]->type == -TAL_I64 && std::any_of(cells, cells + values->len, is_real);
+    return fit_values(fit_rule::insert, real ? int8_t(TAL_F64) : int8_t(-cells[0]->type), values);
 }
 
 // The value of its group for each row: groups and rows meet by their key.

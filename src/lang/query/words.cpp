@@ -3,11 +3,13 @@
 #include "lang/query/words.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "interpreter/function.h"
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/query/by_row.h"
+#include "lang/query/column_use.h"
 #include "lang/query/query.h"
 #include "lang/values.h"
 #include "ops/index/find.h"
@@ -58,22 +60,29 @@ ref choose_fn(tal_t** args, int64_t) {
     if (!is_collection(args[0])) return call_fn(args[tal_truth(args[0]) ? 1 : 2], nullptr, 0);
     const ref flags = truths(args[0]);
     if (flags.failed()) return flags.share();
+    bool unused[2] = {}; // by all rows, and so a function was not called
     const auto side = [&](bool yes) {
         phrase_rows rows{.count = flags->len};
         if (rows_of_phrase && rows_of_phrase->count == flags->len) {
             rows = *rows_of_phrase;
             rows.flags = tal_data<uint8_t>(flags), rows.chosen = yes, rows.around = rows_of_phrase;
+            rows.nobody_called = false;
         }
         const phrase_scope scope(rows);
-        return call_fn(args[yes ? 1 : 2], nullptr, 0);
+        const size_t before = talric_trace_length();
+        ref answer = call_fn(args[yes ? 1 : 2], nullptr, 0);
+        unused[yes] = rows.nobody_called && !std::memchr(tal_data<uint8_t>(flags), yes, size_t(flags->len));
+        // Then other words got something that is no answer, and may complain about that.
+        if (!unused[yes] || !answer.failed()) return answer;
+        talric_trace_cut(before);
+        return tal_null();
     };
     ref sides[] = {side(false), side(true)};
-    const int64_t yes = std::count(tal_data<uint8_t>(flags), tal_data<uint8_t>(flags) + flags->len, 1);
     for (int i = 0; i < 2; ++i) {
         if (sides[i].failed()) return std::move(sides[i]);
         const tal_t* other = sides[1 - i];
-        const bool unused = yes == (i ? 0 : flags->len) && sides[i]->type == -TAL_I64 && tal_atom_is_null(sides[i]);
-        if ((tal_is_null(sides[i]) || unused) && other->type < TAL_LAMBDA && other->type != TAL_LIST)
+        const bool untyped = tal_is_null(sides[i]) || (unused[i] && shared_type(sides[i], other) == TAL_LIST);
+        if (untyped && other->type < TAL_LAMBDA && other->type != TAL_LIST)
             sides[i] = tal_typed_null(int8_t(other->type < 0 ? other->type : -other->type));
     }
     const int8_t type = shared_type(sides[0], sides[1]);
@@ -161,6 +170,13 @@ ref concat_fn(tal_t** args, int64_t n) {
     return any_text || n != 2 ? join_texts_fn(args, n) : tal_concat_fn(args[0], args[1]);
 }
 
+// (at names position), a column where the items are of one type.
+ref items_at(tal_t* x, tal_t* i) {
+    ref found = tal_at_fn(x, i);
+    if (!tal_is_vector(x) || found->type != TAL_LIST) return found;
+    return found->len ? tal_enlist_fn(tal_items(found), found->len) : tal_vec_like(x, 0);
+}
+
 // Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
@@ -168,6 +184,7 @@ constexpr struct {
     tal_unary_fn unary = nullptr;
     tal_binary_fn binary = nullptr;
     tal_vary_fn vary = nullptr;
+    column_use use = column_use::by_item;
 } own_words[] = {
     {"upper", 1, upper_fn},
     {"lower", 1, lower_fn},
@@ -175,22 +192,32 @@ constexpr struct {
     {"ilike", 2, nullptr, ilike_fn},
     {"substr", 3, nullptr, nullptr, substr_fn},
     {"replace", 3, nullptr, nullptr, replace_text_fn},
-    {"prod", 1, talric_total<prd_fn>},
+    {"prod", 1, talric_total<prd_fn>, nullptr, nullptr, column_use::total},
     {"nil?", 1, nil_fn},
+    {"at", 2, nullptr, items_at, nullptr, column_use::unknown},
 };
 
 ref own_word(const tal_t* head, int64_t n) {
     if (n > 1 && (head->type == -TAL_SYM ? is_called(head, "concat") : head == word("concat")))
-        return tal_fn_vary("concat", 0, concat_fn);
+        return in_queries(column_use::by_item, tal_fn_vary("concat", 0, concat_fn));
     if (head->type != -TAL_SYM) return ref();
     for (const auto& known : own_words) {
         if (known.arguments != n || !is_called(head, known.name)) continue;
         const char* name = known.name.data();
-        return known.unary    ? tal_fn_unary(name, 0, known.unary)
-               : known.binary ? tal_fn_binary(name, 0, known.binary)
-                              : tal_fn_vary(name, 0, known.vary);
+        return in_queries(known.use, known.unary    ? tal_fn_unary(name, 0, known.unary)
+                                     : known.binary ? tal_fn_binary(name, 0, known.binary)
+                                                    : tal_fn_vary(name, 0, known.vary));
     }
     return ref();
+}
+
+// ---- totals ------------------------------------------------------------------------------------------------
+
+// What a total is told: a single value stands in every row, so (sum 1) counts them.
+ref in_each_row(tal_t* x) {
+    if (x->type == TAL_LIST && x->len == 0) return tal_vec_new(TAL_I64, 0); // of no type yet
+    const bool repeats = rows_of_phrase && tal_is_atom(x);
+    return repeats ? column_of(share(x), rows_of_phrase->count) : share(x);
 }
 
 ref to_reals(tal_t* x) { return cast_to(TAL_F32, x); }
@@ -198,7 +225,8 @@ ref to_reals(tal_t* x) { return cast_to(TAL_F32, x); }
 // (as 'F32 x), which is no type elsewhere, and (as 'BOOL x), where a null is false.
 ref own_cast(const tal_t* type, tal_t* x) {
     const std::string_view name = type->type == -TAL_SYM ? tal_sym_text(type->i64) : "";
-    if (name == "F32") return tal_list_of(tal_fn_unary("as F32", 0, to_reals), share(x));
+    if (name == "F32")
+        return tal_list_of(in_queries(column_use::by_item, tal_fn_unary("as F32", 0, to_reals)), share(x));
     return name == "BOOL" ? tal_list_of(share(word("not")), tal_list_of(share(word("not")), share(x))) : ref();
 }
 
@@ -214,7 +242,8 @@ ref in_engine_words(tal_t* form) {
     const int64_t n = form->len - 1;
     if (n >= 2 && is_called(head, "if")) {
         const ref other = n > 2 ? share(args[2]) : tal_i64(0);
-        return tal_list_of(tal_fn_vary("choose", 0, choose_fn), share(args[0]), later(args[1]), later(other));
+        return tal_list_of(in_queries(column_use::by_item, tal_fn_vary("choose", 0, choose_fn)), share(args[0]),
+                           later(args[1]), later(other));
     }
     if (is_called(head, "cond")) return conditions(args, n);
     if (n == 3 && args[0]->type == -TAL_SYM && is_called(head, "let")) {
@@ -238,6 +267,44 @@ ref in_engine_words(tal_t* form) {
     if (!called || called.failed()) return called;
     ref made = tal_list_push(tal_list_new(form->len), std::move(called));
     for (int64_t i = 0; i < n && !made.failed(); ++i) made = tal_list_append(std::move(made), args[i]);
+    return made;
+}
+
+bool stands_in_rows(const talric_query& query, const tal_t* table, tal_t* form) {
+    if (form->type == -TAL_SYM) return phrase(query, table, form).reads_rows();
+    if (form->type != TAL_LIST || form->len == 0 || tal_stack_is_short()) return false;
+    if (const ref other = in_engine_words(form)) return !other.failed() && stands_in_rows(query, table, other);
+    const std::span<tal_t* const> parts = items<tal_t*>(form);
+    const auto any = [&](std::span<tal_t* const> forms) {
+        return std::ranges::any_of(forms, [&](tal_t* part) { return stands_in_rows(query, table, part); });
+    };
+    if (is_called(parts[0], "fn")) return any(parts.last(1));
+    if (parts[0]->type == TAL_LIST) return any(parts); // of `let`
+    const tal_t* word = word_of_call(form);
+    if (word && word->type == TAL_BINARY && tal_fn_body2(word) == items_at) return any(parts.last(1));
+    return word && answers_by_item(word) && any(parts.subspan(1));
+}
+
+bool has_total(tal_t* form) {
+    if (form->type != TAL_LIST || tal_stack_is_short()) return false;
+    if (const ref other = in_engine_words(form)) return !other.failed() && has_total(other);
+    const tal_t* word = word_of_call(form);
+    return (word && use_of_columns(word) == column_use::total) || std::ranges::any_of(items<tal_t*>(form), has_total);
+}
+
+ref total_of_rows(const tal_t* table, tal_t* form) {
+    const tal_t* word = word_of_call(form);
+    if (!word || use_of_columns(word) != column_use::total) return ref();
+    tal_t* x = tal_items(form)[1];
+    if (tal_is_vector(x) || names_column(table, x)) return ref();
+    const tal_t* inner = word_of_call(x);
+    if (inner && inner->type == TAL_UNARY && tal_fn_body1(inner) == in_each_row) return ref();
+    ref made = tal_list_append(tal_list_new(form->len), tal_items(form)[0]);
+    made = tal_list_push(
+        std::move(made),
+        tal_list_of(in_queries(column_use::by_item, tal_fn_unary("in each row", 0, in_each_row)), share(x)));
+    for (int64_t i = 2; i < form->len && !made.failed(); ++i)
+        made = tal_list_append(std::move(made), tal_items(form)[i]);
     return made;
 }
 

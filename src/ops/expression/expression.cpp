@@ -2,7 +2,10 @@
 #include "ops/expression/expression.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
+#include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 #include "ops/items/cast.h"
@@ -28,7 +31,43 @@ tal_op turned(tal_op op) {
 
 bool has_items(int8_t type) { return type > 0 && type <= TAL_TIME; }
 
+// ---- statistics -----------------------------------------------------------------------------------------------
+
+std::atomic<uint64_t> complete; // expressions of which every step has a loop
+struct refusal_count {
+    const char* reason;
+    std::atomic<uint64_t> expressions = 0;
+} by_text{"str"}, by_constant{"const"}, by_other{"other"};
+
+void print_counts() {
+    std::fprintf(stderr, "expr_compile ok=%llu\n", (unsigned long long)complete.load());
+    for (const refusal_count* refusal : {&by_text, &by_constant, &by_other}) {
+        if (const uint64_t n = refusal->expressions)
+            std::fprintf(stderr, "expr_compile bail %-10s %llu\n", refusal->reason, (unsigned long long)n);
+    }
+}
+
+const bool counts = std::getenv("TAL_EXPR_STATS") && std::atexit(print_counts) == 0;
+
 } // namespace
+
+expression::~expression() {
+    const auto computes = [](const step& s) { return s.how > kind::constant; };
+    if (counts && !was_refused && std::ranges::any_of(steps, computes)) ++complete;
+}
+
+int expression::refuse(inputs operands) {
+    if (std::exchange(was_refused, true) || !counts) return refused; // an expression is counted for its first reason
+    refusal_count* why = &by_other;
+    for (const int x : operands) {
+        if (x < 0) continue;
+        const step& s = steps[size_t(x)];
+        if (s.how == kind::constant && (s.type == TAL_LIST || s.type == TAL_SYM)) why = &by_constant;
+        else if (s.type == TAL_STR) why = &by_text;
+    }
+    ++why->expressions;
+    return refused;
+}
 
 ref expression::vector_of(int k, int64_t n) const {
     const step& s = steps[size_t(k)];
@@ -53,12 +92,12 @@ int expression::add(step&& s) {
 }
 
 int expression::column(tal_t* x) {
-    if (!tal_is_vector(x) || (x->type > TAL_ENUM && x->type != TAL_STR)) return refused;
+    if (!tal_is_vector(x) || (x->type > TAL_ENUM && x->type != TAL_STR)) return refuse();
     return add({.how = kind::column, .type = x->type, .width = uint8_t(tal_width(x)), .column = x});
 }
 
 int expression::positions(tal_t* x) {
-    if (x->type != TAL_ENUM) return refused;
+    if (x->type != TAL_ENUM) return refuse();
     return add({.how = kind::column, .type = TAL_I64, .width = 8, .column = x});
 }
 
@@ -76,7 +115,7 @@ int expression::constant(tal_t* value) {
     return add(std::move(s));
 }
 
-int expression::folded(ref value) { return value && !value.failed() ? constant(value) : refused; }
+int expression::folded(ref value) { return value && !value.failed() ? constant(value) : refuse(); }
 
 int expression::same_symbol(tal_op op, int x, int y) {
     if (is_constant(x)) std::swap(x, y);
@@ -92,10 +131,10 @@ int expression::same_symbol(tal_op op, int x, int y) {
 }
 
 int expression::apply(tal_op op, int x, int y) {
-    if (x < 0 || y < 0) return refused;
+    if (x < 0 || y < 0) return refuse({x, y});
     if (is_constant(x) && is_constant(y)) return folded(apply_binary(op, constant_of(x), constant_of(y)));
     const int8_t a = type(x), b = type(y), result = result_type(op, a, b);
-    if (result <= 0) return refused;
+    if (result <= 0) return refuse({x, y});
     if (a == TAL_SYM && (op == tal_op::eq || op == tal_op::ne)) return same_symbol(op, x, y);
     if (a == TAL_SYM || a == TAL_GUID) return is_compare(op) ? call(word_of(op), x, y) : refused;
     step s{.how = kind::compute, .type = result, .width = tal_type_sizes[result], .op = op, .from = {x, y}};
@@ -118,7 +157,7 @@ ref expression::sample(int x) const {
 }
 
 int expression::add_call(step&& s, const ref& answer) {
-    if (!answer || answer.failed() || !has_items(answer->type) || answer->len != 1) return refused;
+    if (!answer || answer.failed() || !has_items(answer->type) || answer->len != 1) return refuse(s.from);
     s.how = kind::call;
     s.type = answer->type;
     s.width = tal_type_sizes[s.type];
@@ -126,20 +165,20 @@ int expression::add_call(step&& s, const ref& answer) {
     const bool many = x.how != kind::column || x.column->len > tal_sym_count() / 16;
     if (x.type == TAL_SYM && s.type == TAL_B8 && many && (s.from[1] < 0 || is_constant(s.from[1]))) {
         s.memory = std::make_shared<const symbol_memory>();
-        if (!*s.memory) return refused;
+        if (!*s.memory) return refuse(s.from);
     }
     return add(std::move(s));
 }
 
 int expression::call(unary_word f, int x) {
-    if (x < 0 || type(x) == TAL_ENUM) return refused;
+    if (x < 0 || type(x) == TAL_ENUM) return refuse({x});
     const ref one = sample(x);
     ref answer = one.failed() ? ref() : f(one);
     return is_constant(x) ? folded(std::move(answer)) : add_call({.from = {x}, .unary = f}, answer);
 }
 
 int expression::call(binary_word f, int x, int y) {
-    if (x < 0 || y < 0 || type(x) == TAL_ENUM || type(y) == TAL_ENUM) return refused;
+    if (x < 0 || y < 0 || type(x) == TAL_ENUM || type(y) == TAL_ENUM) return refuse({x, y});
     const ref a = sample(x), b = sample(y);
     ref answer = a.failed() || b.failed() ? ref() : f(a, b);
     if (is_constant(x) && is_constant(y)) return folded(std::move(answer));
@@ -147,17 +186,17 @@ int expression::call(binary_word f, int x, int y) {
 }
 
 int expression::within(int x, tal_t* bounds) {
-    if (x < 0 || !tal_is_vector(bounds) || bounds->len != 2) return refused;
-    if (type(x) == TAL_SYM || type(x) == TAL_GUID) return refused;
+    if (x < 0 || !tal_is_vector(bounds) || bounds->len != 2) return refuse({x});
+    if (type(x) == TAL_SYM || type(x) == TAL_GUID) return refuse({x});
     const ref low = collection_elem(bounds, 0), high = collection_elem(bounds, 1);
-    if (low.failed() || high.failed()) return refused;
+    if (low.failed() || high.failed()) return refuse({x});
     return apply(tal_op::min2, apply(tal_op::ge, x, constant(low)), apply(tal_op::le, x, constant(high)));
 }
 
 int expression::in(int x, tal_t* values) {
-    if (x < 0 || is_constant(x) || values->type != type(x) || !member_set::admits(type(x))) return refused;
+    if (x < 0 || is_constant(x) || values->type != type(x) || !member_set::admits(type(x))) return refuse({x});
     auto set = std::make_shared<member_set>(); // filled, then only read
-    if (set->open(values)) return refused;
+    if (set->open(values)) return refuse({x});
     return add({.how = kind::in, .from = {x}, .value = share(values), .set = std::move(set)});
 }
 
@@ -169,20 +208,20 @@ int expression::as_number(int8_t wanted, int x) {
 }
 
 int expression::choose(int flags, int yes, int no) {
-    if (flags < 0 || yes < 0 || no < 0 || is_constant(flags) || type(flags) != TAL_B8) return refused;
+    if (flags < 0 || yes < 0 || no < 0 || is_constant(flags) || type(flags) != TAL_B8) return refuse({flags, yes, no});
     if (const int8_t both = type_of_either(type(yes), type(no)); both > 0) {
         yes = as_number(both, yes), no = as_number(both, no);
-        if (yes < 0 || no < 0) return refused;
+        if (yes < 0 || no < 0) return refuse({flags, yes, no});
     }
     const step &a = steps[size_t(yes)], &b = steps[size_t(no)];
     if (a.type == TAL_LIST || a.type != b.type || a.width != b.width || a.width > 8 || a.type == TAL_ENUM)
-        return refused;
+        return refuse({flags, yes, no});
     return add({.how = kind::choose, .type = a.type, .width = a.width, .from = {flags, yes, no}});
 }
 
 int expression::at(tal_t* items, int positions) {
-    if (positions < 0 || !tal_is_vector(items) || !has_items(items->type) || !items->len) return refused;
-    if (type(positions) != TAL_I64 && type(positions) != TAL_ENUM) return refused;
+    if (positions < 0 || !tal_is_vector(items) || !has_items(items->type) || !items->len) return refuse({positions});
+    if (type(positions) != TAL_I64 && type(positions) != TAL_ENUM) return refuse({positions});
     return add({.how = kind::at,
                 .type = items->type,
                 .width = uint8_t(tal_width(items)),

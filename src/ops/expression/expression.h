@@ -31,6 +31,10 @@ class expression {
 public:
     static constexpr int refused = -1;
 
+    expression() = default;
+    expression(const expression&) = delete;
+    ~expression(); // counts it, where TAL_EXPR_STATS in the environment asks for that
+
     int column(tal_t* column);    // borrowed, for as long as the expression is used
     int positions(tal_t* column); // an enumeration's, as longs
     int row_number();             // the place of each row in its table
@@ -117,6 +121,7 @@ private:
         std::shared_ptr<const symbol_memory> memory;
     };
 
+    int refuse(inputs operands = {}); // that a word has no loop for
     int add(step&& s);
     ref sample(int x) const;
     int folded(ref value);
@@ -125,6 +130,7 @@ private:
     int as_number(int8_t type, int x);
 
     std::vector<step> steps;
+    bool was_refused = false;
 };
 
 // Works out steps of one expression, block by block, on one thread.

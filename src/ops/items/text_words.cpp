@@ -14,6 +14,7 @@
 #include "ops/rows/texts.h"
 #include "runtime/ascii.h"
 #include "vec/atom.h"
+#include "vec/sym_audit.h"
 
 namespace {
 
@@ -57,6 +58,7 @@ ref symbols_of(const ref& strings) {
 // change(text, room) answers the new text, which may lie in the old one, or in `room`.
 template <class F>
 ref change_symbols(const tal_t* x, F&& change) {
+    audit_symbols(x);
     ref out = tal_column_new(TAL_SYM, x->len);
     if (out.failed()) return out;
     uint32_t* to = tal_data<uint32_t>(out);

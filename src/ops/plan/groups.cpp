@@ -116,7 +116,7 @@ ref total_of_none(const aggregate& a) {
     if (a.op == agg::sum) return sum_fn(none);
     if (a.op == agg::first || a.op == agg::last) return first_fn(none);
     const int8_t type = a.op == agg::prd ? prd_fn(none)->type : int8_t(-aggregate_type(a.op, a.column->type));
-    return tal_typed_null(type ? type : -TAL_F64);
+    return tal_typed_null(type < 0 ? type : -TAL_F64); // what has no type yet has no product
 }
 
 // Without keys all rows are one group, also when there are none.

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "ops/rows/column.h"
+#include "vec/sym_audit.h"
 
 namespace {
 
@@ -25,6 +26,7 @@ texts::texts(const tal_t* value) {
         pool = tal_str_pool_bytes(value);
     } else if (value->type == TAL_SYM) {
         symbols = value;
+        audit_symbols(value);
     } else if (is_text_list(value)) {
         lists = tal_items(value);
     } else {

@@ -12,6 +12,7 @@
 #include "qlang/values/items.h"
 #include "vec/str.h"
 #include "vec/sym.h"
+#include "vec/sym_audit.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ column_shape shape_of(const tal_t* v, int64_t rows) {
 void put_value(text_out& out, tal_t* x) { q_fmt_is_fn(x) ? q_fmt(out, x) : q_fmt_repr(out, x); }
 
 std::string cell_text(tal_t* v, int64_t row, column_shape shape, bool blank_nulls, int64_t most, text_look look) {
+    audit_symbols(v, row, row + 1);
     constexpr int64_t bytes_of_letter = 12; // one of three bytes with as many marks
     text_out out(size_t(most * bytes_of_letter), look);
     const auto put_text = [&](std::string_view text) { q_fmt_quoted(out, tal_first_columns(text, most)); };

@@ -18,6 +18,7 @@
 #include "runtime/numbers.h"
 #include "vec/str.h"
 #include "vec/sym.h"
+#include "vec/sym_audit.h"
 
 namespace {
 
@@ -72,6 +73,7 @@ template <class T>
 void put_vector(text_out& out, const tal_t* v) {
     const typename T::item* x = tal_data<typename T::item>(v);
     const int64_t n = v->len;
+    audit_symbols(v);
     if (n == 1) out.put(',');
     if constexpr (T::cls == type_class::boolean) {
         for (int64_t i = 0; i < n && !out.line_done(); ++i) out.put(x[i] ? '1' : '0');

@@ -18,6 +18,7 @@
 #include "qlang/values/word_values.h"
 #include "runtime/ascii.h"
 #include "runtime/interrupt.h"
+#include "vec/sym_audit.h"
 
 namespace {
 
@@ -213,6 +214,7 @@ private:
 
     bool symbols(tal_t* x, uint8_t attribute) {
         if (!head(TAL_SYM, attribute, x->len)) return false;
+        audit_symbols(x);
         return with_ids(x, [&]<class Id>(type_tag<Id>) {
             const Id* ids = tal_data<Id>(x);
             int64_t total = 0;
