@@ -92,7 +92,7 @@ failure describe_outputs(const talric_query& query, query_steps& rows, const que
     for (const named_form& output : query.outputs) {
         int value = rows.value(output.form);
         if (value < 0) return std::move(rows.problem);
-        if (rows.steps[value].op == plan_op::phrase && stands_in_rows(query, rows.table, output.form))
+        if (rows.steps[value].sees_all && !rows.is_by_row(value) && stands_in_rows(query, rows.table, output.form))
             value = rows.phrase(output.form, nullptr, true);
         sees_all |= rows.steps[value].sees_all;
         outputs.push_back({.step = value, .name = output.name});

@@ -17,10 +17,14 @@
 #include "ops/items/temporal.h"
 #include "ops/items/text_words.h"
 #include "ops/items/unary.h"
+#include "ops/rows/collect.h"
 #include "ops/rows/column.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "vec/sym.h"
+
+ref tal_map_fn(tal_t** args, int64_t n);
+ref tal_fold_fn(tal_t** args, int64_t n);
 
 namespace {
 
@@ -177,6 +181,18 @@ ref items_at(tal_t* x, tal_t* i) {
     return found->len ? tal_enlist_fn(tal_items(found), found->len) : tal_vec_like(x, 0);
 }
 
+// (map f column), of the column's type where there are no rows.
+ref map_items(tal_t** args, int64_t n) {
+    ref made = tal_map_fn(args, n);
+    return made->type == TAL_LIST && !made->len && tal_is_vector(args[1]) ? tal_vec_like(args[1], 0) : std::move(made);
+}
+
+// (fold f column), a null of the column's type where there are no rows.
+ref fold_items(tal_t** args, int64_t n) {
+    ref made = tal_fold_fn(args, n);
+    return tal_is_null(made) && tal_is_vector(args[1]) ? tal_typed_null(int8_t(-args[1]->type)) : std::move(made);
+}
+
 // Words that only queries know, or that look at each row there.
 constexpr struct {
     std::string_view name;
@@ -195,6 +211,8 @@ constexpr struct {
     {"prod", 1, talric_total<prd_fn>, nullptr, nullptr, column_use::total},
     {"nil?", 1, nil_fn},
     {"at", 2, nullptr, items_at, nullptr, column_use::unknown},
+    {"map", 2, nullptr, nullptr, map_items},
+    {"fold", 2, nullptr, nullptr, fold_items, column_use::whole},
 };
 
 ref own_word(const tal_t* head, int64_t n) {
@@ -271,7 +289,7 @@ ref in_engine_words(tal_t* form) {
 }
 
 bool stands_in_rows(const talric_query& query, const tal_t* table, tal_t* form) {
-    if (form->type == -TAL_SYM) return phrase(query, table, form).reads_rows();
+    if (form->type == -TAL_SYM) return !phrase(query, table, form).names().empty();
     if (form->type != TAL_LIST || form->len == 0 || tal_stack_is_short()) return false;
     if (const ref other = in_engine_words(form)) return !other.failed() && stands_in_rows(query, table, other);
     const std::span<tal_t* const> parts = items<tal_t*>(form);
