@@ -122,14 +122,14 @@ outcome grouping::by_code(found_groups* out) {
     return ran ? occupied(out, range - turns) : outcome::cancel;
 }
 
-// Lists the groups that have rows.
-outcome grouping::occupied(found_groups* out, int64_t range) {
+// Lists the groups that have rows. These are the ones that `met` tells of, if there is one.
+outcome grouping::occupied(found_groups* out, int64_t range, const uint8_t* met) {
     int64_t tasks = (range + tal_task_items - 1) / tal_task_items;
     buffer<int64_t> place(tasks + 1);
     if (!place) return outcome::oom;
     const int64_t* count = out->states.of<int64_t>(0);
-    const uint32_t* first = plan.counted ? nullptr : first_places(out->states);
-    const auto is_there = [=](int64_t g) { return first ? first[g] != UINT32_MAX : count[g] != 0; };
+    const uint32_t* first = plan.counted || met ? nullptr : first_places(out->states);
+    const auto is_there = [=](int64_t g) { return met ? met[g] != 0 : first ? first[g] != UINT32_MAX : count[g] != 0; };
     auto end_of = [&](int64_t t) { return std::min(range, (t + 1) * tal_task_items); };
     if (!parallel_each(tasks, [&](uint32_t, int64_t t) {
             int64_t sum = 0;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <span>
 
 #include "ops/groups/grouping.h"
 
@@ -15,8 +16,20 @@ struct code_list {
     void add(const uint32_t* code, int64_t n); // of its next rows
 };
 
-// read(first, last, list) goes over the rows of chunk `first` to before `last`, and adds their codes to the list. `room`
-// has a place for each row. Codes are places of states, too.
-tal_err_t list_first_codes(int64_t chunks, int64_t rows_of_chunk, int64_t range, uint32_t* room,
-                           const std::function<void(int64_t first, int64_t last, code_list* list)>& read,
-                           found_groups* out);
+class first_codes {
+public:
+    bool open(int64_t range); // codes are below it; false without memory
+    // The next rows. read(first, last, list) goes over those of chunk `first` to before `last`, and adds their codes to the
+    // list. `room` has a place for each row.
+    tal_err_t add(int64_t chunks, int64_t rows_of_chunk, uint32_t* room,
+                  const std::function<void(int64_t first, int64_t last, code_list* list)>& read);
+    tal_err_t finish(found_groups* out); // codes are places of states, too
+
+private:
+    bool keep_first(std::span<code_list> lists);
+
+    int64_t words = 0;
+    buffer<uint64_t> known, met; // a bit for each code: that there is, and in each list
+    buffer<uint32_t> codes;
+    int64_t count = 0;
+};

@@ -252,10 +252,7 @@ bool fold_states::grow(int64_t capacity) {
     const bool packs = !packed.empty();
     unpack();
     for (int k = 0; k < plan->step_count(); ++k) {
-        buffer<char> larger(capacity * plan->steps[k].width);
-        if (!larger) return false;
-        memcpy(larger.get(), state[k].get(), room * plan->steps[k].width);
-        state[k] = std::move(larger);
+        if (!state[k].resize(capacity * plan->steps[k].width)) return false;
     }
     room = capacity;
     return !packs || pack();
@@ -266,6 +263,15 @@ void fold_states::clear(int64_t from, int64_t to) {
         const fold_plan::step& s = plan->steps[k];
         if (s.what == fold::rows && !plan->counted) continue;
         for (int64_t at = 0; at < all_places(); at += room) s.clear(state[k].get(), at + from, at + to);
+    }
+}
+
+void fold_states::fetch(int64_t from, int64_t to) const {
+    for (int k = 0; k < plan->step_count(); ++k) {
+        const fold_plan::step& s = plan->steps[k];
+        if (s.what == fold::rows && !plan->counted) continue;
+        const char *at = state[k].get() + from * s.width, *end = state[k].get() + to * s.width;
+        for (; at < end; at += 64) fetch_to_write(at);
     }
 }
 

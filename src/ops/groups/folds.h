@@ -9,6 +9,16 @@
 #include "ops/rows/read_ahead.h"
 #include "ops/totals/real_total.h"
 
+// Fetches a line of the cache that other threads may have used last. Else they would have to be asked once more when it is
+// written. Compilers only do so for processors that are all known to have the instruction; others pass over it.
+inline void fetch_to_write(const void* p) {
+#ifdef __x86_64__
+    asm volatile("prefetchw %0" : : "m"(*static_cast<const char*>(p)));
+#else
+    __builtin_prefetch(p, 1);
+#endif
+}
+
 enum class fold : uint8_t {
     rows,    // rows of the group
     values,  // those that are no null
@@ -78,6 +88,7 @@ public:
     bool open(const fold_plan& plan, int64_t capacity, bool in_turns = false); // not cleared; false without memory
     bool grow(int64_t capacity);
     void clear(int64_t from, int64_t to);
+    void fetch(int64_t from, int64_t to) const; // into the cache, as they lie: sooner done than one by one
     // Until `unpack`, sums go a shorter way to the states. For many rows of one thread; false without memory.
     bool pack();
     void unpack();

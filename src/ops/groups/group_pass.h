@@ -27,6 +27,8 @@ constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
+class first_codes;
+
 class grouping {
 public:
     grouping(const key_codes& k, group_order o, const fold_plan& p, const row_set& r, const expression* e, row_scan* s)
@@ -61,11 +63,15 @@ private:
     outcome by_table_in_parts(found_groups* out);
 
     bool seem_to_ascend() const;
+    struct met_codes {
+        int64_t rows = 0, all = 0, in_looks = 0; // the last: as many as there are in each, added up
+    };
+    met_codes look_at_codes() const;
     bool has_few_codes() const;
     bool stay_near() const;
     bool are_met_soon() const;
     void must_tell_occupied() { plan.counted |= !wants_places || plan.find(fold::first, nullptr) < 0; }
-    outcome occupied(found_groups* out, int64_t range);
+    outcome occupied(found_groups* out, int64_t range, const uint8_t* met = nullptr);
     outcome find_ends(found_groups* out, bool last, uint32_t* found) const;
 
     // One block of rows with what the folds read of it.
@@ -181,13 +187,19 @@ private:
     template <class Code>
     struct dealt;
     struct by_size;
+    struct part_groups;
+    int64_t expected_groups() const;
+    int64_t extent_at_once(int64_t code_bytes, int64_t bytes_of_states) const;
     template <class Code, class Part>
-    outcome deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most = INT64_MAX,
-                 found_groups* listed = nullptr);
+    outcome deal(dealt<Code>* out, int64_t from, int64_t to, Part&& part_of, int64_t most = INT64_MAX,
+                 first_codes* listed = nullptr);
     template <class F>
     static outcome each_part(int64_t parts, F&& f);
-    bool choose_borders(by_size* out, int64_t parts) const;
-    static bool sort_part(const code_table& table, uint64_t* code, uint32_t* state, uint32_t first_state);
+    by_size choose_borders(int64_t parts, buffer<uint16_t>& part) const;
+    bool are_spread(const by_size& part_of, int64_t parts) const;
+    template <class Part>
+    outcome by_table_in_parts(found_groups* out, int64_t parts, int64_t groups, Part&& part_of, int64_t most);
+    static bool sort_part(const code_table& table, const uint32_t* state_of, uint64_t* code, uint32_t* state);
 
     const key_codes& keys;
     const group_order order;

@@ -1,6 +1,7 @@
 // Chooses how the groups are found, and puts them into the order that is asked for.
 #include "ops/groups/grouping.h"
 
+#include <cmath>
 #include <vector>
 
 #include "ops/groups/group_pass.h"
@@ -66,23 +67,44 @@ bool grouping::are_met_soon() const {
     return others == 0;
 }
 
+// The different codes in looks at rows from all over.
+grouping::met_codes grouping::look_at_codes() const {
+    met_codes met;
+    code_table table;
+    uint32_t number[block_rows];
+    std::vector<int64_t> last_look;
+    int64_t look = 0;
+    met.rows = each_sample(32, [&](const uint64_t* code, int64_t n) {
+        table.numbers(code, n, number);
+        last_look.resize(size_t(table.count()));
+        ++look;
+        for (int64_t i = 0; i < n; ++i) met.in_looks += std::exchange(last_look[number[i]], look) != look;
+    });
+    met.all = table.count();
+    return met;
+}
+
 // Whether a worker's own table would stay small. Codes that come in runs are few in each look, yet the next look
 // has others.
 bool grouping::has_few_codes() const {
     if (rows.extent() < 32 * block_rows) return true;
-    code_table table;
-    uint32_t number[block_rows];
-    std::vector<int64_t> last_look;
-    int64_t look = 0, in_looks = 0;
-    const int64_t seen = each_sample(32, [&](const uint64_t* code, int64_t n) {
-        table.numbers(code, n, number);
-        last_look.resize(size_t(table.count()));
-        ++look;
-        for (int64_t i = 0; i < n; ++i) in_looks += std::exchange(last_look[number[i]], look) != look;
-    });
-    const int64_t found = table.count();
-    if (found > in_looks / 2) return found * (rows.extent() / std::max<int64_t>(seen, 1)) < int64_t(few_groups);
-    return found <= seen / 2;
+    const met_codes met = look_at_codes();
+    if (met.all > met.in_looks / 2)
+        return met.all * (rows.extent() / std::max<int64_t>(met.rows, 1)) < int64_t(few_groups);
+    return met.all <= met.rows / 2;
+}
+
+// As many as let so many different codes be met, if all groups are equally large. Those with many rows are met first, so
+// there may be more.
+int64_t grouping::expected_groups() const {
+    const met_codes met = look_at_codes();
+    int64_t low = met.all, high = rows.count();
+    while (low < high) {
+        const int64_t groups = low + (high - low) / 2;
+        if (-std::expm1(-double(met.in_looks) / double(groups)) * double(groups) < double(met.all)) low = groups + 1;
+        else high = groups;
+    }
+    return low;
 }
 
 namespace {

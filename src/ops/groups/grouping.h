@@ -23,6 +23,9 @@ struct found_groups {
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };
 
+// Of many rows so much is copied at a time, or as much as there are states. Less in tests.
+extern int64_t bytes_dealt_at_once;
+
 // TAL_ERR_TYPE stands for what another way has to do. A `scan` tests the rows on the way, unless the plan asks for places.
 tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan = nullptr);

@@ -1,49 +1,102 @@
-// More groups than fit into a cache: the rows are dealt out by their codes, and each part is grouped by itself.
+// More groups than fit into a cache. Some of the rows at a time are dealt out by their codes, and each part of them is
+// folded by itself. What is copied of the rows stays small that way, however many there are; the states of all groups
+// stay where they are.
 #include <bit>
 #include <cstring>
+#include <memory>
+#include <numeric>
 #include <utility>
 
+#include "mem/limits.h"
 #include "ops/groups/first_codes.h"
 #include "ops/groups/group_pass.h"
 #include "ops/order/radix.h"
 
-// All rows, dealt out to parts: part p lies in start[p] ... start[p + 1] - 1 of every array.
+int64_t bytes_dealt_at_once = int64_t{80} << 20;
+
+static constexpr int64_t bytes_of_entry = 24; // in a table: code, state, place
+
+// Some rows, dealt out to parts: part p lies in start[p] ... start[p + 1] - 1 of every lane: codes, places if the folds
+// look at them, and inputs.
 template <class Code>
 struct grouping::dealt {
-    int64_t parts = 0;
-    buffer<int64_t> start;
-    buffer<Code> code;
-    buffer<char> items[fold_plan::most_inputs];
-    buffer<uint32_t> places;
+    dealt(int64_t n, const fold_plan& plan, bool places) : parts(n), start(n + 1), with_places(places) {
+        lanes.push_back({sizeof(Code), {}});
+        if (places) lanes.push_back({sizeof(uint32_t), {}});
+        for (const tal_t* x : plan.inputs) lanes.push_back({tal_width(x), {}});
+    }
 
-    const uint32_t* places_at(int64_t i) const { return places ? &places[i] : nullptr; }
-    void at(int64_t i, const fold_plan& plan, const void** inputs) const {
-        for (int k = 0; k < plan.input_count(); ++k) inputs[k] = items[k].get() + i * tal_width(plan.inputs[k]);
+    struct lane {
+        int64_t width;
+        buffer<char> items;
+    };
+    const int64_t parts;
+    buffer<int64_t> start;
+    std::vector<lane> lanes;
+    const bool with_places;
+    int64_t room = 0;
+
+    bool make_room(int64_t rows) {
+        if (rows <= room) return true;
+        const bool made = std::ranges::all_of(lanes, [&](lane& l) { return l.items.resize(rows * l.width); });
+        room = made ? rows : 0;
+        return made;
+    }
+
+    int64_t rows_of(int64_t part) const { return start[part + 1] - start[part]; }
+    Code* codes_at(int64_t i) const { return reinterpret_cast<Code*>(lanes[0].items.get()) + i; }
+    const uint32_t* places_at(int64_t i) const {
+        return with_places ? reinterpret_cast<const uint32_t*>(lanes[1].items.get()) + i : nullptr;
+    }
+    void at(int64_t i, const void** inputs) const {
+        for (size_t k = size_t(1 + with_places); k < lanes.size(); ++k)
+            *inputs++ = lanes[k].items.get() + i * lanes[k].width;
     }
 };
 
-// Leaves `parts` at 0 when one of them would have more than `most` rows. Where codes are places, `listed` receives the
-// groups in the order of their first rows.
+template <class Item>
+static void put_rows(const Item* from, const uint32_t* place, int64_t n, Item* to) {
+    for (int64_t i = 0; i < n; ++i) {
+        Item* const at = to + place[i];
+        *at = from[i];
+        fetch_to_write(at + 64 / sizeof(Item)); // where this part goes on soon
+    }
+}
+
+// How much of the extent to deal out at a time. Each time all states are fetched, so the rows are to be more than those,
+// as long as there is memory.
+int64_t grouping::extent_at_once(int64_t code_bytes, int64_t bytes_of_states) const {
+    int64_t row_bytes = code_bytes + (wants_places ? int64_t(sizeof(uint32_t)) : 0);
+    for (const tal_t* x : plan.inputs) row_bytes += tal_width(x);
+    int64_t bytes = std::max(bytes_dealt_at_once, bytes_of_states);
+    if (bytes > 4 * bytes_dealt_at_once && bytes < rows.count() * row_bytes)
+        bytes = std::clamp(int64_t(tal_available_memory() / 4), bytes_dealt_at_once, bytes);
+    const int64_t extent = rows.extent(), n = order == group_order::rows ? extent : rows.count(),
+                  times = n * row_bytes / bytes + 1;
+    return (extent / times / tal_task_items + 1) * tal_task_items;
+}
+
+// The rows from `from` to before `to` in the extent. `unordered` when a part has more than `most` of them. Where codes are
+// places, `listed` receives them in the order of their first rows.
 template <class Code, class Part>
-outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t most, found_groups* listed) {
-    int64_t extent = rows.extent(), n = rows.count();
+outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, Part&& part_of, int64_t most, first_codes* listed) {
     // Each task counts its rows by part, and then knows where to put them.
-    int64_t chunk =
-        std::max<int64_t>(extent / (8 * tal_pool_threads()) / tal_task_items * tal_task_items, 8 * tal_task_items);
-    int64_t chunks = (extent + chunk - 1) / chunk;
-    buffer<int64_t> place = buffer<int64_t>::zeroed(chunks * parts);
-    out->start = buffer<int64_t>(parts + 1);
+    const int64_t parts = out->parts, some = (to - from) / (8 * tal_pool_threads()) / tal_task_items * tal_task_items,
+                  chunk = std::max(some, 8 * tal_task_items), chunks = (to - from + chunk - 1) / chunk,
+                  counts = parts + 16; // threads that count in one line of the cache would wait for each other
+    buffer<int64_t> place = buffer<int64_t>::zeroed(chunks * counts);
     if (!place || !out->start) return outcome::oom;
     std::atomic<outcome> result = outcome::ok;
     const auto count_chunks = [&](int64_t first, int64_t last, code_list* codes) {
         int64_t scratch[block_rows];
         Code code[block_rows];
         for (int64_t c = first; c < last; ++c) {
-            int64_t* count = &place[c * parts];
-            for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
+            const auto part = part_of; // what a closure refers to would be read again for every row
+            int64_t* count = &place[c * counts];
+            for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
                 row_block b = rows.block(at, end, scratch);
                 if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
-                for (int64_t i = 0; i < b.n; ++i) ++count[part_of(code[i])];
+                for (int64_t i = 0; i < b.n; ++i) ++count[part(code[i])];
                 if constexpr (std::is_same_v<Code, uint32_t>) {
                     if (codes) codes->add(code, b.n);
                 }
@@ -52,10 +105,9 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     };
     tal_err_t status;
     if (listed) { // in the memory where the codes will lie
-        out->code = buffer<Code>(extent);
-        if (!out->code) return outcome::oom;
-        auto* const room = reinterpret_cast<uint32_t*>(out->code.get());
-        status = list_first_codes(chunks, chunk, int64_t(keys.range()), room, count_chunks, listed);
+        if (!out->make_room(to - from)) return outcome::oom;
+        auto* const room = reinterpret_cast<uint32_t*>(out->codes_at(0));
+        status = listed->add(chunks, chunk, room, count_chunks);
     } else {
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) { count_chunks(c, c + 1, nullptr); });
         status = ran ? TAL_OK : TAL_ERR_CANCEL;
@@ -65,45 +117,34 @@ outcome grouping::deal(dealt<Code>* out, int64_t parts, Part&& part_of, int64_t 
     int64_t sum = 0;
     for (int64_t p = 0; p < parts; ++p) {
         out->start[p] = sum;
-        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
-        if (sum - out->start[p] > most) return outcome::ok;
+        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * counts + p], sum);
+        if (sum - out->start[p] > most) return outcome::unordered;
     }
     out->start[parts] = sum;
-    out->parts = parts;
-    if (!out->code) out->code = buffer<Code>(n);
-    if (!out->code) return outcome::oom;
-    for (int k = 0; k < plan.input_count(); ++k) {
-        out->items[k] = buffer<char>(n * tal_width(plan.inputs[k]));
-        if (!out->items[k]) return outcome::oom;
-    }
-    if (wants_places) {
-        out->places = buffer<uint32_t>(n);
-        if (!out->places) return outcome::oom;
-    }
+    if (!out->make_room(sum)) return outcome::oom;
     const bool ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
-        int64_t* next = &place[c * parts];
+        const auto part = part_of;
+        int64_t* next = &place[c * counts];
         input_block b;
         Code code[block_rows];
-        uint32_t to[block_rows];
-        for (int64_t at = c * chunk, end = std::min(extent, at + chunk); at < end; at += block_rows) {
+        uint32_t to_place[block_rows];
+        for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
             begin(b, at, end);
             if (!read(worker, b)) return result.store(outcome::oom, std::memory_order_relaxed);
             int64_t m = b.rows.n;
             keys.codes(b.rows, code);
-            for (int64_t i = 0; i < m; ++i) to[i] = uint32_t(next[part_of(code[i])]++);
-            const auto put = [&](auto* items, const auto* from) {
-                for (int64_t i = 0; i < m; ++i) {
-                    items[to[i]] = from[i];
-                    __builtin_prefetch(items + to[i] + 64 / sizeof *items, 1); // where this part goes on soon
-                }
-            };
-            put(out->code.get(), code);
-            if (wants_places) put(out->places.get(), b.places);
-            for (int k = 0; k < plan.input_count(); ++k) {
-                with_width(tal_width(plan.inputs[k]), [&]<class Item>(type_tag<Item>) {
-                    put(reinterpret_cast<Item*>(out->items[k].get()), static_cast<const Item*>(b.items[k]));
+            for (int64_t i = 0; i < m; ++i) to_place[i] = uint32_t(next[part(code[i])]++);
+            auto lane = out->lanes.begin();
+            const auto put = [&](const void* of_rows) {
+                with_width(uint32_t(lane->width), [&]<class Item>(type_tag<Item>) {
+                    put_rows(static_cast<const Item*>(of_rows), to_place, m,
+                             reinterpret_cast<Item*>(lane->items.get()));
                 });
-            }
+                ++lane;
+            };
+            put(code);
+            if (wants_places) put(b.places);
+            for (int k = 0; k < plan.input_count(); ++k) put(b.items[k]);
         }
     });
     return ran ? result.load() : outcome::cancel;
@@ -119,109 +160,214 @@ outcome grouping::each_part(int64_t parts, F&& f) {
     return !ran ? outcome::cancel : oom ? outcome::oom : outcome::ok;
 }
 
-outcome grouping::by_code_in_parts(found_groups* out) {
-    const bool by_rows = order == group_order::rows;
-    if (!by_rows) must_tell_occupied();
-    uint64_t range = keys.range();
-    const uint64_t most = std::min<uint64_t>(cache_bytes / plan.state_bytes, range / (2 * tal_pool_threads()));
-    int shift = std::bit_width(std::max<uint64_t>(most, 1024)) - 1;
-    while ((range >> shift) >= 2048) ++shift;
-    dealt<uint32_t> rows_by_part;
-    int64_t parts = int64_t((range - 1) >> shift) + 1;
-    outcome o = deal(
-        &rows_by_part, parts, [shift](uint32_t code) { return code >> shift; }, INT64_MAX, by_rows ? out : nullptr);
-    if (o != outcome::ok) return o;
-    if (!out->states.open(plan, int64_t(range))) return outcome::oom;
-    o = each_part(parts, [&](int64_t p) {
-        out->states.clear(p << shift, std::min(int64_t(range), (p + 1) << shift));
-        for (int64_t at = rows_by_part.start[p], end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
-            const void* items[fold_plan::most_inputs];
-            rows_by_part.at(at, plan, items);
-            out->states.update(&rows_by_part.code[at], items, rows_by_part.places_at(at),
-                               std::min(block_rows, end - at));
+namespace {
+
+// Deals codes out in short stretches, which take turns: in many tables rows that are near have codes that are near, and
+// yet all parts are to get some of them.
+struct by_stretch {
+    by_stretch(uint64_t codes, uint64_t most_of_part) : range(int64_t(codes)) {
+        int shift = std::bit_width(std::max<uint64_t>(most_of_part, 1024)) - 1;
+        while ((codes - 1) >> shift >= 2048) ++shift;
+        bits = shift - 3;
+        part_bits = std::bit_width((codes - 1) >> shift);
+    }
+    int64_t parts() const { return int64_t{1} << part_bits; }
+    // In each round all parts get one, not always in the same order: else the states of a part would share a few lines of
+    // the cache.
+    uint32_t operator()(uint32_t code) const {
+        const uint32_t stretch = code >> bits;
+        return (stretch ^ stretch >> part_bits) & ((1u << part_bits) - 1);
+    }
+    template <class F>
+    void each_stretch(int64_t part, F&& f) const { // f(first code, the one behind the last)
+        for (int64_t round = 0; round << part_bits << bits < range; ++round) {
+            const int64_t start = (round << part_bits | ((part ^ round) & (parts() - 1))) << bits;
+            if (start < range) f(start, std::min(range, start + (int64_t{1} << bits)));
         }
-        return true;
-    });
-    if (o != outcome::ok) return o;
-    return by_rows ? outcome::ok : occupied(out, int64_t(range));
+    }
+
+    int64_t range;
+    int bits, part_bits;
+};
+
+} // namespace
+
+outcome grouping::by_code_in_parts(found_groups* out) {
+    const bool by_rows = order == group_order::rows, has_firsts = wants_places && plan.find(fold::first, nullptr) >= 0;
+    const int64_t range = int64_t(keys.range()), extent = rows.extent();
+    const by_stretch part_of(
+        keys.range(), std::min<uint64_t>(cache_bytes / plan.state_bytes, keys.range() / (2 * tal_pool_threads())));
+    first_codes listed;
+    buffer<uint8_t> met; // by code, where nothing else tells which there are
+    if (by_rows && !listed.open(range)) return outcome::oom;
+    if (!by_rows && !plan.counted && !has_firsts && !(met = buffer<uint8_t>::zeroed(range))) return outcome::oom;
+    if (!out->states.open(plan, range)) return outcome::oom;
+    {
+        dealt<uint32_t> some(part_of.parts(), plan, wants_places);
+        const int64_t at_once = extent_at_once(sizeof(uint32_t), range * plan.state_bytes);
+        for (int64_t from = 0; from < extent; from += at_once) {
+            outcome o =
+                deal(&some, from, std::min(extent, from + at_once), part_of, INT64_MAX, by_rows ? &listed : nullptr);
+            if (o != outcome::ok) return o;
+            o = each_part(some.parts, [&](int64_t p) {
+                part_of.each_stretch(p, [&](int64_t start, int64_t end) {
+                    if (from) out->states.fetch(start, end);
+                    else out->states.clear(start, end);
+                });
+                for (int64_t at = some.start[p], end = some.start[p + 1]; at < end; at += block_rows) {
+                    const void* items[fold_plan::most_inputs];
+                    const uint32_t* const code = some.codes_at(at);
+                    const int64_t n = std::min(block_rows, end - at);
+                    some.at(at, items);
+                    out->states.update(code, items, some.places_at(at), n);
+                    uint8_t* const is_there = met.get();
+                    for (int64_t i = 0; is_there && i < n; ++i) is_there[code[i]] = 1;
+                }
+                return true;
+            });
+            if (o != outcome::ok) return o;
+        }
+    }
+    if (!by_rows) return occupied(out, range, met.get());
+    const tal_err_t status = listed.finish(out);
+    return !status ? outcome::ok : status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
 }
 
 // Deals codes out by their size, so that the parts come out in order. The borders are taken from a look
 // at some rows; where one part becomes far larger than the others, their hashes deal them better.
 struct grouping::by_size {
     int shift;
-    buffer<uint16_t> part; // by the code's highest bits
+    const uint16_t* part; // by the code's highest bits
     uint32_t operator()(uint64_t code) const { return part[int64_t(code >> shift)]; }
 };
 static constexpr int border_bits = 14;
 
-bool grouping::choose_borders(by_size* out, int64_t parts) const {
-    out->shift = std::max(0, int(std::bit_width(keys.range() - 1)) - border_bits);
-    int64_t steps = int64_t((keys.range() - 1) >> out->shift) + 1;
-    out->part = buffer<uint16_t>(steps);
+grouping::by_size grouping::choose_borders(int64_t parts, buffer<uint16_t>& part) const {
+    const int shift = std::max(0, int(std::bit_width(keys.range() - 1)) - border_bits);
+    int64_t steps = int64_t((keys.range() - 1) >> shift) + 1;
+    part = buffer<uint16_t>(steps);
     auto seen = buffer<uint32_t>::zeroed(steps);
-    if (!out->part || !seen) return false;
+    if (!part || !seen) return {};
     int64_t sum = 0, sampled = each_sample(64, [&](const uint64_t*code, int64_t n) {
-                         for (int64_t i = 0; i < n; ++i) ++seen[int64_t(code[i] >> out->shift)];
+                         for (int64_t i = 0; i < n; ++i) ++seen[int64_t(code[i] >> shift)];
                      });
     for (int64_t k = 0; k < steps; sum += seen[k++])
-        out->part[k] = uint16_t(std::min(parts - 1, sum * parts / std::max<int64_t>(sampled, 1)));
-    return true;
+        part[k] = uint16_t(std::min(parts - 1, sum * parts / std::max<int64_t>(sampled, 1)));
+    return {shift, part.get()};
+}
+
+// Whether rows that are near belong to parts all over, so that all threads have work wherever one looks.
+bool grouping::are_spread(const by_size& part_of, int64_t parts) const {
+    int64_t expected = 0, met = 0;
+    each_sample(16, [&](const uint64_t* code, int64_t n) {
+        std::vector<uint8_t> here(size_t(parts), 0);
+        for (int64_t i = 0; i < n; ++i) met += !std::exchange(here[part_of(code[i])], 1);
+        expected += std::min(n, parts);
+    });
+    return met > expected / 4;
+}
+
+// The groups of one part, by number.
+struct grouping::part_groups {
+    code_table table;
+    buffer<uint64_t> code;  // once all rows have come
+    buffer<uint32_t> state; // where it is
+    int64_t count = 0, room = 0;
+
+    bool reserve(int64_t n) {
+        room = n;
+        return table.reserve(n) && state.resize(n);
+    }
+    bool make_room(int64_t n) {
+        if (n <= room) return true;
+        room = 2 * n;
+        return state.resize(room);
+    }
+    // The table goes, and its codes stay: in ascending order, if that is asked for.
+    bool finish(bool ordered) {
+        code = buffer<uint64_t>(count);
+        buffer<uint32_t> of_table = std::exchange(state, buffer<uint32_t>(count));
+        if (!code || !state) return false;
+        if (ordered && !sort_part(table, of_table.get(), code.get(), state.get())) return false;
+        if (!ordered) std::copy_n(table.codes(), count, code.get()), std::copy_n(of_table.get(), count, state.get());
+        table = {};
+        return true;
+    }
+};
+
+template <class Part>
+outcome grouping::by_table_in_parts(found_groups* out, int64_t parts, int64_t groups, Part&& part_of, int64_t most) {
+    std::unique_ptr<part_groups[]> all(new (std::nothrow) part_groups[parts]);
+    if (!all) return outcome::oom;
+    const bool ordered = keys.ordered() && order != group_order::rows;
+    const int64_t extent = rows.extent();
+    std::atomic<int64_t> count = 0;
+    {
+        dealt<uint64_t> some(parts, plan, wants_places);
+        for (int64_t from = 0, to; from < extent; from = to) {
+            to = std::min(extent, from + extent_at_once(sizeof(uint64_t), std::max(groups, count.load()) *
+                                                                              (plan.state_bytes + bytes_of_entry)));
+            outcome o = deal(&some, from, to, part_of, from ? INT64_MAX : most);
+            if (o != outcome::ok) return o;
+            const int64_t room = count + some.start[parts]; // as each row may have a group of its own
+            fold_states& states = out->states;
+            if (room > states.capacity() && !(from ? states.grow(room) : states.open(plan, room))) return outcome::oom;
+            o = each_part(parts, [&](int64_t p) {
+                part_groups& mine = all[p];
+                if (!from && !mine.reserve(std::min(some.rows_of(p), 2 * groups / parts + 64))) return false;
+                for (int64_t at = some.start[p], end = some.start[p + 1]; at < end; at += block_rows) {
+                    const void* items[fold_plan::most_inputs];
+                    uint32_t group[block_rows];
+                    const int64_t m = std::min(block_rows, end - at), before = mine.count;
+                    if (!mine.table.numbers(some.codes_at(at), m, group)) return false;
+                    mine.count = mine.table.count();
+                    if (const int64_t fresh = mine.count - before) {
+                        if (!mine.make_room(mine.count)) return false;
+                        const int64_t first = count.fetch_add(fresh, std::memory_order_relaxed);
+                        std::iota(&mine.state[before], &mine.state[mine.count], uint32_t(first));
+                        states.clear(first, first + fresh);
+                    }
+                    for (int64_t i = 0; i < m; ++i) group[i] = mine.state[group[i]];
+                    some.at(at, items);
+                    states.update(group, items, some.places_at(at), m);
+                }
+                return to < extent || mine.finish(ordered);
+            });
+            if (o != outcome::ok) return o;
+        }
+    }
+    out->count = count;
+    out->state = buffer<uint32_t>(count);
+    out->code = buffer<uint64_t>(count);
+    buffer<int64_t> place(parts);
+    if (!out->state || !out->code || !place) return outcome::oom;
+    for (int64_t p = 0, sum = 0; p < parts; ++p) place[p] = std::exchange(sum, sum + all[p].count);
+    return each_part(parts, [&](int64_t p) {
+        const part_groups mine = std::move(all[p]);
+        std::copy_n(mine.code.get(), mine.count, &out->code[place[p]]);
+        std::copy_n(mine.state.get(), mine.count, &out->state[place[p]]);
+        return true;
+    });
 }
 
 outcome grouping::by_table_in_parts(found_groups* out) {
-    int64_t n = rows.count();
-    int bits = std::clamp(int(std::bit_width(uint64_t(n >> 15))), 4, 11);
-    int64_t parts = int64_t{1} << bits;
-    dealt<uint64_t> rows_by_part;
-    by_size size;
-    if (!choose_borders(&size, parts)) return outcome::oom;
-    outcome o = deal(&rows_by_part, parts, size, 8 * (n / parts) + tal_task_items);
-    if (o == outcome::ok && !rows_by_part.parts) {
-        o = deal(&rows_by_part, parts, [shift = 64 - bits](uint64_t code) { return code_hash(code) >> shift; });
-    }
-    if (o != outcome::ok) return o;
-    // A part has at most as many groups as rows: their states begin where the rows do.
-    buffer<int64_t> place(parts + 1);
-    buffer<uint32_t> state(n);
-    if (!place || !state || !out->states.open(plan, n)) return outcome::oom;
-    o = each_part(parts, [&](int64_t p) {
-        code_table table;
-        int64_t start = rows_by_part.start[p];
-        if (!table.reserve(rows_by_part.start[p + 1] - start)) return false;
-        for (int64_t at = start, end = rows_by_part.start[p + 1]; at < end; at += block_rows) {
-            const void* items[fold_plan::most_inputs];
-            uint32_t group[block_rows];
-            int64_t m = std::min(block_rows, end - at), before = table.count();
-            if (!table.numbers(&rows_by_part.code[at], m, group)) return false;
-            for (int64_t i = 0; i < m; ++i) group[i] += uint32_t(start);
-            out->states.clear(start + before, start + table.count());
-            rows_by_part.at(at, plan, items);
-            out->states.update(group, items, rows_by_part.places_at(at), m);
-        }
-        place[p] = table.count();
-        if (keys.ordered() && order != group_order::rows)
-            return sort_part(table, &rows_by_part.code[start], &state[start], uint32_t(start));
-        if (table.count()) memcpy(&rows_by_part.code[start], table.codes(), table.count() * sizeof(uint64_t));
-        for (int64_t k = 0; k < table.count(); ++k) state[start + k] = uint32_t(start + k);
-        return true;
-    });
-    if (o != outcome::ok) return o;
-    for (int64_t p = 0; p < parts; ++p) out->count += std::exchange(place[p], out->count);
-    place[parts] = out->count;
-    out->state = buffer<uint32_t>(out->count);
-    out->code = buffer<uint64_t>(out->count);
-    if (!out->state || !out->code) return outcome::oom;
-    return each_part(parts, [&](int64_t p) {
-        int64_t start = rows_by_part.start[p], k = place[p], count = place[p + 1] - k;
-        memcpy(&out->state[k], &state[start], count * sizeof(uint32_t));
-        memcpy(&out->code[k], &rows_by_part.code[start], count * sizeof(uint64_t));
-        return true;
-    });
+    const int64_t n = rows.count(), groups = expected_groups();
+    const int bits = std::clamp(int(std::bit_width(uint64_t(groups >> 15))), 4, 11);
+    const int64_t parts = int64_t{1} << bits;
+    buffer<uint16_t> borders;
+    const by_size size = choose_borders(parts, borders);
+    if (!size.part) return outcome::oom;
+    outcome o = outcome::unordered;
+    if (extent_at_once(sizeof(uint64_t), groups * (plan.state_bytes + bytes_of_entry)) >= rows.extent() ||
+        are_spread(size, parts))
+        o = by_table_in_parts(out, parts, groups, size, 8 * (n / parts) + tal_task_items);
+    if (o != outcome::unordered) return o;
+    return by_table_in_parts(
+        out, parts, groups, [shift = 64 - bits](uint64_t code) { return code_hash(code) >> shift; }, INT64_MAX);
 }
 
 // The codes of a table in ascending order, and the states that belong to them.
-bool grouping::sort_part(const code_table& table, uint64_t* code, uint32_t* state, uint32_t first_state) {
+bool grouping::sort_part(const code_table& table, const uint32_t* state_of, uint64_t* code, uint32_t* state) {
     int64_t n = table.count();
     if (!n) return true;
     // The groups' numbers stand in for the lowest bits where a word has no room for both.
@@ -239,7 +385,7 @@ bool grouping::sort_part(const code_table& table, uint64_t* code, uint32_t* stat
         int64_t at = k;
         for (; dropped && at > 0 && code[at - 1] > mine; --at) code[at] = code[at - 1], state[at] = state[at - 1];
         code[at] = mine;
-        state[at] = first_state + number;
+        state[at] = state_of[number];
     }
     return true;
 }

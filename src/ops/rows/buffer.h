@@ -24,6 +24,13 @@ public:
         return b;
     }
 
+    // Keeps the items; false without memory, and then all stays as it was.
+    bool resize(int64_t n) {
+        T* const moved = fits(n) ? static_cast<T*>(tal_realloc_raw(items, n * sizeof(T) + 8)) : nullptr;
+        if (moved) items = moved;
+        return moved != nullptr;
+    }
+
     explicit operator bool() const { return items != nullptr; } // false when there was no memory
     T* get() const { return items; }
     T& operator[](int64_t i) const { return items[i]; }

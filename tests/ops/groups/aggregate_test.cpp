@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "ops/groups/grouping.h"
 #include "ops/keys/key_codes.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
@@ -21,8 +22,15 @@ struct shape {
 
 class aggregates : public testing::TestWithParam<shape> {
 protected:
-    void SetUp() override { tal_pool_init(3); }
-    void TearDown() override { tal_pool_destroy(); }
+    void SetUp() override {
+        tal_pool_init(3);
+        bytes_dealt_at_once = 1 << 20;
+    }
+    void TearDown() override {
+        tal_pool_destroy();
+        bytes_dealt_at_once = usual;
+    }
+    const int64_t usual = bytes_dealt_at_once;
 };
 
 struct expected {
@@ -183,22 +191,29 @@ TEST(aggregate, without_keys_is_of_all_rows) {
     EXPECT_EQ(tal_data<double>(tal_items(got)[3])[0], std::sqrt(12.5));
 }
 
+// A few, many with small codes, and many whose codes are far apart.
 TEST(aggregate, takes_memory_for_groups_not_for_rows) {
     constexpr int64_t rows = 8'000'000;
+    const int64_t bytes = std::exchange(bytes_dealt_at_once, 1 << 20);
     tal_pool_init(3);
-    {
+    for (const auto& [groups, factor] : {std::pair{10, int64_t{1}}, {40'000, int64_t{1}}, {40'000, int64_t{1} << 40}}) {
         ref key = tal_vec_of_len(TAL_I64, rows), value = tal_vec_of_len(TAL_I64, rows);
-        for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(key)[i] = i % 10, tal_data<int64_t>(value)[i] = i;
+        for (int64_t i = 0; i < rows; ++i) {
+            tal_data<int64_t>(key)[i] = int64_t(uint64_t(i) * 0x9e3779b97f4a7c15 >> 32) % groups * factor;
+            tal_data<int64_t>(value)[i] = i;
+        }
+        tal_heap_gc();
         tal_mem_stats_t before, after;
         tal_mem_stats(&before);
         tal_t* keys[] = {key};
         const aggregate wanted[] = {{agg::sum, value}, {agg::avg, value}, {agg::max, value}};
         ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows)).value();
         tal_mem_stats(&after);
-        ASSERT_EQ(tal_items(got)[0]->len, 10);
-        EXPECT_LT(after.peak_bytes - before.peak_bytes, rows); // less than a byte for each
+        ASSERT_EQ(tal_items(got)[0]->len, groups);
+        EXPECT_LT(after.peak_bytes - before.bytes_in_use, rows + 200 * groups) << groups; // about a byte for each row
     }
     tal_pool_destroy();
+    bytes_dealt_at_once = bytes;
 }
 
 } // namespace
