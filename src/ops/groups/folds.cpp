@@ -110,10 +110,10 @@ struct extreme {
 
 template <class T>
 struct same_value {
-    using state = bits_met;
+    using state = bits_met<typename same_word<T>::type>;
     static constexpr state none() { return {}; }
     static void add(state& s, typename T::item x) {
-        const uint64_t word = T::is_null(x) ? 0 : key_word<T>(x);
+        const auto word = same_word<T>::of(x);
         s.merge({word, word});
     }
     static void total(state& s, const typename T::item* x, int64_t n) {

@@ -5,7 +5,7 @@
 
 #include "ops/groups/aggregate.h"
 #include "ops/groups/packed_sums.h"
-#include "ops/keys/key_column.h"
+#include "ops/keys/key_codes.h"
 #include "ops/rows/read_ahead.h"
 #include "ops/totals/real_total.h"
 
@@ -39,9 +39,25 @@ constexpr int64_t turns = 4;
 __extension__ using wide_total = __int128;
 
 // Words are one where the bits that any of them has are those that all have.
+template <class Word>
 struct bits_met {
-    uint64_t any = 0, all = ~uint64_t{0};
+    Word any = 0, all = Word(~Word{0});
     void merge(bits_met other) { any |= other.any, all &= other.all; }
+};
+// Keys of 32 bits, which most are, need no more of them here. Only a null has 0.
+template <class T>
+struct same_word {
+    static constexpr bool is_short = sizeof(typename T::item) == 4 && !T::is_float;
+    static constexpr uint32_t top_bit = uint32_t{1} << 31;
+    using type = std::conditional_t<is_short, uint32_t, uint64_t>;
+    static type of(typename T::item x) {
+        if constexpr (is_short) return T::is_null(x) ? 0 : uint32_t(x) ^ top_bit;
+        else return T::is_null(x) ? 0 : key_word<T>(x);
+    }
+    static typename T::item item(type word) {
+        if constexpr (is_short) return typename T::item(word ^ top_bit);
+        else return key_item<T>(word);
+    }
 };
 
 // What a set of aggregates needs: each column once, each fold of it once.

@@ -199,7 +199,7 @@ private:
     bool are_spread(const by_size& part_of, int64_t parts) const;
     template <class Part>
     outcome by_table_in_parts(found_groups* out, int64_t parts, int64_t groups, Part&& part_of, int64_t most);
-    static bool sort_part(const code_table& table, const uint32_t* state_of, uint64_t* code, uint32_t* state);
+    static bool sort_codes(const code_table& table, uint64_t* code, uint32_t* place);
 
     const key_codes& keys;
     const group_order order;

@@ -179,17 +179,19 @@ tal_err_t read_keys(const key_codes& keys, const fold_plan& plan, found_groups* 
     keys.each_column([&](const tal_t* column) {
         ref& out = groups->values.emplace_back(tal_vec_like(column, groups->count));
         if (out.failed()) return void(status = TAL_ERR_OOM);
-        const auto* met = groups->states.of<bits_met>(plan.find(fold::same, column));
+        const int step = plan.find(fold::same, column);
         const bool ran = parallel_range(groups->count, [&](uint32_t, int64_t start, int64_t end) {
             with_key_items(column, [&]<class T>(type_tag<T>) {
                 if constexpr (T::cls != type_class::guid) {
+                    using word_type = typename same_word<T>::type;
+                    const auto* const met = groups->states.of<bits_met<word_type>>(step);
                     auto* to = tal_data<typename T::item>(out);
-                    uint64_t apart = 0;
+                    word_type apart = 0;
                     for (int64_t g = start; g < end; ++g) {
                         __builtin_prefetch(&met[groups->state[std::min(g + 32, end - 1)]]);
-                        const bits_met word = met[groups->state[g]];
+                        const auto word = met[groups->state[g]];
                         apart |= word.any ^ word.all;
-                        to[g] = T::has_null && !word.any ? T::null() : key_item<T>(word.any);
+                        to[g] = T::has_null && !word.any ? T::null() : same_word<T>::item(word.any);
                     }
                     if (apart) differ = true;
                 }

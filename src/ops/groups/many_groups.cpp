@@ -267,30 +267,33 @@ bool grouping::are_spread(const by_size& part_of, int64_t parts) const {
     return met > expected / 4;
 }
 
-// The groups of one part, by number.
+// The groups of one part.
 struct grouping::part_groups {
     code_table table;
-    buffer<uint64_t> code;  // once all rows have come
-    buffer<uint32_t> state; // where it is
+    buffer<uint32_t> state_of; // by number, where rows come more than once
     int64_t count = 0, room = 0;
+    uint64_t* code = nullptr; // once all rows have come, in the order that is asked for
+    uint32_t* state = nullptr;
+    buffer<uint64_t> codes;
+    buffer<uint32_t> states;
 
-    bool reserve(int64_t n) {
-        room = n;
-        return table.reserve(n) && state.resize(n);
-    }
     bool make_room(int64_t n) {
         if (n <= room) return true;
         room = 2 * n;
-        return state.resize(room);
+        return state_of.resize(room);
     }
-    // The table goes, and its codes stay: in ascending order, if that is asked for.
-    bool finish(bool ordered) {
-        code = buffer<uint64_t>(count);
-        buffer<uint32_t> of_table = std::exchange(state, buffer<uint32_t>(count));
-        if (!code || !state) return false;
-        if (ordered && !sort_part(table, of_table.get(), code.get(), state.get())) return false;
-        if (!ordered) std::copy_n(table.codes(), count, code.get()), std::copy_n(of_table.get(), count, state.get());
+    bool make_lists() {
+        codes = buffer<uint64_t>(count), states = buffer<uint32_t>(count);
+        code = codes.get(), state = states.get();
+        return code && state;
+    }
+    // Fills in the lists; the table goes. Without `state_of`, the states follow each other from `first` on.
+    bool finish(bool ordered, int64_t first) {
+        if (ordered && !sort_codes(table, code, state)) return false;
+        if (!ordered) std::copy_n(table.codes(), count, code), std::iota(state, state + count, 0);
+        for (int64_t k = 0; k < count; ++k) state[k] = state_of ? state_of[state[k]] : uint32_t(first) + state[k];
         table = {};
+        state_of = {};
         return true;
     }
 };
@@ -302,40 +305,55 @@ outcome grouping::by_table_in_parts(found_groups* out, int64_t parts, int64_t gr
     const bool ordered = keys.ordered() && order != group_order::rows;
     const int64_t extent = rows.extent();
     std::atomic<int64_t> count = 0;
-    {
-        dealt<uint64_t> some(parts, plan, wants_places);
-        for (int64_t from = 0, to; from < extent; from = to) {
-            to = std::min(extent, from + extent_at_once(sizeof(uint64_t), std::max(groups, count.load()) *
-                                                                              (plan.state_bytes + bytes_of_entry)));
-            outcome o = deal(&some, from, to, part_of, from ? INT64_MAX : most);
-            if (o != outcome::ok) return o;
-            const int64_t room = count + some.start[parts]; // as each row may have a group of its own
-            fold_states& states = out->states;
-            if (room > states.capacity() && !(from ? states.grow(room) : states.open(plan, room))) return outcome::oom;
-            o = each_part(parts, [&](int64_t p) {
-                part_groups& mine = all[p];
-                if (!from && !mine.reserve(std::min(some.rows_of(p), 2 * groups / parts + 64))) return false;
-                for (int64_t at = some.start[p], end = some.start[p + 1]; at < end; at += block_rows) {
-                    const void* items[fold_plan::most_inputs];
-                    uint32_t group[block_rows];
-                    const int64_t m = std::min(block_rows, end - at), before = mine.count;
-                    if (!mine.table.numbers(some.codes_at(at), m, group)) return false;
-                    mine.count = mine.table.count();
-                    if (const int64_t fresh = mine.count - before) {
-                        if (!mine.make_room(mine.count)) return false;
-                        const int64_t first = count.fetch_add(fresh, std::memory_order_relaxed);
-                        std::iota(&mine.state[before], &mine.state[mine.count], uint32_t(first));
-                        states.clear(first, first + fresh);
-                    }
-                    for (int64_t i = 0; i < m; ++i) group[i] = mine.state[group[i]];
-                    some.at(at, items);
-                    states.update(group, items, some.places_at(at), m);
+    dealt<uint64_t> some(parts, plan, wants_places);
+    buffer<uint32_t> of_rows;
+    for (int64_t from = 0, to; from < extent; from = to) {
+        const int64_t bytes = std::max(groups, count.load()) * (plan.state_bytes + bytes_of_entry);
+        to = std::min(extent, from + extent_at_once(sizeof(uint64_t), bytes));
+        outcome o = deal(&some, from, to, part_of, from ? INT64_MAX : most);
+        if (o != outcome::ok) return o;
+        const int64_t room = count + some.start[parts]; // as each row may have a group of its own
+        fold_states& states = out->states;
+        if (room > states.capacity() && !(from ? states.grow(room) : states.open(plan, room))) return outcome::oom;
+        // Where all rows come at once, what belongs to a part's groups begins where its rows do.
+        const bool once = !from && to == extent;
+        if (once && !(of_rows = buffer<uint32_t>(room))) return outcome::oom;
+        o = each_part(parts, [&](int64_t p) {
+            part_groups& mine = all[p];
+            const int64_t start = some.start[p];
+            if (!from && !mine.table.reserve(std::min(some.rows_of(p), 2 * groups / parts + 64))) return false;
+            for (int64_t at = start, end = some.start[p + 1]; at < end; at += block_rows) {
+                const void* items[fold_plan::most_inputs];
+                uint32_t group[block_rows];
+                const int64_t m = std::min(block_rows, end - at), before = mine.count;
+                if (!mine.table.numbers(some.codes_at(at), m, group)) return false;
+                mine.count = mine.table.count();
+                const int64_t fresh = mine.count - before, first = once    ? start + before
+                                                                   : fresh ? count.fetch_add(fresh)
+                                                                           : 0;
+                states.clear(first, first + fresh);
+                if (once) {
+                    for (int64_t i = 0; i < m; ++i) group[i] += uint32_t(start);
+                } else {
+                    if (!mine.make_room(mine.count)) return false;
+                    const uint32_t* const state_of = mine.state_of.get();
+                    std::iota(mine.state_of.get() + before, mine.state_of.get() + mine.count, uint32_t(first));
+                    for (int64_t i = 0; i < m; ++i) group[i] = state_of[group[i]];
                 }
-                return to < extent || mine.finish(ordered);
-            });
-            if (o != outcome::ok) return o;
-        }
+                some.at(at, items);
+                states.update(group, items, some.places_at(at), m);
+            }
+            if (to < extent) return true;
+            if (once) mine.code = some.codes_at(start), mine.state = &of_rows[start];
+            else if (!mine.make_lists()) return false;
+            return mine.finish(ordered, start);
+        });
+        if (o != outcome::ok) return o;
+        if (!once) continue;
+        count = 0;
+        for (int64_t p = 0; p < parts; ++p) count += all[p].count;
     }
+    if (!of_rows) some.lanes.clear();
     out->count = count;
     out->state = buffer<uint32_t>(count);
     out->code = buffer<uint64_t>(count);
@@ -344,8 +362,8 @@ outcome grouping::by_table_in_parts(found_groups* out, int64_t parts, int64_t gr
     for (int64_t p = 0, sum = 0; p < parts; ++p) place[p] = std::exchange(sum, sum + all[p].count);
     return each_part(parts, [&](int64_t p) {
         const part_groups mine = std::move(all[p]);
-        std::copy_n(mine.code.get(), mine.count, &out->code[place[p]]);
-        std::copy_n(mine.state.get(), mine.count, &out->state[place[p]]);
+        std::copy_n(mine.code, mine.count, &out->code[place[p]]);
+        std::copy_n(mine.state, mine.count, &out->state[place[p]]);
         return true;
     });
 }
@@ -366,8 +384,8 @@ outcome grouping::by_table_in_parts(found_groups* out) {
         out, parts, groups, [shift = 64 - bits](uint64_t code) { return code_hash(code) >> shift; }, INT64_MAX);
 }
 
-// The codes of a table in ascending order, and the states that belong to them.
-bool grouping::sort_part(const code_table& table, const uint32_t* state_of, uint64_t* code, uint32_t* state) {
+// The codes of a table in ascending order, and their numbers there.
+bool grouping::sort_codes(const code_table& table, uint64_t* code, uint32_t* place) {
     int64_t n = table.count();
     if (!n) return true;
     // The groups' numbers stand in for the lowest bits where a word has no room for both.
@@ -383,9 +401,9 @@ bool grouping::sort_part(const code_table& table, const uint32_t* state_of, uint
         uint32_t number = uint32_t(word[k] & ((uint64_t{1} << number_bits) - 1));
         uint64_t mine = table.codes()[number];
         int64_t at = k;
-        for (; dropped && at > 0 && code[at - 1] > mine; --at) code[at] = code[at - 1], state[at] = state[at - 1];
+        for (; dropped && at > 0 && code[at - 1] > mine; --at) code[at] = code[at - 1], place[at] = place[at - 1];
         code[at] = mine;
-        state[at] = state_of[number];
+        place[at] = number;
     }
     return true;
 }

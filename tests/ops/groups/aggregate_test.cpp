@@ -203,14 +203,15 @@ TEST(aggregate, takes_memory_for_groups_not_for_rows) {
             tal_data<int64_t>(value)[i] = i;
         }
         tal_heap_gc();
-        tal_mem_stats_t before, after;
-        tal_mem_stats(&before);
+        tal_mem_stats_t now;
+        tal_mem_stats(&now);
+        tal_heap_set_limit(uint64_t(now.sys_bytes) + (64 << 20)); // the rows take more than that
         tal_t* keys[] = {key};
         const aggregate wanted[] = {{agg::sum, value}, {agg::avg, value}, {agg::max, value}};
-        ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows)).value();
-        tal_mem_stats(&after);
+        const ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows)).value();
+        tal_heap_set_limit(0);
+        ASSERT_FALSE(got.failed()) << groups;
         ASSERT_EQ(tal_items(got)[0]->len, groups);
-        EXPECT_LT(after.peak_bytes - before.bytes_in_use, rows + 200 * groups) << groups; // about a byte for each row
     }
     tal_pool_destroy();
     bytes_dealt_at_once = bytes;
