@@ -85,6 +85,15 @@ int main(int argc, char** argv) {
          [&] { return column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 100]; }); }},
         {"s10k",
          [&] { return column<uint32_t>(TAL_SYM, rows, [&](uint64_t i) { return symbols[scatter(i) % 10'000]; }); }},
+        {"n",
+         [=] {
+             ref made = column<int64_t>(TAL_I64, rows, [](uint64_t i) {
+                 const auto value = int64_t(scatter(i + 3) % 10);
+                 return value ? value : std::numeric_limits<int64_t>::min();
+             });
+             made->attrs |= TAL_ATTR_HAS_NULLS;
+             return made;
+         }},
         {"v", [=] { return column<int64_t>(TAL_I64, rows, [](uint64_t i) { return scatter(i + 7) % 1'000'003; }); }},
         {"w",
          [=] {

@@ -214,9 +214,14 @@ int expression::choose(int flags, int yes, int no) {
         if (yes < 0 || no < 0) return refuse({flags, yes, no});
     }
     const step &a = steps[size_t(yes)], &b = steps[size_t(no)];
-    if (a.type == TAL_LIST || a.type != b.type || a.width != b.width || a.width > 8 || a.type == TAL_ENUM)
+    const uint8_t width = is_constant(yes) ? b.width : a.width;
+    const auto fits = [&](const step& s) { // one symbol, as narrow as those of a column
+        return s.width == width ||
+               (s.how == kind::constant && s.type == TAL_SYM && is_id_of_width(int64_t(s.item), width));
+    };
+    if (a.type == TAL_LIST || a.type != b.type || !fits(a) || !fits(b) || width > 8 || a.type == TAL_ENUM)
         return refuse({flags, yes, no});
-    return add({.how = kind::choose, .type = a.type, .width = a.width, .from = {flags, yes, no}});
+    return add({.how = kind::choose, .type = a.type, .width = width, .from = {flags, yes, no}});
 }
 
 int expression::at(tal_t* items, int positions) {

@@ -2,9 +2,11 @@
 // word they number the groups in row order without sorting.
 #include "ops/keys/row_groups.h"
 
+#include <algorithm>
 #include <bit>
 #include <numeric>
 
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -16,14 +18,74 @@ bool count_up(Number* to, int64_t n) {
         n, [to](uint32_t, int64_t start, int64_t end) { std::iota(to + start, to + end, Number(start)); });
 }
 
+constexpr int64_t worth_a_look = 4096; // rows
+
 class first_rows {
 public:
     tal_err_t list(const row_table& table, int64_t rows, row_groups* out) {
         if (tal_err_t status = table.all_differ() ? TAL_OK : mark(table, rows)) return status;
-        out->count = table.all_differ() ? rows : count;
-        out->first = buffer<int64_t>(out->count);
+        return list(table.all_differ() ? rows : count, rows, out);
+    }
+
+    // Of words that say everything and lie between `low` and `low + range`, without a table: each thread finds the first
+    // rows of a chunk with a bit for every word that it has seen, and those that stand in an earlier chunk go again.
+    tal_err_t list_seen(const key_rows& keys, uint64_t low, uint64_t range, row_groups* out) {
+        const int64_t n = keys.len(), threads = tal_pool_threads(), seen_words = int64_t(range / 64 + 1);
+        const int64_t chunk = (n / threads / 64 + 1) * 64, chunks = (n + chunk - 1) / chunk;
+        auto seen = buffer<uint64_t>::zeroed(chunks * seen_words);
+        if (!seen || !open(n)) return TAL_ERR_OOM;
+        // f(chunk, place in `bits`, words, how many) for up to 64 rows at a time.
+        const auto each_chunk = [&](int64_t from, auto&& f) {
+            return parallel_each(chunks - from, [&](uint32_t, int64_t k) {
+                const int64_t c = k + from, end = std::min(n, (c + 1) * chunk);
+                const uint64_t* in_place = keys.in_place();
+                uint64_t made[block];
+                for (int64_t at = c * chunk; at < end; at += block) {
+                    if ((at - c * chunk) % (1 << 20) == 0 && tal_interrupted()) return;
+                    const int64_t some = std::min(block, end - at);
+                    if (!in_place) keys.words(at, some, made);
+                    const uint64_t* word = in_place ? in_place + at : made;
+                    for (int64_t i = 0; i < some; i += 64)
+                        f(c, (at + i) / 64, word + i, std::min<int64_t>(64, some - i));
+                }
+            });
+        };
+        bool done = each_chunk(0, [&](int64_t c, int64_t to, const uint64_t* word, int64_t some) {
+            uint64_t *mine = &seen[c * seen_words], first = 0;
+            for (int64_t i = 0; i < some; ++i) {
+                uint64_t &here = mine[(word[i] - low) / 64], place = (word[i] - low) % 64;
+                first |= (~here >> place & 1) << i;
+                here |= uint64_t{1} << place;
+            }
+            bits[to] = first;
+        });
+        done = done && parallel_range(chunks > 1 ? seen_words : 0, [&](uint32_t, int64_t start, int64_t end) {
+                   for (int64_t c = 1; c < chunks - 1; ++c) {
+                       for (int64_t i = start; i < end; ++i) seen[c * seen_words + i] |= seen[(c - 1) * seen_words + i];
+                   }
+               });
+        done = done && each_chunk(1, [&](int64_t c, int64_t to, const uint64_t* word, int64_t) {
+                   const uint64_t* before_it = &seen[(c - 1) * seen_words];
+                   uint64_t first = bits[to];
+                   for (uint64_t left = first; left; left &= left - 1) {
+                       const int i = std::countr_zero(left);
+                       first ^= (before_it[(word[i] - low) / 64] >> (word[i] - low) % 64 & 1) << i;
+                   }
+                   bits[to] = first;
+               });
+        if (!done || tal_interrupted()) return TAL_ERR_CANCEL;
+        count_bits();
+        return list(count, n, out);
+    }
+
+private:
+    static constexpr int64_t block = 512;
+
+    tal_err_t list(int64_t found, int64_t rows, row_groups* out) const {
+        out->count = found;
+        out->first = buffer<int64_t>(found);
         if (!out->first) return TAL_ERR_OOM;
-        if (table.all_differ()) return count_up(out->first.get(), rows) ? TAL_OK : TAL_ERR_CANCEL;
+        if (found == rows) return count_up(out->first.get(), rows) ? TAL_OK : TAL_ERR_CANCEL;
         bool done = parallel_range(words, [&](uint32_t, int64_t start, int64_t end) {
             for (int64_t i = start; i < end; ++i) {
                 int64_t* next = &out->first[before[i]];
@@ -33,22 +95,29 @@ public:
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-private:
-    tal_err_t mark(const row_table& table, int64_t rows) {
+    bool open(int64_t rows) {
         words = rows / 64 + 1;
         bits = buffer<uint64_t>::zeroed(words);
         before = buffer<int64_t>(words + 1);
-        if (!bits || !before) return TAL_ERR_OOM;
+        return bits && before;
+    }
+
+    void count_bits() {
+        for (int64_t i = 0; i < words; ++i) {
+            before[i] = count;
+            count += std::popcount(bits[i]);
+        }
+    }
+
+    tal_err_t mark(const row_table& table, int64_t rows) {
+        if (!open(rows)) return TAL_ERR_OOM;
         bool done = parallel_range(table.slot_count(), [&](uint32_t, int64_t start, int64_t end) {
             for (int64_t slot = start; slot < end; ++slot) {
                 int64_t row = table.row_at(slot);
                 if (row >= 0) __atomic_fetch_or(&bits[row / 64], uint64_t{1} << (row % 64), __ATOMIC_RELAXED);
             }
         });
-        for (int64_t i = 0; i < words && done; ++i) {
-            before[i] = count;
-            count += std::popcount(bits[i]);
-        }
+        if (done) count_bits();
         return done ? TAL_OK : TAL_ERR_CANCEL;
     }
 
@@ -60,6 +129,14 @@ private:
 } // namespace
 
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
+    if (const int64_t n = keys.len(); n >= worth_a_look && keys.exact()) {
+        int64_t low, high;
+        if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
+        // The bits take no more memory than a table would.
+        const uint64_t range = uint64_t(high) - uint64_t(low);
+        if (range / 64 < uint64_t(n) / tal_pool_threads())
+            return first_rows().list_seen(keys, uint64_t(low), range, out);
+    }
     row_table table;
     const tal_err_t status = table.build(keys);
     return status ? status : first_rows().list(table, keys.len(), out);
@@ -113,25 +190,15 @@ public:
         return !status && out->count > int64_t(UINT32_MAX) ? TAL_ERR_LIMIT : status;
     }
 
-    tal_err_t number() {
+    tal_err_t number(const uint32_t* rank = nullptr) { // with another order of the groups
         uint32_t* group = out->numbers();
         buffer<uint32_t> of_slot(table->slot_count());
         if (!of_slot) return TAL_ERR_OOM;
-        const bool done = each_group([&](int64_t g, uint32_t slot) { of_slot[slot] = uint32_t(g); }) &&
+        const bool done = each_group([&](int64_t g, uint32_t slot) { of_slot[slot] = rank ? rank[g] : uint32_t(g); }) &&
                           parallel_range(n, [group, number = of_slot.get()](uint32_t, int64_t start, int64_t end) {
                               for (int64_t i = start; i < end; ++i) group[i] = number[group[i]];
                           });
         return done ? TAL_OK : TAL_ERR_CANCEL;
-    }
-
-    // Gives the groups other numbers, and counts their rows.
-    tal_err_t rank(const uint32_t* rank) {
-        uint32_t* group = out->numbers();
-        const auto ranked = [=](int64_t start, int64_t end) {
-            for (int64_t i = start; i < end; ++i) group[i] = rank[group[i]];
-            return group + start;
-        };
-        return count_numbers(n, out->count, ranked, &out->start[1]) ? TAL_OK : TAL_ERR_CANCEL;
     }
 
     // Only counts them: that needs no numbers. There are fewer than 2^32 rows.
@@ -174,15 +241,25 @@ failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool 
     row_numbering rows;
     if (tal_err_t status = rows.open(keys, &table, 0, out)) return status;
     buffer<uint32_t> ranks(out->count);
-    out->start = buffer<int64_t>::zeroed(out->count + 1);
-    if (!ranks || !out->start) return TAL_ERR_OOM;
+    if (!ranks) return TAL_ERR_OOM;
     if (failure problem = rank(*out, ranks.get())) return problem;
-    only_count = only_count && keys.len() <= int64_t(UINT32_MAX);
-    tal_err_t status = only_count ? rows.count(ranks.get()) : rows.number();
-    if (!status && !only_count) status = rows.rank(ranks.get());
-    if (status) return status;
+    if (!only_count || keys.len() > int64_t(UINT32_MAX)) return rows.number(ranks.get());
+    out->start = buffer<int64_t>::zeroed(out->count + 1);
+    if (!out->start) return TAL_ERR_OOM;
+    if (tal_err_t status = rows.count(ranks.get())) return status;
     for (int64_t g = 0; g < out->count; ++g) out->start[g + 1] += out->start[g];
     return {};
+}
+
+tal_err_t find_starts(row_groups* groups) {
+    if (groups->start) return TAL_OK;
+    groups->start = buffer<int64_t>::zeroed(groups->count + 1);
+    if (!groups->start) return TAL_ERR_OOM;
+    const uint32_t* group = groups->numbers();
+    const auto numbers = [=](int64_t start, int64_t) { return group + start; };
+    if (!count_numbers(groups->group->len, groups->count, numbers, &groups->start[1])) return TAL_ERR_CANCEL;
+    for (int64_t g = 0; g < groups->count; ++g) groups->start[g + 1] += groups->start[g];
+    return TAL_OK;
 }
 
 tal_err_t collect_rows(row_groups* groups) {

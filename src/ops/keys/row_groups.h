@@ -25,8 +25,9 @@ tal_err_t group_rows(const key_rows& keys, row_groups* out);
 // The same, and leaves a table in which so many rows will be looked up.
 tal_err_t group_rows(const key_rows& keys, row_table* table, int64_t searches, row_groups* out);
 // Groups in an order that their first rows have to be known for: `rank` is given those, and writes the number of each
-// group. Fills in all but `rows`, and without `group` where the rows are only to be counted.
+// group. Fills in `first` and `group`; where the rows are only to be counted, `start` in its place.
 using group_ranks = std::function<failure(const row_groups& found, uint32_t* rank)>;
 failure group_rows_in_order(const key_rows& keys, const group_ranks& rank, bool only_count, row_groups* out);
+tal_err_t find_starts(row_groups* groups); // fills in `start` from `group`, unless it is there
 // Fills in `start` and `rows` from `group`.
 tal_err_t collect_rows(row_groups* groups);

@@ -17,7 +17,8 @@ constexpr int64_t block = 512; // rows whose slots are fetched before they are l
 
 uint64_t hash_of(uint64_t word, bool exact) { return exact ? hash_u64(word) : word; }
 
-// The smallest and largest word, as signed numbers.
+} // namespace
+
 bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
     *low = INT64_MAX, *high = INT64_MIN;
     const auto* in_place = reinterpret_cast<const int64_t*>(rows.in_place());
@@ -34,8 +35,6 @@ bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
         return all;
     });
 }
-
-} // namespace
 
 tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slots_of_rows) {
     keys = &rows;

@@ -15,6 +15,9 @@
 #include "ops/keys/word_set.h"
 #include "ops/rows/buffer.h"
 
+// The smallest and the largest word of all rows, as signed numbers. False when it was interrupted.
+bool word_range(const key_rows& rows, int64_t* low, int64_t* high);
+
 class row_table {
 public:
     // Enters all rows; of equal ones the first stands for all. The keys must outlive the table.

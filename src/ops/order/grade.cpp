@@ -1,5 +1,7 @@
 // Sorted values, and the builtins that stand on sorting: grades and ranks.
 #include <algorithm>
+#include <atomic>
+#include <bit>
 
 #include "ops/keys/key_column.h"
 #include "ops/order/radix.h"
@@ -72,9 +74,20 @@ ref sort_columns(tal_t* const* columns, const uint8_t* descending, const uint8_t
         if (words && other) { // the words say all that there is: no row numbers
             ref answer = tal_vec_like(columns[0], rows);
             if (answer.failed()) return answer;
-            bool done =
-                parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) { key.words(a, b - a, 0, &words[a]); });
-            done = done && radix_sort(words.get(), other.get(), rows, 0, key.word_bits());
+            uint64_t first;
+            key.words(int64_t{0}, 1, 0, &first);
+            std::atomic<uint64_t> varying = 0; // bits that differ from the first row's
+            bool done = parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
+                constexpr int64_t at_once = 1024;
+                uint64_t vary = 0;
+                for (int64_t i = a; i < b; i += at_once) {
+                    const int64_t n = std::min(at_once, b - i);
+                    key.words(i, n, 0, &words[i]);
+                    for (int64_t k = i; k < i + n; ++k) vary |= words[k] ^ first;
+                }
+                varying |= vary;
+            });
+            done = done && radix_sort(words.get(), other.get(), rows, 0, std::bit_width(varying.load()));
             done = done && parallel_range(
                                rows, [&](uint32_t, int64_t a, int64_t b) { key.decode(&words[a], b - a, answer, a); });
             if (!done) return failure(TAL_ERR_CANCEL);

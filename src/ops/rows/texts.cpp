@@ -122,6 +122,33 @@ ref text_builder::add_to(ref strings, std::span<text_builder> parts, int64_t exp
     return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
+ref joined_texts(const tal_t* strings, std::string_view separator) {
+    constexpr int64_t per_task = 1 << 14;
+    const texts from(strings);
+    const int64_t n = from.size(), tasks = (n + per_task - 1) / per_task;
+    std::vector<int64_t> start(size_t(tasks) + 1); // by task, in bytes
+    const auto each_task = [&](auto&& f) {
+        return parallel_each(tasks, [&](uint32_t, int64_t t) { f(t, t * per_task, std::min(n, (t + 1) * per_task)); });
+    };
+    bool done = each_task([&](int64_t t, int64_t first, int64_t end) {
+        size_t size = separator.size() * size_t(end - first - !t);
+        for (int64_t i = first; i < end; ++i) size += from[i].size();
+        start[size_t(t) + 1] = int64_t(size);
+    });
+    for (size_t t = 1; t < start.size(); ++t) start[t] += start[t - 1];
+    ref out = done ? tal_vec_of_len(TAL_CHARV, start.back()) : ref();
+    if (out && out.failed()) return out;
+    done = done && each_task([&](int64_t t, int64_t first, int64_t end) {
+               char* to = tal_data<char>(out) + start[size_t(t)];
+               for (int64_t i = first; i < end; ++i) {
+                   if (i) to = std::copy(separator.begin(), separator.end(), to);
+                   const std::string_view text = from[i];
+                   to = std::copy(text.begin(), text.end(), to);
+               }
+           });
+    return done ? std::move(out) : tal_error("cancel", nullptr);
+}
+
 // ---- the two forms -----------------------------------------------------------------------------
 
 ref texts_as_list(tal_t* strings) {

@@ -97,6 +97,9 @@ ref texts_packed_in_growth(ref list, int64_t added);
 // A string vector that uses little of a large pool gets one of its own, so that the rest can go.
 ref texts_apart(ref strings);
 
+// One text of them all, with a separator between them.
+ref joined_texts(const tal_t* strings, std::string_view separator);
+
 // ---- writing many texts ------------------------------------------------------------------------
 
 // Texts for a string vector, which tasks on the pool write at once: each says first how many bytes it has, so that all

@@ -360,6 +360,7 @@ ref q_raze(tal_t* x) {
     if (x->type > 0 && x->type <= TAL_ENUM) return share(x);
     int64_t n = q_count(x);
     if (n <= 0) return tal_list_new(0);
+    if (x->type == TAL_STR) return joined_texts(x, {});
     if (x->type == TAL_LIST) {
         if (ref all = join_alike(x)) return texts_packed(q_list_collapse(std::move(all)));
     }

@@ -193,27 +193,11 @@ ref q_vs(tal_t* x, tal_t* y) {
     return q_digits_of(x, y);
 }
 
-// Many texts with a separator between them.
-static ref join_texts(tal_t* strings, std::string_view separator) {
-    const texts from(strings);
-    size_t size = separator.size() * size_t(from.size() - 1);
-    for (int64_t i = 0; i < from.size(); ++i) size += from[i].size();
-    ref out = tal_vec_of_len(TAL_CHARV, int64_t(size));
-    if (out.failed()) return out;
-    char* to = tal_data<char>(out);
-    const auto add = [&](std::string_view text) { to = std::copy(text.begin(), text.end(), to); };
-    for (int64_t i = 0; i < from.size(); ++i) {
-        if (i) add(separator);
-        add(from[i]);
-    }
-    return out;
-}
-
 ref q_sv(tal_t* x, tal_t* y) {
     std::string_view separator;
     const int8_t type = text_type(x);
     if (y->type == TAL_STR) {
-        if (type == TAL_CHARV && y->len && q_text_of(x, &separator)) return join_texts(y, separator);
+        if (type == TAL_CHARV && y->len && q_text_of(x, &separator)) return joined_texts(y, separator);
         const ref list = texts_as_list(y);
         return list.failed() ? list.share() : q_sv(x, list);
     }

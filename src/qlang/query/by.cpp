@@ -3,8 +3,8 @@
 // group by group, on rows that were laid out group after group.
 #include <algorithm>
 
-#include "ops/groups/group_parts.h"
 #include "ops/keys/row_groups.h"
+#include "ops/keys/short_texts.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/meta.h"
@@ -83,50 +83,6 @@ row_set q_groups::rows(int64_t group) {
 
 namespace {
 
-// `2#desc v` and `3 sublist asc v` of all groups at once; nothing for other phrases.
-std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    const q_op_row* take = q_word_of(phrase, scope.source);
-    if (!take || phrase->len != 3) return std::nullopt;
-    const bool repeated = take->calls(q_take);
-    tal_t *how_many = tal_items(phrase)[1], *sorted = tal_items(phrase)[2];
-    if (!repeated && std::string_view(take->name) != "sublist") return std::nullopt;
-    const q_op_row* sort = q_word_of(sorted, scope.source);
-    const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
-    if (way == q_sorts::no) return std::nullopt;
-    bool depends = false, reads = false;
-    tal_t* const items = tal_items(sorted)[1];
-    if (!q_is_itemwise(how_many, scope.source, &depends) || depends || !q_is_itemwise(items, scope.source, &reads) ||
-        !reads)
-        return std::nullopt;
-    const ref count = scope.eval(how_many), column = scope.eval(items);
-    if (count.failed() || column.failed()) return std::nullopt;
-    extremes wanted{0, way == q_sorts::downwards, false, repeated};
-    if (count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted.count) || wanted.count < 0 ||
-        !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
-        return std::nullopt;
-    if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
-    row_groups few;
-    ref likely = likely_extremes(column, groups.numbers, wanted, &few), found;
-    if (likely) {
-        found = likely.failed() ? std::move(likely) : extremes_by_group(likely, few, wanted);
-    } else {
-        const auto of_part = [&](const group_part& part, std::optional<ref>* answer) {
-            const ref arranged = part.arranged(0);
-            *answer = arranged.failed() ? arranged.share() : extremes_by_group(arranged, part.groups, wanted);
-        };
-        const std::optional<ref> all = by_parts({&column, 1}, groups.numbers, 1, of_part);
-        if (!all) return std::nullopt;
-        found = all->failed() ? all->share() : share(tal_items(*all)[0]);
-    }
-    // `asc` marks what it sorts, which is lost when less or more is taken. A window of one item stays as it is.
-    const int64_t least = items->type == -TAL_SYM && column->len > 1 ? 2 : 1;
-    for (int64_t g = 0; g < groups.count() && !wanted.largest && !found.failed(); ++g) {
-        tal_t* const all = tal_items(found)[g];
-        if (all->len >= least && all->len == groups.numbers.size(g)) all->attrs |= TAL_ATTR_SORTED;
-    }
-    return found;
-}
-
 // The values of one phrase, group by group.
 ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     const ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
@@ -138,7 +94,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
-    if (std::optional<ref> found = q_query_plain ? std::nullopt : first_sorted(tree, scope, groups))
+    if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_order(tree, scope, groups))
         return std::move(*found);
     q_results values(groups.count());
     for (int64_t g = 0; g < groups.count(); ++g) {
@@ -174,26 +130,41 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         if (!scan && scope.count() == 0) return {};
         std::vector<ref> columns;
         std::vector<tal_t*> key;
+        uint64_t short_texts = 0; // a bit for each such key
         for (const ref& phrase : by) {
             columns.push_back(key_column(phrase, scope, from));
             if (!columns.back()) break;
             if (columns.back().failed()) return std::move(columns.back());
             if (from == reading::packed && q_count(columns.back()) != scope.count()) return {};
+            if (columns.back()->type == TAL_STR) {
+                const bool most = from == reading::packed || scan || scope.count() >= scope.source.rows / 4;
+                columns.back() = most ? numbers_of_texts(columns.back()) : ref();
+                if (!columns.back()) break;
+                short_texts |= uint64_t{1} << key.size();
+            }
             key.push_back(columns.back());
         }
         if (key.size() < by.size()) continue;
+        const auto with_texts = [&](failure problem) -> failure {
+            for (size_t k = 0; k < keys->size() && !problem; ++k) {
+                if (!(short_texts >> k & 1)) continue;
+                (*keys)[k] = texts_of_numbers((*keys)[k]);
+                if ((*keys)[k].failed()) return std::move((*keys)[k]);
+            }
+            return problem;
+        };
         if (scan) {
             if (failure problem = known.run(key.data(), int(key.size()), row_set::all(scope.source.rows), keys, values,
                                             nullptr, scan))
                 return problem;
-            if (!keys->empty() && q_count(keys->front())) return {};
+            if (!keys->empty() && q_count(keys->front())) return with_texts({});
             keys->clear();
             *values = std::vector<ref>(phrases.size());
             if (scope.count() == 0) return {};
         }
         const row_set everything = row_set::all(scope.count());
         const row_set& rows = from == reading::table ? scope.rows() : everything;
-        return known.run(key.data(), int(key.size()), rows, keys, values);
+        return with_texts(known.run(key.data(), int(key.size()), rows, keys, values));
     }
     return {};
 }
@@ -270,7 +241,10 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
         ref& column = (*values)[k];
-        if (!column) column = by_group(phrases[k], scope, groups);
+        if (!column) {
+            if (const tal_err_t status = find_starts(&groups.numbers)) return status;
+            column = by_group(phrases[k], scope, groups);
+        }
         if (column.failed()) return std::move(column);
     }
     *keys = std::move(groups.keys);

@@ -50,7 +50,7 @@ bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
     if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
     if (is_count_each(x)) return q_is_itemwise(tal_items(x)[2], source, reads);
-    if (!q_is_itemwise_call(x)) return false;
+    if (!q_is_itemwise_call(x) && !q_is_choice(x)) return false;
     for (int64_t i = 1; i < x->len; ++i) {
         if (!q_is_itemwise(tal_items(x)[i], source, reads)) return false;
     }
@@ -174,11 +174,12 @@ failure engine_phrases::run(tal_t* const* by, int by_count, const row_set& rows,
     return put(results.data(), values, group);
 }
 
-failure engine_phrases::run(const row_groups& groups, std::vector<ref>* values) const {
+failure engine_phrases::run(row_groups& groups, std::vector<ref>* values) const {
     if (!std::ranges::all_of(aggregates, [](const aggregate& a) { return a.op == agg::count; })) {
         tal_t* number = groups.group;
         return run(&number, 1, row_set::all(number->len), nullptr, values);
     }
+    if (const tal_err_t status = find_starts(&groups)) return status;
     ref sizes = tal_vec_of_len(TAL_I64, groups.count);
     if (sizes.failed()) return sizes;
     for (int64_t g = 0; g < groups.count; ++g) tal_data<int64_t>(sizes)[g] = groups.size(g);

@@ -29,6 +29,14 @@ bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads);
 // Whether it is the number of rows.
 bool q_counts_rows(const tal_t* phrase, const q_source& source);
 
+// The value in each row in force of a phrase with words like `prev` and `deltas`, which look at the rows of a group beside
+// it. Nothing for others.
+std::optional<ref> q_by_neighbours(tal_t* phrase, q_scope& scope, const q_groups& groups);
+
+// The values, one for each group, of a phrase that wants only the ends of an order, such as `2#desc v`, `last asc s` and
+// `time v?max v`. Nothing for others.
+std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, const q_groups& groups);
+
 // Where aggregates read their items.
 enum class reading : uint8_t {
     table,  // from the source's columns where they lie, at the rows in force; what is computed of them, on the way
@@ -53,7 +61,7 @@ public:
     failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
                 const tal_t* group = nullptr, row_scan* scan = nullptr) const;
     // The same for groups that are known.
-    failure run(const row_groups& groups, std::vector<ref>* values) const;
+    failure run(row_groups& groups, std::vector<ref>* values) const;
 
 private:
     failure put(ref* next, std::vector<ref>* values, const tal_t* group) const;

@@ -137,6 +137,11 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
     return form.f1 ? e.call(form.f1, args[0]) : form.f2 ? e.call(form.f2, args[0], args[1]) : expression::refused;
 }
 
+bool q_is_choice(const tal_t* x) {
+    return x && x->type == TAL_LIST && x->len == 4 && tal_items(x)[0] &&
+           tal_items(x)[0] == q_registry_lookup_name("?", 2);
+}
+
 int q_add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     if (!phrase) return expression::refused;
     auto* x = const_cast<tal_t*>(phrase);
@@ -146,6 +151,14 @@ int q_add_step(expression& e, const tal_t* phrase, q_scope& scope) {
         if (const int field = add_field(e, x->i64, scope); field >= 0) return field;
     }
     if (const ref value = fixed_value(x)) return e.constant(value);
+    if (q_is_choice(x)) {
+        int parts[3];
+        for (int i = 0; i < 3; ++i) {
+            parts[i] = q_add_step(e, tal_items(x)[i + 1], scope);
+            if (parts[i] < 0) return expression::refused;
+        }
+        return e.type(parts[1]) == e.type(parts[2]) ? e.choose(parts[0], parts[1], parts[2]) : expression::refused;
+    }
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return expression::refused;
     tal_t* word = tal_items(x)[0];
     if (!word || (word->type != TAL_UNARY && word->type != TAL_BINARY)) return expression::refused;

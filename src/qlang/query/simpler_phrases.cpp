@@ -156,7 +156,9 @@ bool q_is_quiet(const tal_t* part, const q_source& source) {
     if (!is_call(part)) return true;
     const tal_t* head = tal_items(part)[0];
     const std::span<tal_t* const> args = arguments(part);
-    if (is_variable(head)) {
+    if (const q_op_row* word = is_variable(head) ? q_word_of(part, source) : nullptr) {
+        if (word->cls != Q_OP_LIBRARY) return false; // `asc` and its like have no effects
+    } else if (is_variable(head)) {
         const std::optional<ref> value = source.has(head->i64) ? source.column(head->i64) : q_env_resolve(head->i64);
         const bool data = value && !value->failed() && (*value)->type >= 0 && (*value)->type < TAL_LAMBDA;
         if (!data) return false;

@@ -9,6 +9,7 @@
 #include "qlang/io/files/set_get.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/take.h"
+#include "qlang/query/engine_phrases.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/amend.h"
@@ -118,7 +119,9 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
 ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups) {
     const q_source& source = scope.source;
     bool all = scope.count() == source.rows;
-    if (std::optional<ref> known = q_by_aggregate(tree, scope, groups)) { // an item for each row
+    std::optional<ref> known = q_by_aggregate(tree, scope, groups);
+    if (!known) known = q_by_neighbours(tree, scope, groups);
+    if (known) { // an item for each row
         ref value = std::move(*known);
         if (value.failed() || all) return value;
         ref column = begin_column(source, name, value, all);
@@ -164,6 +167,7 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
             by->type < 0 ? q_phrase_alone(by) : q_phrases_of(by->type == TAL_DICT ? tal_dict_vals(by) : by);
         if (by->type == TAL_DICT && q_names_collide(tal_dict_keys(by))) return q_err(Q_ERR_DUP);
         if (failure problem = groups.open(phrases, scope)) return problem;
+        if (const tal_err_t status = find_starts(&groups.numbers)) return failure(status);
     }
     tal_t* names = tal_dict_keys(columns);
     if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);

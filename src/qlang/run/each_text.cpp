@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int most_args = 4;
+constexpr size_t most_repeated = 256; // characters of what a text is repeated to
 
 // A built-in word with a text in one place and the rest of its arguments.
 struct text_call {
@@ -35,7 +36,7 @@ struct text_call {
             }
             row = q_fn_row(f);
             f = q_slot(f, Q_PROJ_FN);
-            if (q_is_builtin(f) && !row) row = q_registry_row_of(f, int(std::min<int64_t>(n, 2)));
+            if (q_is_builtin(f) && !row) row = n == 1 ? q_registry_row_of(f, 1) : q_registry_operand_row(f);
         } else {
             if (count > most_args) return false;
             std::copy_n(with, count, args);
@@ -79,20 +80,29 @@ ref lengths(tal_t* strings) {
     return done ? std::move(out) : q_err(Q_ERR_STOP);
 }
 
-// `2#'texts` and `-1_'texts` as parts of the texts. Nothing for a text that is too short: what is taken begins again then.
+// `5#'texts` begins again where a text is too short.
+void take_from(std::string_view text, int64_t n, text_builder& to) {
+    const auto size = size_t(n < 0 ? -n : n);
+    if (text.size() >= size) return to.add(n < 0 ? text.substr(text.size() - size) : text.substr(0, size));
+    char taken[most_repeated];
+    const size_t first = n < 0 && !text.empty() ? text.size() - size % text.size() : 0;
+    for (size_t i = 0; i < size; ++i) taken[i] = text.empty() ? ' ' : text[(first + i) % text.size()];
+    to.add({taken, size});
+}
+
+// `2#'texts` and `-1_'texts`.
 std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* strings) {
     const std::string_view name = word ? word->name : "";
     const bool take = name == "#", drop = name == "_";
     if ((!take && !drop) || count->type != -TAL_I64 || count->i64 == type_row<TAL_I64>::null()) return std::nullopt;
     const int64_t n = count->i64;
     const auto size = uint64_t(n < 0 ? -n : n);
-    const std::span all = items<tal_str_t>(strings);
-    if (take && std::ranges::any_of(all, [size](const tal_str_t& text) { return text.len < size; }))
-        return std::nullopt;
-    return make_texts(strings->len, [=, from = texts(strings)](int64_t i) {
+    const texts from(strings);
+    if (take && size > most_repeated) return std::nullopt;
+    if (take) return build_texts(strings->len, [=](text_builder& to, int64_t i) { take_from(from[i], n, to); });
+    return make_texts(strings->len, [=](int64_t i) {
         const std::string_view text = from[i];
         const size_t cut = std::min<size_t>(size, text.size());
-        if (take) return n < 0 ? text.substr(text.size() - cut) : text.substr(0, cut);
         return n < 0 ? text.substr(0, text.size() - cut) : text.substr(cut);
     });
 }
@@ -104,6 +114,21 @@ bool casts_all(const q_op_row* word, const tal_t* to) {
 }
 
 } // namespace
+
+std::optional<ref> q_end_of_each(const tal_t* f, const tal_t* lists) {
+    if (lists->type != TAL_LIST || lists->len < long_texts) return std::nullopt;
+    const q_op_row* word = q_registry_row_of(f, 1);
+    const q_group_rule end = word ? word->monadic.by_group : q_group_rule();
+    const bool first = end.count && end.ops[0] == agg::first;
+    if (!first && !(end.count && end.ops[0] == agg::last)) return std::nullopt;
+    const std::span all(tal_items(lists), size_t(lists->len));
+    const auto has_texts = [](const tal_t* x) { return x && x->type == TAL_STR && x->len; };
+    if (!has_texts(all.front()) || !std::ranges::all_of(all, has_texts)) return std::nullopt;
+    return build_texts(lists->len, [=](text_builder& to, int64_t i) {
+        const texts list(all[size_t(i)]);
+        to.add(list[first ? 0 : list.size() - 1]);
+    });
+}
 
 ref q_match_texts(const tal_t* x, const tal_t* y) {
     const tal_str_t *a = tal_data<tal_str_t>(x), *b = y->type == TAL_STR ? tal_data<tal_str_t>(y) : nullptr;

@@ -231,6 +231,8 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     if (n == 2 && (mask & 3) == 3 && q_type_is_table(from[0]) && q_type_is_table(from[1]) &&
         f == q_registry_lookup_name(",", 2))
         return with_keys(dict, joined_rows(f, from[0], from[1]));
+    if (std::optional<ref> ends = n == 1 ? q_end_of_each(f, from[0]) : std::nullopt)
+        return with_keys(dict, std::move(*ends));
     int64_t text_at = -1, taken_apart = 0;
     for (int64_t i = 0; i < n; ++i) {
         if (!(mask >> i & 1) || !q_iterates(from[i])) continue;

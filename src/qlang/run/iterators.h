@@ -9,7 +9,8 @@ ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64
 // The same where args[text_at] is a string vector and the others stand whole beside each text. Nothing when there is no
 // quicker way than one after the other.
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at);
-ref q_join_texts(const tal_t* x, const tal_t* y); // `x,'y`, of which one may be a single text
+std::optional<ref> q_end_of_each(const tal_t* f, const tal_t* lists); // `first each` of lists of texts, and `last each`
+ref q_join_texts(const tal_t* x, const tal_t* y);                     // `x,'y`, of which one may be a single text
 ref q_match_texts(const tal_t* x,
                   const tal_t* y); // each text of a string vector with that of another, or with one value
 ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);

@@ -335,6 +335,12 @@ private:
             made->run = run::first_rows;
             made->number = down;
         }
+        if (bool last; n == 2 && !made->flags && q_is_end_of_split(*made, &last)) {
+            made->run = run::end_of_split;
+            made->number = last;
+        }
+        if (n == 2 && !made->flags && q_is_joined_columns(*made)) made->run = run::joined_columns;
+        if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
         return made;
     }

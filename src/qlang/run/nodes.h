@@ -135,10 +135,13 @@ q_out do_times(const q_node&, tal_t**, int64_t n); // the same with so many turn
 q_out number_loop(const q_node&, tal_t**);         // a loop that q_on_registers has taken
 bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
 q_out cond(const q_node&, tal_t**);
-q_out global(const q_node&, tal_t**);        // a name in a lambda that is none of its locals
-q_out restricted(const q_node&, tal_t**);    // kids[0] with a restricted client's rights
-q_out first_rows(const q_node&, tal_t**);    // of a table in an order: `10#`price xdesc t`
-q_out query_of_join(const q_node&, tal_t**); // of the columns that it names: `select price from t lj u`
+q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals
+q_out restricted(const q_node&, tal_t**);     // kids[0] with a restricted client's rights
+q_out first_rows(const q_node&, tal_t**);     // of a table in an order: `10#`price xdesc t`
+q_out query_of_join(const q_node&, tal_t**);  // of the columns that it names: `select price from t lj u`
+q_out joined_columns(const q_node&, tal_t**); // `","sv/:flip(a;b)`
+q_out end_of_split(const q_node&, tal_t**);   // `first each","vs/:a`
+q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
 
 q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
 q_out shorten(const q_node&, tal_t**);          // slot: number _ slot
@@ -191,3 +194,6 @@ q_node* q_on_registers(q_node* loop, node_store& store);
 // Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments
 bool q_is_query_of_join(const q_node& call);
+bool q_is_joined_columns(const q_node& call);           // of two arguments
+bool q_is_end_of_split(const q_node& call, bool* last); // of two
+bool q_is_leading_rows(const q_node& call);             // of two

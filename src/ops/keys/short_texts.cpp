@@ -1,0 +1,43 @@
+// | 7 bytes, zero-filled | length |, the highest bit turned: the empty text is the null of longs.
+#include "ops/keys/short_texts.h"
+
+#include <atomic>
+
+#include "ops/rows/texts.h"
+
+namespace {
+
+constexpr uint64_t sign = uint64_t{1} << 63;
+constexpr uint32_t longest = 7;
+
+} // namespace
+
+ref numbers_of_texts(const tal_t* strings) {
+    const tal_str_t* from = tal_data<tal_str_t>(strings);
+    if (strings->len == 0 || from[0].len > longest || from[strings->len - 1].len > longest) return ref();
+    ref out = tal_vec_of_len(TAL_I64, strings->len);
+    if (out.failed()) return ref();
+    std::atomic<bool> too_long = false;
+    const bool done =
+        parallel_range(strings->len, [&, to = tal_data<uint64_t>(out)](uint32_t, int64_t start, int64_t end) {
+            if (too_long.load(std::memory_order_relaxed)) return;
+            uint32_t most = 0;
+            for (int64_t i = start; i < end; ++i) {
+                uint64_t bytes;
+                std::memcpy(&bytes, from[i].inlined, sizeof bytes);
+                to[i] = (__builtin_bswap64(bytes) | from[i].len) ^ sign;
+                most = std::max(most, from[i].len);
+            }
+            if (most > longest) too_long.store(true, std::memory_order_relaxed);
+        });
+    if (!done || too_long) return ref();
+    out->attrs |= TAL_ATTR_HAS_NULLS;
+    return out;
+}
+
+ref texts_of_numbers(const tal_t* numbers) {
+    return build_texts(numbers->len, [from = tal_data<uint64_t>(numbers)](text_builder& to, int64_t i) {
+        const uint64_t word = from[i] ^ sign, bytes = __builtin_bswap64(word);
+        to.add({reinterpret_cast<const char*>(&bytes), word & 0xff});
+    });
+}

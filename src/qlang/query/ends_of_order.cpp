@@ -1,0 +1,134 @@
+// Phrases that would sort the items of each group, or look through them, for the sake of a few: the engine finds those of all
+// groups at once.
+#include "ops/groups/group_parts.h"
+#include "ops/groups/leading_rows.h"
+#include "ops/rows/gather.h"
+#include "qlang/ops/take.h"
+#include "qlang/query/engine_phrases.h"
+#include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
+#include "qlang/values/word_values.h"
+#include "vec/sym.h"
+
+namespace {
+
+// `2#desc v` and `3 sublist asc v` of all groups at once; nothing for other phrases.
+std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const q_op_row* take = q_word_of(phrase, scope.source);
+    if (!take || phrase->len != 3) return std::nullopt;
+    const bool repeated = take->calls(q_take);
+    tal_t *how_many = tal_items(phrase)[1], *sorted = tal_items(phrase)[2];
+    if (!repeated && std::string_view(take->name) != "sublist") return std::nullopt;
+    const q_op_row* sort = q_word_of(sorted, scope.source);
+    const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
+    if (way == q_sorts::no) return std::nullopt;
+    bool depends = false, reads = false;
+    tal_t* const items = tal_items(sorted)[1];
+    if (!q_is_itemwise(how_many, scope.source, &depends) || depends || !q_is_itemwise(items, scope.source, &reads) ||
+        !reads)
+        return std::nullopt;
+    const ref count = scope.eval(how_many), column = scope.eval(items);
+    if (count.failed() || column.failed()) return std::nullopt;
+    extremes wanted{0, way == q_sorts::downwards, false, repeated};
+    if (count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted.count) || wanted.count < 0 ||
+        !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
+        return std::nullopt;
+    if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
+    row_groups few;
+    ref likely = likely_extremes(column, groups.numbers, wanted, &few), found;
+    if (likely) {
+        found = likely.failed() ? std::move(likely) : extremes_by_group(likely, few, wanted);
+    } else {
+        const auto of_part = [&](const group_part& part, std::optional<ref>* answer) {
+            const ref arranged = part.arranged(0);
+            *answer = arranged.failed() ? arranged.share() : extremes_by_group(arranged, part.groups, wanted);
+        };
+        const std::optional<ref> all = by_parts({&column, 1}, groups.numbers, 1, of_part);
+        if (!all) return std::nullopt;
+        found = all->failed() ? all->share() : share(tal_items(*all)[0]);
+    }
+    // `asc` marks what it sorts, which is lost when less or more is taken. A window of one item stays as it is.
+    const int64_t least = items->type == -TAL_SYM && column->len > 1 ? 2 : 1;
+    for (int64_t g = 0; g < groups.count() && !wanted.largest && !found.failed(); ++g) {
+        tal_t* const all = tal_items(found)[g];
+        if (all->len >= least && all->len == groups.numbers.size(g)) all->attrs |= TAL_ATTR_SORTED;
+    }
+    return found;
+}
+
+// Whether a phrase is a word that gives one end of its argument: 1 for the first item, -1 for the last, 0 for others.
+int end_of(const tal_t* phrase, const q_source& source) {
+    const q_op_row* word = q_word_of(phrase, source);
+    if (!word || phrase->len != 2 || !word->monadic.by_group.count) return 0;
+    const agg op = word->monadic.by_group.ops[0];
+    return op == agg::first ? 1 : op == agg::last ? -1 : 0;
+}
+
+// The item in the first row of each group, in an order.
+std::optional<ref> items_of(const ref& from, const leading_rows& wanted, const ref& order, const q_groups& groups) {
+    buffer<int64_t> rows;
+    if (!wanted.are_few(order->len, groups.count()) || wanted.find(order, groups.numbers, &rows)) return std::nullopt;
+    return gather(from, rows.get(), groups.count());
+}
+
+// `first desc v` and `last asc text`.
+std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const int end = end_of(phrase, scope.source);
+    tal_t* const sorted = end ? tal_items(phrase)[1] : nullptr;
+    const q_op_row* sort = q_word_of(sorted, scope.source);
+    const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
+    bool reads = false;
+    if (way == q_sorts::no || !q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return std::nullopt;
+    const ref column = scope.eval(tal_items(sorted)[1]);
+    if (column.failed() || !is_collection(column) || column->len != scope.count()) return std::nullopt;
+    const bool greatest = (way == q_sorts::downwards) == (end > 0);
+    if (column->type == TAL_STR) {
+        const ref arranged = arrange(column, groups.numbers);
+        return arranged.failed() ? arranged.share() : text_extremes_by_group(arranged, groups.numbers, greatest);
+    }
+    // 0 and -0 are equal, and the last of them is another one than the first.
+    const bool real = column->type == TAL_F32 || column->type == TAL_F64 || column->type == TAL_DATETIME;
+    if (!tal_is_vector(column) || column->type > TAL_TIME || (real && end < 0)) return std::nullopt;
+    return items_of(column, {1, greatest, !greatest}, column, groups);
+}
+
+// `time v?max v`: what stands beside the greatest item, or the least.
+std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const q_source& source = scope.source;
+    const tal_t* place = phrase->type == TAL_LIST && phrase->len == 2 ? tal_items(phrase)[1] : nullptr;
+    if (!place || !q_is_column(tal_items(phrase)[0], source) || place->type != TAL_LIST || place->len != 3 ||
+        tal_items(place)[0] != q_registry_lookup_name("?", 2))
+        return std::nullopt;
+    const tal_t *of = tal_items(place)[1], *extreme = tal_items(place)[2];
+    const q_known_total total = q_total_of(extreme, source);
+    const bool greatest = total && total.rule->ops[0] == agg::max;
+    if (!total || total.rule->columns || (!greatest && total.rule->ops[0] != agg::min) || !q_is_column(of, source) ||
+        !q_is_column(total.args[0], source) || total.args[0]->i64 != of->i64)
+        return std::nullopt;
+    const ref column = *scope.column(of->i64), from = *scope.column(tal_items(phrase)[0]->i64);
+    if (column.failed() || from.failed() || !tal_is_vector(column) || !tal_is_vector(from)) return std::nullopt;
+    const type_class cls = column->type <= TAL_TIME ? type_infos[column->type].cls : type_class::symbol;
+    if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character) return std::nullopt;
+    leading_rows wanted{1, greatest, false};
+    buffer<int64_t> rows;
+    if (!wanted.are_few(column->len, groups.count()) || wanted.find(column, groups.numbers, &rows)) return std::nullopt;
+    if (tal_may_have_nulls(column)) { // the greatest of nothing but nulls is none of them
+        const ref found = gather(column, rows.get(), groups.count());
+        if (found.failed()) return found.share();
+        with_type(found->type, [&]<class T>(type_tag<T>) {
+            for (int64_t g = 0; g < groups.count(); ++g) {
+                if (T::is_null(tal_data<typename T::item>(found)[g])) rows[g] = -1;
+            }
+        });
+    }
+    return gather(from, rows.get(), groups.count());
+}
+
+} // namespace
+
+std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (!phrase || phrase->type != TAL_LIST || phrase->len < 2) return std::nullopt;
+    std::optional<ref> found = first_sorted(phrase, scope, groups);
+    if (!found) found = end_of_sorted(phrase, scope, groups);
+    return found ? std::move(found) : beside_extreme(phrase, scope, groups);
+}
