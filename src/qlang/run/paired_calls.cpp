@@ -1,0 +1,145 @@
+// Two calls, one within the other, that are quicker as one:
+//
+//   ","sv/:flip(a;b)       texts of several columns, joined row by row
+//   first each","vs/:a     one part of each text
+//   3>(rank;v)fby k        the first rows of each group in an order
+#include <algorithm>
+#include <span>
+#include <string>
+
+#include "ops/groups/by_values.h"
+#include "ops/groups/leading_rows.h"
+#include "ops/rows/texts.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/items.h"
+#include "qlang/values/tables.h"
+#include "qlang/values/text_lists.h"
+#include "qlang/values/word_row.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+// A call of this word with all arguments there.
+bool calls(const q_node& n, std::string_view word, int arguments) {
+    return n.count == arguments + 1 && !n.flags && n.value && n.value == n.kids[0]->value &&
+           n.value == q_registry_lookup_name(word, arguments);
+}
+
+constexpr int64_t few_rows = 4096; // sorted as quickly as looked through
+
+// `x f/:y` with an x that has no effects.
+bool calls_each_right(const q_node& n, std::string_view word) {
+    return n.count == 3 && !n.flags && q_carrier(n.value) == Q_DERIVED && n.value == n.kids[0]->value &&
+           q_fn_iter(n.value) == Q_EACH_RIGHT && q_slot(n.value, Q_DERIV_FN) == q_registry_lookup_name(word, 2) &&
+           n.kids[1]->kind >= Q_RUN_CONST;
+}
+
+// One after the other: `left outer(inner given)`.
+q_out call_both(const q_node& outer, tal_t* left, const q_node& inner, std::initializer_list<tal_t*> given) {
+    tal_t* arguments[2];
+    std::ranges::copy(given, arguments);
+    q_works(inner);
+    const ref made = q_apply_row(inner.value, inner.row, arguments, int64_t(given.size()));
+    if (made.failed()) return val(made.share());
+    tal_t* both[] = {left, made};
+    q_works(outer);
+    return val(q_apply_row(outer.value, outer.row, both, 2));
+}
+
+// Flags for the rows below a rank, where it is the rank of a plain column that is asked for.
+std::optional<ref> flags_of_leading(int64_t count, const tal_t* ranked, tal_t* keys) {
+    const tal_t* f = ranked->type == TAL_LIST && ranked->len == 2 ? tal_items(ranked)[0] : nullptr;
+    if (!f || f != q_env_dotq(tal_sym_find("rank"))) return std::nullopt;
+    tal_t* const column = tal_items(ranked)[1];
+    const int64_t n = q_count(keys);
+    const leading_rows wanted{count};
+    if (count < 1 || !column || !tal_is_vector(column) || column->type > TAL_TIME || column->len != n || n < few_rows)
+        return std::nullopt;
+    const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
+    std::vector<ref> distinct;
+    row_groups groups;
+    buffer<int64_t> rows;
+    if (number_groups(columns.data(), int(columns.size()), n, &distinct, &groups) || !wanted.are_few(n, groups.count) ||
+        wanted.find(column, groups, &rows))
+        return std::nullopt;
+    ref flags = tal_vec_of_len(TAL_B8, n);
+    if (flags.failed()) return flags;
+    std::fill_n(tal_data<uint8_t>(flags), n, 0);
+    for (int64_t i = 0; i < groups.count * count; ++i) {
+        if (rows[i] >= 0) tal_data<uint8_t>(flags)[rows[i]] = 1;
+    }
+    return flags;
+}
+
+} // namespace
+
+bool q_is_joined_columns(const q_node& n) { return calls_each_right(n, "sv") && calls(*n.kids[2], "flip", 1); }
+
+q_out run::joined_columns(const q_node& self, tal_t** locals) {
+    const q_node& rows = *self.kids[2];
+    val list = q_run(*rows.kids[1], locals);
+    if (list.failed()) return list;
+    const ref columns = std::move(list).box(), between = q_run(*self.kids[1], locals).box();
+    std::string_view separator;
+    const std::span all(tal_items(columns), columns->type == TAL_LIST ? size_t(columns->len) : 0);
+    const bool texts_only = !all.empty() && std::ranges::all_of(all, [&](const tal_t* x) {
+        return x && x->type == TAL_STR && x->len && x->len == all[0]->len;
+    });
+    if (texts_only && std::abs(between->type) == TAL_CHARV && q_text_of(between, &separator)) {
+        const std::vector<texts> column(all.begin(), all.end());
+        return val(build_texts(all[0]->len, [&](text_builder& to, int64_t i) {
+            thread_local std::string joined;
+            joined = column[0][i];
+            for (size_t k = 1; k < column.size(); ++k) joined.append(separator).append(column[k][i]);
+            to.add(joined);
+        }));
+    }
+    return call_both(self, between, rows, {columns});
+}
+
+bool q_is_end_of_split(const q_node& n, bool* last) {
+    const q_node &end = *n.kids[1], &parts = *n.kids[2];
+    if (end.kind != Q_RUN_CONST || !calls(n, "each", 2) || !calls_each_right(parts, "vs")) return false;
+    *last = end.value == q_registry_lookup_name("last", 1);
+    return *last || end.value == q_registry_lookup_name("first", 1);
+}
+
+q_out run::end_of_split(const q_node& self, tal_t** locals) {
+    const q_node& parts = *self.kids[2];
+    val list = q_run(*parts.kids[2], locals);
+    if (list.failed()) return list;
+    const ref strings = std::move(list).box(), at = q_run(*parts.kids[1], locals).box();
+    std::string_view separator;
+    if (strings->type == TAL_STR && strings->len >= long_texts && std::abs(at->type) == TAL_CHARV &&
+        q_text_of(at, &separator) && !separator.empty()) {
+        const texts from(strings);
+        return val(make_texts(from.size(), [&, last = self.number != 0](int64_t i) {
+            const std::string_view text = from[i];
+            if (!last) return text.substr(0, text.find(separator));
+            // Parts are cut from the left: "aaa" at "aa" ends in "a".
+            size_t start = 0;
+            for (size_t next; (next = text.find(separator, start)) != text.npos;) start = next + separator.size();
+            return text.substr(start);
+        }));
+    }
+    return call_both(self, self.kids[1]->value, parts, {at, strings});
+}
+
+bool q_is_leading_rows(const q_node& n) {
+    const q_node& count = *n.kids[1];
+    return count.kind == Q_RUN_CONST && count.value->type == -TAL_I64 && calls(n, ">", 2) &&
+           calls(*n.kids[2], "fby", 2);
+}
+
+q_out run::leading_rows(const q_node& self, tal_t** locals) {
+    const q_node& ranks = *self.kids[2];
+    val right = q_run(*ranks.kids[2], locals);
+    if (right.failed()) return right;
+    val left = q_run(*ranks.kids[1], locals);
+    if (left.failed()) return left;
+    const ref keys = std::move(right).box(), ranked = std::move(left).box();
+    tal_t* const count = self.kids[1]->value;
+    if (std::optional<ref> flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(*flags));
+    return call_both(self, count, ranks, {ranked, keys});
+}
