@@ -316,9 +316,10 @@ private:
         if (head->type == TAL_LIST || head->type == TAL_LAMBDA) return true;
         if (is_name(head)) {
             const tal_t* f = tal_env_get(head->i64);
-            const bool binds = f == word("let") || f == word("do");
-            if ((f && (f->type == TAL_LAMBDA || f == word("format"))) || binds || is_at_place(head->i64)) return true;
-            if (f == word("quote") || f == word("fn")) return false;
+            const bool form = f && f->type != TAL_LAMBDA && (f->attrs & TAL_FN_SPECIAL);
+            if ((f && (f->type == TAL_LAMBDA || f == word("format"))) || is_at_place(head->i64)) return true;
+            if (form && (f == word("let") || f == word("do"))) return true;
+            if (form && (f == word("quote") || f == word("fn"))) return false;
         }
         return tal_stack_is_short() ||
                std::any_of(tal_items(x) + 1, tal_items(x) + x->len, [&](const tal_t* part) { return has_calls(part); });

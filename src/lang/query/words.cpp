@@ -254,9 +254,17 @@ constexpr std::pair<std::string_view, std::string_view> units[] = {
 
 } // namespace
 
+// Most heads are none of these: they are asked about once.
+static bool may_mean_other(std::string_view name) {
+    static constexpr std::string_view forms[] = {"if", "cond", "let", "in", "not-in", "as", "within", "concat"};
+    return std::ranges::count(forms, name) ||
+           std::ranges::any_of(own_words, [name](const auto& known) { return known.name == name; });
+}
+
 ref in_engine_words(tal_t* form) {
     if (form->type != TAL_LIST || form->len < 2) return ref();
     tal_t **args = tal_items(form) + 1, *head = args[-1];
+    if (head->type == -TAL_SYM && !may_mean_other(tal_sym_text(head->i64))) return ref();
     const int64_t n = form->len - 1;
     if (n >= 2 && is_called(head, "if")) {
         const ref other = n > 2 ? share(args[2]) : tal_i64(0);
@@ -310,11 +318,22 @@ bool has_total(tal_t* form) {
     return (word && use_of_columns(word) == column_use::total) || std::ranges::any_of(items<tal_t*>(form), has_total);
 }
 
+// Whether a form surely has an item for each row, or at least is a vector.
+static bool is_column(const tal_t* table, tal_t* form) {
+    if (tal_is_vector(form) || names_column(table, form)) return true;
+    const tal_t* word = word_of_call(form);
+    const bool keeps = word && ((word->attrs & TAL_FN_ATOMIC) ||
+                                (word->type == TAL_UNARY && use_of_columns(word) == column_use::whole));
+    return keeps && !tal_stack_is_short() &&
+           std::any_of(tal_items(form) + 1, tal_items(form) + form->len,
+                       [&](tal_t* part) { return is_column(table, part); });
+}
+
 ref total_of_rows(const tal_t* table, tal_t* form) {
     const tal_t* word = word_of_call(form);
     if (!word || use_of_columns(word) != column_use::total) return ref();
     tal_t* x = tal_items(form)[1];
-    if (tal_is_vector(x) || names_column(table, x)) return ref();
+    if (is_column(table, x)) return ref();
     const tal_t* inner = word_of_call(x);
     if (inner && inner->type == TAL_UNARY && tal_fn_body1(inner) == in_each_row) return ref();
     ref made = tal_list_append(tal_list_new(form->len), tal_items(form)[0]);
