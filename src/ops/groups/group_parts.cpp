@@ -25,7 +25,7 @@ ref group_part::arranged(size_t k) const {
     buffer<int64_t> next(groups.count);
     if (!next) return tal_oom();
     memcpy(next.get(), groups.start.get(), size_t(groups.count) * sizeof(int64_t));
-    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+    with_width(tal_width(column), [&, items = items]<class Item>(type_tag<Item>) {
         const Item* const from = reinterpret_cast<const Item*>(items);
         Item* const to = tal_data<Item>(out);
         if (!group) memcpy(to, from, size_t(n) * sizeof(Item));

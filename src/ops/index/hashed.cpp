@@ -445,8 +445,8 @@ std::optional<ref> index_rows(const tal_t* v, const tal_t* values, int64_t limit
     else
         for (int64_t i = 0; i < values->len; ++i) look_up(word_at(values, i));
     std::ranges::sort(found, {}, &rows_of_value::first);
-    const auto again = std::ranges::unique(found, {}, &rows_of_value::first);
-    found.erase(again.begin(), again.end());
+    const auto is_same = [](const rows_of_value& x, const rows_of_value& y) { return x.first == y.first; };
+    found.erase(std::unique(found.begin(), found.end(), is_same), found.end());
 
     int64_t total = 0;
     for (const rows_of_value& some : found) {
