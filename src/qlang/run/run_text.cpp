@@ -333,10 +333,10 @@ void q_ctx_trace(const ref& answer) {
     if (answer.failed() && q_setting.error_trap == 2) q_ctx_show_err(answer);
 }
 
-void q_ctx_log_failure(const std::string& what, const ref& answer) {
+void q_ctx_log_failure(const std::string& what, const ref& answer, bool asked) {
     if (!answer.failed()) return;
     const bool traced = q_setting.error_trap == 2 || q_dbg_reported(answer);
-    q_log_asked(traced ? what : what + ": " + q_dbg_brief(answer));
+    (asked ? q_log_asked : q_log)(traced ? what : what + ": " + q_dbg_brief(answer));
 }
 
 int q_ctx_status(const failure& run) {

@@ -38,7 +38,7 @@ void q_ctx_console_close(); // the process ends
 void q_ctx_show_err(const tal_t* error);
 void q_ctx_trace(const ref& answer); // the same for what others asked of us: when it failed and `\e` is 2
 // For the log, when it failed: "ws: .z.ws handler raised an error", and why.
-void q_ctx_log_failure(const std::string& what, const ref& answer);
+void q_ctx_log_failure(const std::string& what, const ref& answer, bool asked = true); // asked: with words of others
 void q_ctx_vl_register();
 
 void q_collect_when_asked();                // behind a statement, after `\g 1`

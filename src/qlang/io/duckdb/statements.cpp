@@ -10,6 +10,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/text/sql_text.h"
 #include "qlang/values/items.h"
+#include "runtime/held_back.h"
 #include "runtime/os.h"
 
 namespace {
@@ -274,6 +275,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
 }
 
 ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, kind does) {
+    tal_let_go();
     const int64_t started = q_ipc_now();
     qd_result result;
     ref answer;

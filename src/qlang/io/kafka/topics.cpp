@@ -6,6 +6,7 @@
 #include "qlang/io/kafka/natives.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"
+#include "runtime/held_back.h"
 #include "runtime/interrupt.h"
 
 namespace {
@@ -177,6 +178,7 @@ ref kafka_produce(kafka_client* client, tal_t** args) {
         if (!tal_is_null(name) && !q_text_of(name, &key_text, bytes | Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
         const void* const data = tal_is_null(value) ? nullptr : text.data() ? text.data() : "";
         const void* const key_data = tal_is_null(name) ? nullptr : key_text.data() ? key_text.data() : "";
+        tal_let_go();
         return error_of(kafka.producev_(side.handle, RD_KAFKA_VTYPE_TOPIC, topic.c_str(), RD_KAFKA_VTYPE_PARTITION,
                                         RD_KAFKA_PARTITION_UA, RD_KAFKA_VTYPE_MSGFLAGS, int(RD_KAFKA_MSG_F_COPY),
                                         RD_KAFKA_VTYPE_VALUE, data, text.size(), RD_KAFKA_VTYPE_KEY, key_data,

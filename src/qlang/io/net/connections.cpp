@@ -56,7 +56,8 @@ void tell(q_connection& c, const std::string& name, const ref& argument) {
     if (!function || argument.failed()) return;
     const q_ipc_serving serving(&c, false);
     const ref answer = q_apply1(*function, argument);
-    q_ctx_log_failure("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", answer);
+    q_ctx_log_failure("ipc: " + name + " hook raised an error (handle=" + std::to_string(c.handle) + ")", answer,
+                      name == ".z.bm");
     q_ctx_trace(answer);
 }
 

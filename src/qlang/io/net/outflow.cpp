@@ -7,6 +7,7 @@
 #include <new>
 #include <poll.h>
 #include <set>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
@@ -29,6 +30,8 @@ struct listing {
     std::vector<std::shared_ptr<q_outflow>> flows;
     std::atomic<uint32_t> asleep = 0;
     std::atomic<uint64_t> rounds = 0; // in which the main thread sent what there was
+    const int bell = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
+    std::atomic<bool> rung = false;
     tal_thread* thread = nullptr;
 };
 listing& line = *new listing;
@@ -132,6 +135,15 @@ void q_outflow::send() {
         send_all();
     }
     tidy();
+}
+
+void q_outflow::send_unless_busy() {
+    if (common_waits) give_common();
+    if (const std::unique_lock ours(sending, std::try_to_lock); ours) send_all();
+}
+
+void q_outflow::hurry() {
+    if (!line.rung.exchange(true)) eventfd_write(line.bell, 1);
 }
 
 void q_outflow::give_up() {
@@ -290,7 +302,13 @@ void q_outflow::look_after(void*) {
     };
     for (int still = 0, quiet = 0;;) {
         try {
+            sockets.push_back({line.bell, POLLIN, 0});
             const bool room = ppoll(sockets.data(), sockets.size(), &tick, nullptr) > 0;
+            if (sockets.back().revents) {
+                eventfd_t rings;
+                eventfd_read(line.bell, &rings);
+                line.rung = false;
+            }
             sockets.clear();
             // Without a lock as long as the main thread sends: it would wait for us when the system lets us wait.
             const uint64_t now = line.rounds;

@@ -40,6 +40,8 @@ public:
     static bool add_to_all(std::span<q_connection* const> to,
                            byte_span message); // false when much of it has come together
     void send();                               // what the other side takes now
+    void send_unless_busy();                   // the same, if the thread is not about it
+    static void hurry();                       // the thread sends now what there is, beside us
     void give_up();                            // the stream ends here, maybe inside a message; nobody sends any more
     int64_t lost() const { return lost_messages; } // which that has cost
     bool says_the_same(q_outflow& as);             // to the end of its last piece, of which only one copy is kept then

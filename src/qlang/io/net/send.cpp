@@ -10,8 +10,9 @@
 
 namespace {
 
-constexpr int end_ms = 5'000; // for the other side to close too
-constexpr size_t together = 1 << 16;
+constexpr int end_ms = 5'000;                     // for the other side to close too
+constexpr int64_t together = 1 << 16;             // so much is gathered; then the other thread begins to send it,
+constexpr int64_t for_both = 4 * together;        // and when that is not enough, we do too
 constexpr int64_t most_queued = int64_t{1} << 30; // for those who came to us
 constexpr int64_t most_ahead = 256 << 20;         // for those whom we called: then we wait
 
@@ -47,9 +48,15 @@ bool send_piece(q_connection& c, const ref& held, byte_span bytes, bool ends_mes
 
 // Those whom we called may be busy: we go on, and wait only when very much lies here. For those who came to us we never
 // wait.
-bool send_rest(q_connection& c) {
+bool send_rest(q_connection& c, q_urgency urgency = q_urgency::at_once) {
     if (!c.queued()) return c.deadline = INT64_MAX, !c.out || !c.out->is_broken();
-    if (!c.out->is_stuck()) c.out->send();
+    if (c.out->is_stuck()) {
+    } else if (urgency == q_urgency::at_once) {
+        c.out->send();
+    } else {
+        q_outflow::hurry();
+        if (c.queued() >= for_both) c.out->send_unless_busy();
+    }
     q_ipc_look_at_sending(c);
     if (c.out->is_broken()) return false;
     if (c.outbound) return c.queued() <= most_ahead || q_ipc_send_queued(c, q_ipc_stalled_ms, most_ahead / 2);
@@ -66,12 +73,12 @@ bool q_ipc_send(q_connection& c, const ref& message, q_urgency urgency) {
     if (c.closed) return false;
     const ref smaller = c.compresses ? q_wire_compress(message) : ref();
     const ref& bytes = smaller && !smaller.failed() ? smaller : message;
-    if (urgency == q_urgency::gathered && size_t(c.queued() + bytes->len) < together) {
+    if (urgency == q_urgency::gathered && bytes->len < together) {
         queue(c, bytes, all_bytes(bytes), true);
-        return !c.out->is_broken();
+        return c.queued() < together ? !c.out->is_broken() : send_rest(c, urgency);
     }
     if (urgency == q_urgency::at_once) q_ipc_send_gathered();
-    return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c);
+    return send_piece(c, bytes, all_bytes(bytes), true) && send_rest(c, urgency);
 }
 
 bool q_ipc_send_to_all(std::span<q_connection* const> to, const ref& message) {
@@ -81,7 +88,7 @@ bool q_ipc_send_to_all(std::span<q_connection* const> to, const ref& message) {
         return all;
     }
     if (!q_outflow::add_to_all(to, all_bytes(message)))
-        for (q_connection* c : to) all &= send_rest(*c) || !c->outbound;
+        for (q_connection* c : to) all &= send_rest(*c, q_urgency::gathered) || !c->outbound;
     return all;
 }
 
