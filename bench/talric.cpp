@@ -85,6 +85,18 @@ int main() {
                          : 0);
         }
     }
+    // A condition finds its way to the side of a join that it looks at.
+    keep(eval("(set u (table [id rank] (list (* (til 500000) 2) (% (til 500000) 1000))))"));
+    constexpr std::pair<const char*, const char*> joins[] = {
+        {"(select {from: (inner-join t u [id]) where: (> price 99)})",
+         "(inner-join (select {from: t where: (> price 99)}) u [id])"},
+        {"(select {from: (inner-join t u [id]) where: (== rank 7)})",
+         "(inner-join t (select {from: u where: (== rank 7)}) [id])"},
+    };
+    for (const auto& [behind, before] : joins) {
+        const double first = best_of(5, [&] { keep(eval(before)); });
+        compare("a filter written behind a join", best_of(5, [&] { keep(eval(behind)); }), "before it", first);
+    }
     // A hundred thousand rows into a million, by key.
     keep(eval("(set k (table [id v] (list (til 1000000) (til 1000000))))"
               "(set more (table [id v] (list (* (til 100000) 11) (til 100000)))) (set k0 k)"));

@@ -4,12 +4,10 @@
 #include "lang/query/functions.h"
 #include "lang/query/groups.h"
 #include "lang/query/nearest.h"
-#include "lang/query/read_parts.h"
 #include "lang/query/select.h"
 #include "lang/query/source.h"
 #include "lang/query/words.h"
 #include "lang/values.h"
-#include "ops/rows/parts.h"
 #include "vec/sym.h"
 
 namespace {
@@ -97,7 +95,12 @@ failure describe_outputs(const talric_query& query, query_steps& rows, const que
         sees_all |= rows.steps[value].sees_all;
         outputs.push_back({.step = value, .name = output.name});
     }
-    return (sees_all ? project_and_sort : sort_and_project)(rows, order, std::move(outputs), step);
+    // To sort all rows by an output it is worked out for them anyway.
+    const bool sorts_by_output = !order.takes && std::ranges::any_of(order.keys, [&](const auto& key) {
+        const auto output = std::ranges::find(outputs, key.first, &plan_use::name);
+        return output != outputs.end() && rows.steps[output->step].op != plan_op::column;
+    });
+    return (sees_all || sorts_by_output ? project_and_sort : sort_and_project)(rows, order, std::move(outputs), step);
 }
 
 failure check(const talric_query& query) {
@@ -121,16 +124,7 @@ ref answer(const talric_query& query, const query_steps& rows, int step, bool im
     return found.failed() ? found.table.share() : tal_i64(found.rows.count());
 }
 
-ref select_from(talric_query& query, const ref& given) {
-    columns_in_pieces pieces;
-    ref table = given.share(); // goes before the pieces, which its columns may be
-    if (has_parts(table)) {
-        // Rows that are kept as they are need whole columns; what is worked out of them reads the parts where they lie.
-        const auto is_column = [&](const named_form& output) { return names_column(table, output.form); };
-        const bool computes =
-            !query.nearest && !query.outputs.empty() && (query.by || !std::ranges::all_of(query.outputs, is_column));
-        if (failure problem = replace(table, read_parts(query, table, computes ? &pieces : nullptr))) return problem;
-    }
+ref select_from(talric_query& query, tal_t* table) {
     plan steps;
     query_steps rows(query, steps, steps.table(table), table);
     int step;

@@ -3,7 +3,6 @@
 #include "lang/query/functions.h"
 #include "lang/query/select.h"
 #include "lang/reader.h"
-#include "ops/rows/parts.h"
 
 namespace {
 
@@ -20,8 +19,7 @@ tal_t* dictionary_of(const tal_t* form) { return tal_items(form)[1]->type == TAL
 int64_t rows_of_source(const talric_place& place, tal_t* form) {
     if (is_name(form)) {
         const ref table = tal_value_at(place, form);
-        const bool plain = table && table->type == TAL_TABLE && !has_parts(table);
-        return plain ? tal_table_nrows(table) : -1;
+        return table && table->type == TAL_TABLE ? tal_table_nrows(table) : -1;
     }
     const tal_t* word = tal_stack_is_short() ? nullptr : word_at(place, form);
     if (!word) return -1;

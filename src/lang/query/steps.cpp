@@ -320,16 +320,3 @@ bool is_same_in_groups(tal_t* form) {
     if (whole && !is_fixed(parts[2])) return false;
     return std::all_of(parts + known, whole ? parts + 2 : parts + form->len, is_same_in_groups);
 }
-
-bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form) {
-    if (names_column(table, form)) return names_column(keys, form);
-    if (tal_is_atom(form)) return form->type != -TAL_SYM || !is_name(form);
-    const row_word kind = kind_of(word_of_call(form));
-    if (kind == row_word::none) return false;
-    for (int64_t i = 1; i < form->len; ++i) {
-        tal_t* part = tal_items(form)[i];
-        const bool whole = i == 2 && takes_second_whole(kind) && tal_is_vector(part);
-        if (!whole && !looks_at_keys(table, keys, part)) return false;
-    }
-    return true;
-}

@@ -57,6 +57,3 @@ bool works_by_row(const tal_t* word);
 // Whether a form says the same of a row whichever others are there. Anything else, such as (avg price), (reverse price)
 // or a call of a function, has to be worked out in each group.
 bool is_same_in_groups(tal_t* form);
-
-// Whether a form compares columns of `keys` with constants, row by row, and looks at nothing else of the table.
-bool looks_at_keys(const tal_t* table, const tal_t* keys, tal_t* form);

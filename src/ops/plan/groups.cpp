@@ -180,7 +180,6 @@ std::optional<plan_rows> group_while_testing(plan_run& run, const plan_step& ste
 } // namespace
 
 plan_rows run_group(plan_run& run, const plan_step& step, int64_t most) {
-    if (std::optional<plan_rows> merged = group_parts(run, step, most)) return std::move(*merged);
     const bool by_key = step.count && most == 0; // nobody looks at the first ones
     const group_order order = by_key ? group_order::keys : group_order::rows;
     if (std::optional<plan_rows> grouped = group_while_testing(run, step, order)) {

@@ -130,7 +130,7 @@ public:
     int add(plan_step&& step);
     const plan_step& operator[](int step) const { return steps[size_t(step)]; }
     int size() const { return int(steps.size()); }
-    bool numbers_rows(int from) const { // a step from there on
+    bool numbers_rows(int from = 0) const { // a step from there on
         while (from < size() && (*this)[from].op != plan_op::row_number) ++from;
         return from < size();
     }

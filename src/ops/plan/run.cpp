@@ -7,7 +7,6 @@
 #include "ops/index/topk.h"
 #include "ops/joins/link.h"
 #include "ops/rows/collect.h"
-#include "ops/rows/parts.h"
 #include "runtime/interrupt.h"
 #include "runtime/progress.h"
 
@@ -85,9 +84,9 @@ ref plan::run(int step, const void** wrong) const {
     return row_values(run, none).value(step);
 }
 
-plan_rows run_table(plan_run&, const plan_step& step, int64_t) {
+plan_rows run_table(plan_run& run, const plan_step& step, int64_t) {
     if (step.rows) return {step.value.share(), step.rows->share()};
-    if (step.value->type == TAL_TABLE) return without_parts(step.value);
+    if (step.value->type == TAL_TABLE) return has_parts(step.value) ? run.read_parts(step) : step.value.share();
     return tal_error("type", "a plan reads tables, got %s", tal_type_name(step.value->type));
 }
 

@@ -9,6 +9,7 @@
 #include "ops/plan/plan.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/named_columns.h"
+#include "ops/rows/parts.h"
 
 struct plan_rows {
     ref table; // or an error
@@ -33,7 +34,7 @@ struct plan_rows {
 
 class plan_run {
 public:
-    explicit plan_run(const plan& p, int root) : steps(p), readers(p.readers(root)) {}
+    explicit plan_run(const plan& p, int root) : steps(p), root(root), readers(p.readers(root)) {}
 
     plan_rows rows(int step, int64_t most = INT64_MAX);
 
@@ -42,13 +43,17 @@ public:
     bool knows(int step) const { return std::ranges::count(known, step, &std::pair<int, plan_rows>::first) > 0; }
     bool is_shared(int step) const { return readers[size_t(step)] > 1; }
 
+    ref read_parts(const plan_step& table); // as much as is looked at
+
     const plan& steps;
+    const int root;
     const void* wrong = nullptr; // the origin of the value that failed
 
 private:
     plan_rows found(int step, int64_t most);
 
     std::vector<int> readers;
+    columns_in_pieces pieces;                     // go after all that may hold them
     std::vector<std::pair<int, plan_rows>> known; // of steps that several read
     const plan_step* asking = nullptr;
 };
@@ -96,9 +101,6 @@ ref missing_column(int64_t name); // the error
 
 // What a filter leaves. With `rest`, row by row tests may be left to do, as in `filter`; `e` has to live as long.
 plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest);
-
-// Groups of a table in parts; nothing for other tables.
-std::optional<plan_rows> group_parts(plan_run& run, const plan_step& step, int64_t most);
 
 plan_runner run_table, run_filter, run_sort, run_group, run_first_rows, run_join, run_antijoin, run_project, run_window,
     run_pivot, run_nearest, run_head, run_tail;

@@ -6,6 +6,8 @@
 #include "../columns.h"
 #include "../notation.h"
 #include "mem/blocks.h"
+#include "ops/index/find.h"
+#include "ops/totals/totals.h"
 #include "patience.h"
 #include "runtime/interrupt.h"
 #include "runtime/progress.h"
@@ -206,8 +208,34 @@ TEST(plan, joins) {
     }
 }
 
-TEST(plan, is_improved) {
+// Phrases see all rows that come to their step, and may answer with fewer or more.
+TEST(plan, works_out_phrases_over_all_rows) {
     const ref t = trades();
+    notes p;
+    const int x = p.table(t), sym = p.column("sym"), size = p.column("size");
+    int calls = 0;
+    const int mean =
+        p.phrase([&](const auto& columns, const phrase_call&) { return ++calls, avg_fn(columns[0]); }, {size});
+    const int some = p.phrase([](const auto& columns, const phrase_call&) { return distinct_fn(columns[0]); }, {sym});
+    const int above = p.apply(plan_op::ge, size, mean), large = p.compare("size", plan_op::gt, 3);
+    const std::pair<int, const char*> cases[] = {
+        {p.filter(x, {large, above}), "sym s: b a; size j: 5 4; price f: 3 7"},
+        {p.filter(p.filter(x, {large}), {above}), "sym s: b; size j: 5; price f: 3"},
+        {p.head(p.project(x, {{p.apply(plan_op::sub, size, mean)}}), 1), "_e0 f: 0"},
+        {p.project(x, {{.step = some, .name = tal_sym_intern("some")}}), "some s: b a c"},
+        {p.project(x, {{mean}}), "_e0 f: 3"},
+        {p.project(x, {{some}, {size}}), "'length"},
+    };
+    for (const auto& [step, right] : cases) {
+        calls = 0;
+        EXPECT_EQ(p.answer(step), right) << p.text(step);
+        EXPECT_LE(calls, 1);
+        EXPECT_EQ(p.answer(p.improve(step)), right) << p.text(p.improve(step));
+    }
+}
+
+TEST(plan, is_improved) {
+    const ref t = trades(), u = table_of({{"sym", "s: b d a"}, {"rank", "i: 1 2 3"}});
     notes p;
     const int x = p.table(t), sym = p.column("sym"), size = p.column("size");
     const int some = p.compare("size", plan_op::gt, 2),
@@ -238,6 +266,9 @@ TEST(plan, is_improved) {
         {p.filter(p.join(plan_join::left, x, sums, {{sym}}), {some}),
          "JOIN(left, sym) ~3 rows\n  FILTER(GT(size, 2)) ~3 rows\n    " + table + "  GROUP(sym, size_sum:size)\n    " +
              table},
+        {p.filter(p.join(plan_join::inner, x, p.table(u), {{sym}}), {some, p.compare("rank", plan_op::lt, 3)}),
+         "JOIN(inner, sym) ~3 rows\n  FILTER(GT(size, 2)) ~3 rows\n    " + table +
+             "  FILTER(LT(rank, 3)) ~1 rows\n    CONST(table) ~3 rows\n"},
         {p.head(p.project(x, {{twice}}), 2), "SELECT(_e0:MUL(size, 2)) ~2 rows\n  HEAD(N=2) ~2 rows\n    " + table},
         // idioms
         {p.group(p.sort(x, {{size}}), {}, {{.step = size, .total = agg::last}}),
