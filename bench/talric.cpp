@@ -93,9 +93,9 @@ int main() {
         {"(select {from: (inner-join t u [id]) where: (== rank 7)})",
          "(inner-join t (select {from: u where: (== rank 7)}) [id])"},
     };
-    for (const auto& [behind, before] : joins) {
-        const double first = best_of(5, [&] { keep(eval(before)); });
-        compare("a filter written behind a join", best_of(5, [&] { keep(eval(behind)); }), "before it", first);
+    for (const auto& join : joins) {
+        const double first = best_of(5, [&] { keep(eval(join.second)); });
+        compare("a filter written behind a join", best_of(5, [&] { keep(eval(join.first)); }), "before it", first);
     }
     // A hundred thousand rows into a million, by key.
     keep(eval("(set k (table [id v] (list (til 1000000) (til 1000000))))"
