@@ -26,11 +26,12 @@ static_assert(sizeof(runs_page) == sizeof(runs_head));
 
 int64_t pages_of(int64_t count) { return (count + per_page - 1) / per_page; }
 
-// Whether the file is as long as its head says, and where its pages are.
-std::span<const runs_page> pages_in(const tal_t* file) {
-    const runs_head& head = noted_runs{file}.head();
-    const auto* first = reinterpret_cast<const runs_page*>(&head + 1);
-    if (head.count < 0 || head.step < 1 || file->len * 8 < runs_bytes(head.count)) return {};
+// The pages that belong to a head; none where the file is shorter, or somebody is writing to it.
+std::span<const runs_page> pages_in(const tal_t* file, const runs_head& head) {
+    const auto* first = reinterpret_cast<const runs_page*>(&noted_runs{file}.head() + 1);
+    if (!head.is_whole() || head.count < 0 || head.count >= value_run::open || head.step < 1 ||
+        file->len * 8 < runs_bytes(head.count))
+        return {};
     return {first, size_t(pages_of(head.count))};
 }
 
@@ -86,8 +87,8 @@ std::string runs_pages(std::vector<value_run> runs, runs_head* head) {
 }
 
 bool noted_runs::find(int64_t word, int64_t rows, value_run* out) const {
-    const runs_head& h = head();
-    const std::span<const runs_page> pages = pages_in(file);
+    const runs_head h = head(); // the file may change meanwhile
+    const std::span<const runs_page> pages = pages_in(file, h);
     if (pages.empty()) return false;
     *out = {word, 0, 0};
     const int64_t before = std::ranges::upper_bound(h.word, word) - h.word;
@@ -106,12 +107,13 @@ bool noted_runs::find(int64_t word, int64_t rows, value_run* out) const {
 }
 
 std::optional<std::vector<value_run>> noted_runs::all(int64_t rows) const {
-    const std::span<const runs_page> pages = pages_in(file);
+    const runs_head h = head();
+    const std::span<const runs_page> pages = pages_in(file, h);
     if (pages.empty()) return std::nullopt;
     std::vector<value_run> out;
     for (size_t i = 0; i < pages.size(); ++i) {
-        if (pages[i].sum != pages[i].sum_of(head().seed)) return std::nullopt;
-        for (const value_run& run : std::span(pages[i].run, size_t(runs_in(head(), int64_t(i)))))
+        if (pages[i].sum != pages[i].sum_of(h.seed)) return std::nullopt;
+        for (const value_run& run : std::span(pages[i].run, size_t(runs_in(h, int64_t(i)))))
             if (run.first < rows) out.push_back(within(run, rows));
     }
     std::ranges::sort(out, {}, &value_run::first);
