@@ -146,7 +146,8 @@ unit* take_units(heap* h, int order, unit_kind kind) {
         for (from = order; from <= pool_order && !h->stretches[from].first;) ++from;
         return from <= pool_order;
     };
-    if (!search()) {
+    // What other threads gave back has pages, which is better than to take new ones.
+    if (!search() || h->stretches[from].first->taken < units_in(order)) {
         absorb_returned(h);
         if (!search() && (!add_pool(h) || !search())) return nullptr;
     }

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "mem/extremes.h"
 #include "ops/groups/by_values.h"
 #include "ops/groups/group_parts.h"
 #include "ops/groups/linear_sums.h"
@@ -59,6 +60,8 @@ bool may_lack_values(const aggregate& a, null_rule nulls) {
     return asks && nulls == null_rule::report && tal_may_have_nulls(a.column);
 }
 
+fold sum_of_products(const aggregate& a) { return a.long_sums ? fold::whole : fold::wide; }
+
 void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     tal_t* x = a.column;
     if (needs_values(a)) return;
@@ -86,7 +89,7 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
         need(fold::whole);
         if (a.other) plan.need(fold::whole, a.other);
         for (const aggregate::product& p : {a.squares, a.other_squares, a.products}) {
-            if (p.items) plan.need(fold::wide, p.items, p.step);
+            if (p.items) plan.need(sum_of_products(a), p.items, p.step);
         }
     }
 }
@@ -151,7 +154,7 @@ public:
         }
         case agg::sum:
         case agg::avg: return total(a);
-        default: return measured(a);
+        default: return a.long_sums ? measured<int64_t>(a) : measured<wide_total>(a);
         }
     }
 
@@ -193,14 +196,15 @@ private:
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
     }
 
+    template <class Sum>
     ref measured(const aggregate& a) const {
         const fold_states& s = groups.states;
         const auto sum = [&](const tal_t* x) { return s.of<int64_t>(plan.find(fold::whole, x)); };
         const auto product = [&](const aggregate::product& p) {
-            return s.of<wide_total>(plan.find(fold::wide, p.items));
+            return s.of<Sum>(plan.find(sum_of_products(a), p.items));
         };
         const int64_t *n = s.of<int64_t>(0), *x = sum(a.column);
-        const wide_total* xx = product(a.squares);
+        const Sum* xx = product(a.squares);
         if (!a.other) {
             const auto value = [=, op = a.op](uint32_t g) {
                 return clean(measure_of(op, whole_sums{n[g], x[g], 0, xx[g], 0, 0}.total()));
@@ -208,7 +212,7 @@ private:
             return fill_at<type_row<TAL_F64>>(TAL_F64, value, n, x, xx);
         }
         const int64_t* y = sum(a.other);
-        const wide_total *yy = product(a.other_squares), *xy = product(a.products);
+        const Sum *yy = product(a.other_squares), *xy = product(a.products);
         const auto value = [=, op = a.op](uint32_t g) {
             return clean(measure_of(op, whole_sums{n[g], x[g], y[g], xx[g], yy[g], xy[g]}.total()));
         };
@@ -425,23 +429,35 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     return a.op != agg::sum || cls != type_class::instant;
 }
 
-// Of columns that lie in files nobody knows before.
-static bool has_nulls(const tal_t* x) {
-    if (!tal_may_have_nulls(x) || is_in_pieces(x) || !x->len) return tal_may_have_nulls(x);
-    std::atomic<bool> found = false;
-    const bool ran = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
-        if (found.load(std::memory_order_relaxed)) return;
-        const bool here = with_type(x->type, [&]<class T>(type_tag<T>) {
-            return first_match(tal_data<typename T::item>(x) + start, end - start, T::is_null) < end - start;
-        });
-        if (here) found.store(true, std::memory_order_relaxed);
+// How far the items of a column are from 0; nothing where one may be null, which nobody knows of columns in files.
+static std::optional<double> greatest_distance(const tal_t* x) {
+    if (!has_exact_products(x->type)) return std::nullopt;
+    return with_type(x->type, [&]<class T>(type_tag<T>) -> std::optional<double> {
+        if constexpr (std::is_integral_v<typename T::item>) {
+            using item = typename T::item;
+            const double most = double(std::numeric_limits<item>::max()) + 1;
+            if (!tal_may_have_nulls(x) && (sizeof(item) < 4 || !x->len || is_in_pieces(x))) return most;
+            if (!x->len || is_in_pieces(x)) return std::nullopt;
+            std::atomic<int64_t> low = 0, high = 0;
+            const bool ran = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
+                item least = 0, greatest = 0;
+                for (const item v : std::span(tal_data<item>(x) + start, size_t(end - start)))
+                    least = std::min(least, v), greatest = std::max(greatest, v);
+                keep_least(low, int64_t(least));
+                keep_greatest(high, int64_t(greatest));
+            });
+            if (!ran || (T::has_null && T::is_null(item(low)))) return std::nullopt;
+            return double(std::max(-low, high.load()));
+        }
+        return std::nullopt;
     });
-    return !ran || found;
 }
 
-void add_products(expression* program, aggregate* a, std::vector<ref>* kept) {
-    const auto is_exact = [](const tal_t* x) { return has_exact_products(x->type) && !has_nulls(x); };
-    if (!takes_moments(a->op) || !is_exact(a->column) || (a->other && !is_exact(a->other))) return;
+void add_products(expression* program, int64_t rows, aggregate* a, std::vector<ref>* kept) {
+    if (!takes_moments(a->op)) return;
+    const std::optional<double> far = greatest_distance(a->column),
+                                other_far = a->other && far ? greatest_distance(a->other) : far;
+    if (!far || !other_far) return;
     const ref one = tal_i64(1);
     const auto product = [&](int x, int y) -> aggregate::product {
         const int wide = program->apply(tal_op::mul, x, program->constant(one)),
@@ -455,6 +471,7 @@ void add_products(expression* program, aggregate* a, std::vector<ref>* kept) {
     const aggregate::product squares = product(x, x);
     if (a->other) a->other_squares = product(y, y), a->products = product(x, y);
     if (!a->other || (a->other_squares.items && a->products.items)) a->squares = squares;
+    a->long_sums = std::max(*far, *other_far) * std::max(*far, *other_far) * double(rows) < 0x1p62;
 }
 
 bool adds_up(const aggregate& a) {

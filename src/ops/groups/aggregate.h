@@ -47,10 +47,11 @@ struct aggregate {
         int step = expression::refused;
     };
     product squares{}, other_squares{}, products{};
+    bool long_sums = false; // longs hold the sums of these
 };
 
 // Adds such steps for deviations, correlations and the like, if it can: `kept` has to live as long as the aggregate.
-void add_products(expression* program, aggregate* wanted, std::vector<ref>* kept);
+void add_products(expression* program, int64_t rows, aggregate* wanted, std::vector<ref>* kept);
 
 // What becomes of a group that has nothing but nulls. The words answer an infinity or 1, a report has a null there. Among
 // the distinct values a null is one, for both.

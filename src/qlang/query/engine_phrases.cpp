@@ -271,7 +271,7 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
     if (!aggregate_admits(a)) return false;
     if (op == agg::distinct && has_atoms(column)) return false;
     std::vector<ref> kept;
-    if (scope->source.rows >= q_few_rows) add_products(program, &a, &kept);
+    if (scope->source.rows >= q_few_rows) add_products(program, scope->source.rows, &a, &kept);
     aggregates.push_back(a);
     if (other) kept.push_back(std::move(other));
     for (ref& items : kept) column = tal_list_of(std::move(column), std::move(items));
