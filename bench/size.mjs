@@ -1,8 +1,8 @@
 // The benchmark of the field, ten questions by group and five joins, against DuckDB on the same rows: the time and the peak
 // of memory that each question takes beyond the tables. The answers are compared.
-//   tools/build release vorlen && node bench/size.mjs [ROWS] [THREADS] [disk] [limit=MEGABYTES] [WORD]
+//   tools/build release vorlen && node bench/size.mjs [ROWS] [THREADS] [disk] [limit=MEGABYTES] [alone] [WORD]
 // `disk` keeps the tables in files, as each side stores them. `limit` is what either side may take; who takes more is
-// told. With a word, only the questions whose names match it, as a regular expression.
+// told. `alone` leaves DuckDB out. With a word, only the questions whose names match it, as a regular expression.
 import { spawn } from 'node:child_process';
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
@@ -11,9 +11,9 @@ import { DuckDBInstance, inFolder, root } from './duckdb.mjs';
 
 const me = fileURLToPath(import.meta.url);
 const options = process.argv.slice(2), numbers = options.filter(Number).map(Number);
-const [rows = 10_000_000, threads = 8] = numbers, disk = options.includes('disk');
+const [rows = 10_000_000, threads = 8] = numbers, disk = options.includes('disk'), alone = options.includes('alone');
 const limit = Number(options.find(x => x.startsWith('limit='))?.slice(6) ?? 0);
-const word = options.find(x => !Number(x) && x !== 'disk' && !x.startsWith('limit=')) ?? '';
+const word = options.find(x => !Number(x) && !['disk', 'alone'].includes(x) && !x.startsWith('limit=')) ?? '';
 const runs = rows > 20e6 ? 2 : 4;
 
 // Columns are made of the same formulas on both sides: a name, its type, and which numbers below `range` it has. Keys of
@@ -104,16 +104,21 @@ async function peak(pid, work) {
 // Both sides: how a column is made, the tables loaded, and a question asked. It answers with its milliseconds, or with a text
 // when it failed; then it is checked by the number of rows, and the sum of each column that is compared.
 const ours = {
-    column: ({ type, multiplier, range, unique }, n) => {
-        const number = unique ? `(${multiplier}*til ${n})mod ${range}` : `((${multiplier}*til ${n})mod 4294967291)mod ${range}`;
+    column: ({ type, multiplier, range, unique }, from, to) => {
+        const row = `(${from}+til ${to - from})`;
+        const number = unique ? `(${multiplier}*${row})mod ${range}` : `((${multiplier}*${row})mod 4294967291)mod ${range}`;
         return { int: `"i"$${number}`, float: `1e-6*${number}`, factor: `(\`$"id",/:string til ${range})${number}` }[type];
     },
     async load(tables) {
         const open = env => start(root + 'build/release/vorlen', ['-q', '-s', String(threads - 1)], env); // beside its main thread
         let side = open();
         for (const [name, { rows, columns }] of Object.entries(tables)) {
-            await side.ask(`${name}:([]${columns.map(column => `${column.name}:${ours.column(column, rows)}`).join(';')});-1"";`);
-            if (disk) await side.ask(`\`:ours/${name}/ set .Q.en[\`:ours]${name};delete ${name} from\`.;-1"";`);
+            const some = disk ? 10e6 : rows; // what is stored need not fit into memory
+            for (let from = 0; from < rows; from += some) {
+                const made = columns.map(column => `${column.name}:${ours.column(column, from, Math.min(rows, from + some))}`);
+                const put = disk ? `\`:ours/${name}/ upsert .Q.en[\`:ours]` : `${name}:`;
+                await side.ask(`${put}([]${made.join(';')});-1"";`);
+            }
         }
         if (disk) {
             await side.end();
@@ -172,8 +177,9 @@ async function measure(side, [question, check]) {
     await side.rest();
     const before = megabytes(side.pid, 'RssAnon');
     for (let run = 0; run < runs; ++run) {
+        const start = Date.now();
         const [time, memory] = await peak(side.pid, () => side.ask(question));
-        if (!Number(time)) return { failed: time };
+        if (!Number(time)) return { failed: `${time} after ${(Date.now() - start) / 1000} s` };
         sums = JSON.parse(await side.ask(check));
         least = Math.min(least, time), most = Math.max(most, memory - before);
     }
@@ -190,7 +196,7 @@ async function compare(part, tables) {
     const chosen = Object.entries(questions[part]).filter(([name]) => name.match(word));
     if (!chosen.length) return;
     const found = [];
-    for (const who of [ours, theirs]) { // one after the other: the machine may not hold both
+    for (const who of alone ? [ours] : [ours, theirs]) { // one after the other: the machine may not hold both
         const side = await who.load(tables);
         side.rest = () => who.rest(side);
         await side.rest();
@@ -200,12 +206,14 @@ async function compare(part, tables) {
         for (const name of readdirSync('.')) rmSync(name, { recursive: true });
     }
     const [mine, peer] = found;
-    console.log(`\n${rows / 1e6} million rows, ${threads} threads; the tables ${mine.before.toFixed(0)} MB, DuckDB's ${peer.before.toFixed(0)} MB`);
+    console.log(`\n${rows / 1e6} million rows, ${threads} threads; the tables ${mine.before.toFixed(0)} MB` +
+        (peer ? `, DuckDB's ${peer.before.toFixed(0)} MB` : ''));
     chosen.forEach(([name], i) => {
-        const a = mine.results[i], b = peer.results[i];
-        const notes = [a.time > b.time && 'slower', takesMore(a, b) && 'more memory', a.failed && 'failed',
-            limit && a.memory + mine.before > limit && 'beyond the limit', !a.failed && !b.failed && !same(a.sums, b.sums) && 'DIFFERENT ANSWERS'];
-        console.log(`${name.padEnd(26)} ${cell(a)}   DuckDB ${cell(b)}   ${notes.filter(Boolean).join(', ')}`);
+        const a = mine.results[i], b = peer?.results[i];
+        const notes = [limit && a.memory + mine.before > limit && 'beyond the limit', a.failed && 'failed',
+            b && a.time > b.time && 'slower', b && takesMore(a, b) && 'more memory',
+            b && !a.failed && !b.failed && !same(a.sums, b.sums) && 'DIFFERENT ANSWERS'];
+        console.log(`${name.padEnd(26)} ${cell(a)}   ${b ? `DuckDB ${cell(b)}   ` : ''}${notes.filter(Boolean).join(', ')}`);
     });
 }
 
