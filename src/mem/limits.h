@@ -3,9 +3,13 @@
 // addresses (`ulimit -v`) needs no question: the system refuses at once what goes beyond it.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 
 uint64_t tal_physical_memory(); // as much as this process may ever take
 uint64_t tal_swap_space();
+// Of this process, outside of the heap: parts of compressed files that were expanded.
+inline std::atomic<int64_t> tal_expanded_memory = 0;
+
 uint64_t tal_written_memory();   // what this process has of it for itself: pages that were written, swapped ones too
 uint64_t tal_available_memory(); // what can be had now, swap space and cached files included

@@ -144,7 +144,8 @@ int64_t whole_pages(uint64_t data_bytes) {
 
 // What can still be had, without what values were given and have not filled yet.
 int64_t pages_left() {
-    return int64_t(tal_available_memory()) - std::max<int64_t>(0, memory.held - int64_t(tal_written_memory()));
+    const int64_t filled = int64_t(tal_written_memory()) - tal_expanded_memory;
+    return int64_t(tal_available_memory()) - std::max<int64_t>(0, memory.held - filled);
 }
 
 thread_local const void* zeroed;

@@ -12,6 +12,7 @@
 #include "runtime/borrowed_threads.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
+#include "runtime/pool_break.h"
 #include "runtime/progress.h"
 
 namespace {
@@ -185,8 +186,32 @@ bool dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items, bool to_
 
 } // namespace
 
+// In stretches, with breaks in which no other thread's dispatch runs either.
+static bool dispatch_with_breaks(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
+    constexpr int64_t long_stretch = 1 << 21;
+    struct stretch {
+        tal_pool_fn fn;
+        void* argument;
+        int64_t start;
+    };
+    const int64_t some = (long_stretch + items - 1) / items * items;
+    for (int64_t start = 0; start < n; start += some) {
+        stretch here{fn, argument, start};
+        const tal_pool_fn run_stretch = [](void* p, uint32_t worker, int64_t from, int64_t to) {
+            const stretch& s = *static_cast<stretch*>(p);
+            s.fn(s.argument, worker, s.start + from, s.start + to);
+        };
+        if (!dispatch(run_stretch, &here, std::min(some, n - start), items, false)) return false;
+        if (dispatching.exchange(true, std::memory_order_acquire)) continue;
+        tal_pool_break.take();
+        dispatching.store(false, std::memory_order_release);
+    }
+    return true;
+}
+
 bool tal_pool_dispatch(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
-    return dispatch(fn, argument, n, items, false);
+    const bool breaks = tal_pool_break.wanted.load(std::memory_order_relaxed) && !in_task;
+    return breaks ? dispatch_with_breaks(fn, argument, n, items) : dispatch(fn, argument, n, items, false);
 }
 void tal_pool_finish(tal_pool_fn fn, void* argument, int64_t n, int64_t items) {
     dispatch(fn, argument, n, items, true);

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "mem/limits.h"
+#include "mem/pages.h"
 #include "ops/groups/first_codes.h"
 #include "ops/groups/group_pass.h"
 #include "ops/order/radix.h"
@@ -68,11 +69,14 @@ static void put_rows(const Item* from, const uint32_t* place, int64_t n, Item* t
 int64_t grouping::extent_at_once(int64_t code_bytes, int64_t bytes_of_states) const {
     int64_t row_bytes = code_bytes + (wants_places ? int64_t(sizeof(uint32_t)) : 0);
     for (const tal_t* x : plan.inputs) row_bytes += tal_width(x);
+    const int64_t extent = rows.extent(), n = order == group_order::rows ? extent : rows.count();
     int64_t bytes = std::max(bytes_dealt_at_once, bytes_of_states);
-    if (bytes > 4 * bytes_dealt_at_once && bytes < rows.count() * row_bytes)
-        bytes = std::clamp(int64_t(tal_available_memory() / 4), bytes_dealt_at_once, bytes);
-    const int64_t extent = rows.extent(), n = order == group_order::rows ? extent : rows.count(),
-                  times = n * row_bytes / bytes + 1;
+    if (n * row_bytes > bytes_dealt_at_once) {
+        // Each row may also bring a group, and its columns may have to be expanded.
+        const double share = double(row_bytes) / double(2 * row_bytes + plan.state_bytes + bytes_of_entry);
+        bytes = std::clamp(int64_t(double(tal_available_memory() / 2) * share), bytes_dealt_at_once / 8, bytes);
+    }
+    const int64_t times = n * row_bytes / bytes + 1;
     return (extent / times / tal_task_items + 1) * tal_task_items;
 }
 
@@ -314,6 +318,10 @@ outcome grouping::by_table_in_parts(found_groups* out, int64_t parts, int64_t gr
         if (o != outcome::ok) return o;
         const int64_t room = count + some.start[parts]; // as each row may have a group of its own
         fold_states& states = out->states;
+        // What grows is not counted in full before it is filled.
+        const int64_t likely = std::min(room, 2 * std::max(groups, count.load())) - count;
+        if (from && likely > 0 && !tal_vm_has_room(size_t(likely * (plan.state_bytes + bytes_of_entry))))
+            return outcome::oom;
         if (room > states.capacity() && !(from ? states.grow(room) : states.open(plan, room))) return outcome::oom;
         // Where all rows come at once, what belongs to a part's groups begins where its rows do.
         const bool once = !from && to == extent;

@@ -11,12 +11,15 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include "mem/limits.h"
+#include "mem/pages.h"
 #include "ops/rows/stretches.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/run/run_text.h"
 #include "qlang/values/damage.h"
 #include "runtime/pool.h"
+#include "runtime/pool_break.h"
 #include "vec/str.h"
 
 namespace {
@@ -24,7 +27,7 @@ namespace {
 constexpr int64_t page = 4096, huge_page = 2 << 20;
 constexpr size_t in_pages(size_t bytes, size_t size = page) { return (bytes + size - 1) / size * size; }
 
-std::atomic<int64_t> mapped, expanded_blocks;
+std::atomic<int64_t> mapped, expanded_blocks, expanded_bytes;
 std::atomic<bool> damaged;
 
 //   | own page      | file: header of its own, items ...
@@ -95,6 +98,8 @@ char* file_of(const tal_t* v) { return reinterpret_cast<char*>(const_cast<tal_t*
 enum : uint8_t { CLOSED, READY, OPEN, DAMAGED }; // a part; READY: all of it was expanded, aside
 enum : uint8_t { PACKED, TAKEN, EXPANDED };      // a block; TAKEN: a thread is at it
 
+constexpr int64_t worth_telling = 32 << 20; // bytes that are expanded
+
 struct zipped_part {
     std::atomic<int64_t> expanded = 0; // blocks
     std::atomic<bool> sound = true;
@@ -126,6 +131,7 @@ struct zipped_column {
     std::unique_ptr<std::atomic<uint8_t>[]> block_states;
     std::atomic<int64_t> found = 1; // so many of the file's blocks are known
     std::mutex finding, moving;     // the latter is held while parts go to their places, or have to stay
+    bool read_whole = false;        // just now
     zipped_column* next = nullptr;
 
     int64_t last_part() const { return part_of(zip.length - 1); }
@@ -134,6 +140,12 @@ struct zipped_column {
     int64_t end_block(int64_t part) const { return part ? std::min(part * blocks, int64_t(zip.blocks.size())) : 1; }
     char* aside(int64_t part) const { return workshop + (begin(part) - data); }
     char* begin(int64_t part) const { return data + first_block(part) * zip.block; }
+    bool is_too_large() const { return bytes > worth_telling && bytes > tal_available_memory() / 2; } // to be all there
+    int64_t expanded(int64_t from_part = 1) const {                                                   // bytes
+        int64_t all = 0;
+        for (int64_t part = from_part; part <= last_part(); ++part) all += parts[part].expanded;
+        return all * zip.block;
+    }
     size_t room_of(int64_t part) const { // none for the second of a column whose parts are single blocks
         return in_pages(size_t(std::min(end_block(part) * zip.block, zip.length) - first_block(part) * zip.block));
     }
@@ -203,6 +215,8 @@ void expand_block(zipped_column& c, int64_t block) {
     c.block_states[block] = EXPANDED;
     c.block_states[block].notify_all();
     ++expanded_blocks;
+    expanded_bytes += c.zip.block;
+    tal_expanded_memory += c.zip.block;
     if (++part.expanded < c.end_block(number) - c.first_block(number)) return;
     part.state = READY;
     part.state.notify_all();
@@ -233,6 +247,8 @@ bool move_ready(zipped_column& c, int64_t number, bool patient) {
     return true;
 }
 
+std::atomic<int> opening; // threads
+
 // False when it is damaged. Whoever has read up to here will read on, so as much again is expanded with it. Idle threads
 // of the pool help. Those that work on a column together need the same part at the same time: while they would have to
 // wait, they expand what comes next.
@@ -246,6 +262,10 @@ bool open_part(zipped_column& c, int64_t number) {
     }
     const int64_t first = c.first_block(number), wanted = c.end_block(end - 1),
                   last = std::min(wanted + ahead, int64_t(c.zip.blocks.size()));
+    struct busy { // whoever needs this part is not to lose others meanwhile
+        busy() { ++opening; }
+        ~busy() { --opening; }
+    } here;
     if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
         (void)parallel_each(wanted - first, [&](uint32_t, int64_t i) { expand_block(c, first + i); });
     for (int64_t next = first; state < OPEN;) {
@@ -307,11 +327,12 @@ struct whole_reading {
 
 void* begin_stretches(const tal_t* v) {
     zipped_column* c = v->spare & ZIPPED ? column_at(v + 1) : nullptr;
-    if (!c || c->ends || c->bytes < huge_page) return nullptr;
+    if (!c || c->ends || c->bytes < huge_page || c->is_too_large()) return nullptr;
     std::unique_lock lock(c->moving, std::try_to_lock);
     if (!lock) return nullptr;
     for (int64_t part = 1; part <= c->last_part(); ++part)
         if (c->parts[part].state != CLOSED) return nullptr;
+    c->read_whole = true;
     return new whole_reading{*c, std::move(lock), {}};
 }
 
@@ -333,6 +354,7 @@ const char* find_stretch(void* reading, const char* from, const char* to) {
 
 void end_stretches(void* reading) {
     zipped_column& c = static_cast<whole_reading*>(reading)->column;
+    c.read_whole = false;
     delete static_cast<whole_reading*>(reading);
     for (int64_t part = 1; part <= c.last_part(); ++part)
         if (c.parts[part].state == READY && c.parts[part].sound) move_ready(c, part, true);
@@ -348,6 +370,43 @@ void bring_only(const tal_t* v, const char* from, const char* to) {
     char* first = reinterpret_cast<char*>(uintptr_t(from) & ~uintptr_t(page - 1));
     if (first < c->data()) first = c->data();
     if (first < to) madvise(first, size_t(to - first), MADV_WILLNEED);
+}
+
+// All but the first part as it was in the beginning. Whoever reads on expands it again: nobody writes to a mapped column.
+void close_again(zipped_column& c) {
+    const int64_t last = c.last_part();
+    bool can_close = c.parts[0].state == OPEN;
+    for (int64_t part = 1; part <= last; ++part) can_close = can_close && c.parts[part].state != DAMAGED;
+    char* const workshop = can_close ? reserve_aligned(c.bytes, PROT_READ | PROT_WRITE, 0) : nullptr;
+    if (!workshop) return;
+    const size_t kept = size_t(c.zip.block), others = c.bytes - kept;
+    munmap(workshop, kept);
+    madvise(workshop + kept, others, MADV_HUGEPAGE);
+    for (int64_t part = 1; part <= last; ++part)
+        if (c.parts[part].state != OPEN && c.room_of(part)) munmap(c.aside(part), c.room_of(part));
+    if (mmap(c.data + kept, others, PROT_NONE, anonymous | MAP_FIXED, -1, 0) == MAP_FAILED) no_memory();
+    c.workshop = workshop;
+    tal_expanded_memory -= c.expanded();
+    std::fill(&c.block_states[1], &c.block_states[0] + c.zip.blocks.size(), PACKED);
+    for (int64_t part = 1; part <= last; ++part) {
+        c.parts[part].expanded = 0;
+        c.parts[part].sound = true;
+        c.parts[part].state = CLOSED;
+    }
+}
+
+// What is read once, from end to end, need not stay: it goes when it has taken as much memory as is left. Called while
+// nobody reads.
+void give_back() {
+    static int64_t known = 0;
+    if (expanded_bytes - known < worth_telling || opening) return;
+    known = expanded_bytes;
+    const std::lock_guard lock(columns_change);
+    int64_t all = 0;
+    for (const zipped_column* c = columns; c; c = c->next) all += c->data ? c->expanded() : 0;
+    if (all < worth_telling || tal_vm_has_room(size_t(all))) return;
+    for (zipped_column* c = columns; c; c = c->next)
+        if (c->data && !c->read_whole && c->expanded() >= huge_page) close_again(*c);
 }
 
 // The column that has this address, if it is a plain one; the lock is held.
@@ -414,6 +473,7 @@ failure found_damage() {
             if (c->parts[part].state != DAMAGED) continue;
             mmap(c->begin(part), c->room_of(part), PROT_NONE, anonymous | MAP_FIXED, -1, 0);
             std::fill(&c->block_states[c->first_block(part)], &c->block_states[c->end_block(part)], PACKED);
+            tal_expanded_memory -= c->parts[part].expanded * c->zip.block;
             c->parts[part].expanded = 0;
             c->parts[part].sound = true;
             c->parts[part].state = CLOSED;
@@ -439,11 +499,12 @@ void unmap(tal_t* v) {
             munmap(c->aside(part), closed);
             is_kept = false;
         }
+        tal_expanded_memory -= c->expanded(0);
         const size_t first_part = size_t(c->zip.block);
         if (is_kept && left_behind.keep(file + first_part, bytes - first_part)) bytes = first_part;
         mapped -= int64_t(c->bytes - bytes);
         c->data = nullptr;
-        --in_use;
+        if (!--in_use) tal_pool_break.wanted = false;
         c->file = {};
         c->zip = {};
         ends = std::move(c->ends);
@@ -466,6 +527,7 @@ bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigactio
 
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
+    tal_pool_break.take = give_back;
     mapped_stretches = {begin_stretches, find_stretch, end_stretches, bring_only};
     q_damage_found = found_damage;
     q_collect_pages = q_column_collect;
@@ -531,6 +593,7 @@ static zipped_column* closed_pages(q_mapped_file file, q_io_zip_map zip, ref end
         const std::lock_guard lock(columns_change);
         if (in_use == most_columns) return give_up();
         ++in_use;
+        if (int64_t(bytes) >= worth_telling) tal_pool_break.wanted = true;
         for (c = columns; c && c->data; c = c->next) {
         }
         const bool fresh = !c;
