@@ -1,5 +1,6 @@
 // Calls of built-in words, `count s` and `x xexp 2`. Most are given plain values, atoms or typed vectors, which every word
 // takes as they are: then its function is called at once. `not`, `neg` and `null` of a number don't need even that.
+#include <charconv>
 #include <cmath>
 
 #include "qlang/run/call.h"
@@ -59,6 +60,12 @@ const tal_t* vector_of(q_out x) {
     const auto* v = reinterpret_cast<const tal_t*>(x.word);
     return x.word >= val::boxed && v->type > 0 && v->type < TAL_ENUM ? v : nullptr;
 }
+bool quick_string(q_out x, val& out) {
+    if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
+    char digits[24];
+    const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;
+    return out = val(tal_charv({digits, size_t(end - digits)})), !out.failed();
+}
 // Of a plain dictionary, which is no namespace.
 bool quick_key(q_out x, val& out) {
     const auto* d = reinterpret_cast<const tal_t*>(x.word);
@@ -112,6 +119,11 @@ bool quick_cast(q_out x, q_out y, val& out) {
         const auto* kind = reinterpret_cast<const tal_t*>(x.word);
         if (x.word < val::boxed) return false;
         const bool symbol = kind->type == -TAL_SYM && tal_sym_text(kind->i64).empty();
+        const std::string_view letters = chars_of(text);
+        if (symbol && (letters.empty() || (letters.front() != ' ' && letters.back() != ' '))) { // nothing to trim
+            const int64_t id = tal_sym_intern(letters);
+            return id >= 0 && (out = val::of_sym(id), true);
+        }
         const int8_t type = symbol                     ? TAL_SYM
                             : kind->type != -TAL_CHARV ? 0
                             : kind->u8 == 'J'          ? TAL_I64
@@ -210,7 +222,7 @@ constexpr quick_row<quick_word> quick_words[] = { // by their inner names
     word_row<quick_not>("not"),          word_row<quick_neg>("neg"),        word_row<quick_null>("nil?"),
     word_row<quick_abs>("abs"),          word_row<quick_sqrt>("sqrt"),      word_row<quick_count>("count"),
     word_row<quick_end<false>>("first"), word_row<quick_end<true>>("last"), word_row<quick_floor>("floor"),
-    word_row<quick_key>("key")};
+    word_row<quick_key>("key"),          word_row<quick_string>("string")};
 
 template <class Row>
 auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {

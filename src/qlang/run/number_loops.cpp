@@ -28,6 +28,7 @@ enum : uint16_t {
     cell,   // to: a[b;c], with c in the step behind
     store,  // a[b]: to
     put,    // a[b;c]: to
+    amend,  // a[b] op: to, with op in the step behind
     push,   // to,:a, which is local b
     word,   // to: f a, where constant b points to f
     pair,   // to: f[a;b], with f in the step behind
@@ -161,6 +162,8 @@ private:
         return verb && (n.run == verb->with_constant.choose || n.run == verb->with_local.choose);
     }
 
+    static bool is_false(const q_node& n) { return n.kind == Q_RUN_CONST && n.value->type == -TAL_B8 && !n.value->u8; }
+
     // The register that has its value, or -1. `want` is where the value had best be.
     int expression(const q_node& n, int want = -1) {
         if (n.kind == Q_RUN_LOCAL) return local(n.slot);
@@ -238,6 +241,14 @@ private:
     bool test(const q_node& n, bool sense, int to, const q_node* loop = nullptr) {
         begin({.node = &n, .loop = loop, .condition = true});
         const size_t mine = points.size() - 1;
+        if (sense && is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
+            const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
+            if (second < 0 || points.size() - 1 != mine) return false;
+            steps[size_t(second)].to = uint16_t(to);
+            steps[size_t(first)].to = here();
+            points[mine].yes = uint16_t(to);
+            return true;
+        }
         const int at = branch(n, sense);
         if (at < 0 || points.size() - 1 != mine) return false;
         steps[size_t(at)].to = uint16_t(to);
@@ -311,11 +322,13 @@ private:
         const int last = expression(*n.kids[levels]);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
-        int value = y;
-        if (n.value) {
-            value = levels == 1 ? one_step(item, -1, list, last) : one_cell(-1, list, first, last);
-            value = one_step(verbs + int(*n.row->dyadic.op), -1, value, y);
+        if (n.value && levels == 1) {
+            emit(amend, y, list, last);
+            emit(aside, 0, 0, int(*n.row->dyadic.op));
+            return true;
         }
+        const int value =
+            n.value ? one_step(verbs + int(*n.row->dyadic.op), -1, one_cell(-1, list, first, last), y) : y;
         emit(levels == 1 ? store : put, value, list, first);
         if (levels == 2) emit(aside, 0, last);
         return true;
@@ -413,6 +426,15 @@ template <tal_op Op>
     default: return {};
     }
 }
+// The place of a number under a symbol; none for other dictionaries.
+inline int64_t* entry_of(const tal_t* x, const q_out& at) {
+    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
+    if (at.word != val::sym || keys->type != TAL_SYM || (values->type != TAL_I64 && values->type != TAL_F64))
+        return nullptr;
+    const int64_t i = tal_keys_find(keys, at.payload);
+    return uint64_t(i) < uint64_t(values->len) ? tal_data<int64_t>(values) + i : nullptr;
+}
+
 [[gnu::noinline]] q_out part_of(tal_t* x, q_out at) {
     if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
     return x->type == TAL_DICT || is_collection(x) ? other_item(q_place(x, at)) : q_out{};
@@ -424,6 +446,10 @@ template <tal_op Op>
     if (at.word == val::i64 && is_collection(v) && uint64_t(i) < uint64_t(v->len)) {
         if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[i]};
         if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[i]};
+    }
+    if (v->type == TAL_DICT) {
+        if (const int64_t* number = entry_of(v, at))
+            return {tal_items(v)[1]->type == TAL_I64 ? val::i64 : val::f64, *number};
     }
     return part_of(v, at);
 }
@@ -444,9 +470,34 @@ bool store_item(const item_place& place, const q_out& x) {
     const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
     return small && (tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true);
 }
+[[gnu::noinline]] bool amend_other(tal_op op, tal_t* x, q_out at, q_out y) {
+    const item_place place = own_place(x, at);
+    const q_out old = other_item(place);
+    q_out next;
+    return old.word && old.word < val::boxed && on_others(op, old, y, next) && store_item(place, next);
+}
+// `a[b]+:y`: most count.
+[[gnu::always_inline]] inline bool amend_at(tal_op op, const q_out& list, const q_out& at, const q_out& y) {
+    tal_t* v = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed) return false;
+    int64_t* number = nullptr;
+    if (op == tal_op::add && y.word == val::i64) {
+        if (held_alone(v, TAL_I64) && at.word == val::i64 && uint64_t(at.payload) < uint64_t(v->len))
+            number = tal_data<int64_t>(v) + at.payload;
+        else if (held_alone(v, TAL_DICT) && held_alone(tal_items(v)[1], TAL_I64)) number = entry_of(v, at);
+    }
+    if (!number || *number == INT64_MIN || y.payload == INT64_MIN) return amend_other(op, v, at, y);
+    const int64_t sum = int64_t(uint64_t(*number) + uint64_t(y.payload));
+    if (sum == INT64_MIN) return amend_other(op, v, at, y); // which marks the null
+    return *number = sum, true;
+}
 [[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
+    if (at.word == val::sym && x.word == val::i64 && x.payload != INT64_MIN && held_alone(v, TAL_DICT) &&
+        held_alone(tal_items(v)[1], TAL_I64)) {
+        if (int64_t* number = entry_of(v, at)) return *number = x.payload, true;
+    }
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 
@@ -476,14 +527,11 @@ private:
 };
 
 // clang-format off
-#ifndef __clang__
-[[gnu::optimize("no-crossjumping", "no-gcse")]] // which would make one jump of all again
-#endif
 q_out run_steps(const number_loop& loop, tal_t** locals) {
-    // Each step jumps to the next by itself, which the processor foresees better than one jump for all.
+    // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&cell_,      &&store_,
-        &&put_,       &&push_,      &&word_,      &&pair_,      &&turns_,     &&again_,     &&holds_,
+        &&put_,       &&amend_,       &&push_,      &&word_,      &&pair_,      &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -591,6 +639,9 @@ put_: {
     if (r(at->a).word < val::boxed || !store_item(own_place(x, r(at->b), r(at[1].a)), r(at->to))) goto aside_;
     GO(at + 2);
 }
+amend_:
+    if (!amend_at(tal_op(at[1].b / sizeof(q_out)), r(at->a), r(at->b), r(at->to))) goto aside_;
+    GO(at + 2);
 push_:
     if (!append_number(locals[at->b], r(at->a))) goto aside_;
     r(at->to) = look_at(locals[at->b]); // it may have moved
