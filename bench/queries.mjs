@@ -154,8 +154,6 @@ const queries = {
     'greatest text by symbol': ['select last asc text by s100 from t', 'select s100, max(text) from t group by s100'],
     'rows of each value': ['group t`k10k', 'select k10k, list(rowid) from t group by k10k'],
     'values of each symbol': ['select v by s10k from t', 'select s10k, list(v) from t group by s10k'],
-    'sum by a day\'s symbols, pivoted': ['P:asc exec distinct s100 from t;exec P#(s100!w)by k:k10k from t',
-        `select k10k, ${Array.from({ length: 100 }, (_, i) => `last(w) filter (where s100='s${i}') s${i}`)} from t group by k10k`],
     'pivot of sorted symbols': ['exec(asc distinct t`s100)#s100!w by k:k10k from t',
         `select k10k, ${Array.from({ length: 100 }, (_, i) => `first(w) filter (where s100='s${i}') s${i}`)} from t group by k10k`],
 };
@@ -198,7 +196,8 @@ for (const million of numbers.length ? numbers : [10, 100]) {
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);
         for (const [name, [query, sql]] of chosen) {
             let mine = Infinity, theirs = Infinity;
-            for (let run = 0; run < (million > 20 ? 3 : 5); ++run) {
+            const begin = Date.now();
+            for (let run = 0; run < (million > 20 ? 3 : 5) && (!run || Date.now() - begin < 2000); ++run) {
                 mine = Math.min(mine, await ours(query));
                 theirs = Math.min(theirs, await best(database, sql, 1));
             }

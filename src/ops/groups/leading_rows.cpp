@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ops/order/sort_key.h"
+#include "ops/rows/texts.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
@@ -15,20 +16,37 @@ struct entry {
     int64_t row;   // -1: none yet
 };
 
-// Behind those that are equal.
-void enter(entry* kept, int64_t count, entry mine) {
-    int64_t at = count - 1;
-    for (; at > 0 && (kept[at - 1].row < 0 || kept[at - 1].word > mine.word); --at) kept[at] = kept[at - 1];
-    kept[at] = mine;
-}
-bool belongs(const entry& last, uint64_t word) { return word < last.word || last.row < 0; }
+// The order of rows by their words; texts that agree in those are compared.
+class row_order {
+public:
+    row_order(const sort_key& key, tal_t* column, bool descending)
+        : key(key), all(column), descending(descending), text(key.is_text()) {}
+
+    bool before(const entry& a, const entry& b) const {
+        if (b.row < 0 || a.word != b.word) return b.row < 0 || a.word < b.word;
+        return text && key.goes_on(a.word, 0) && (descending ? all[b.row] < all[a.row] : all[a.row] < all[b.row]);
+    }
+    // Behind those that are equal.
+    void enter(entry* kept, int64_t count, const entry& mine) const {
+        if (!before(mine, kept[count - 1])) return;
+        int64_t at = count - 1;
+        for (; at > 0 && before(mine, kept[at - 1]); --at) kept[at] = kept[at - 1];
+        kept[at] = mine;
+    }
+
+private:
+    const sort_key& key;
+    const texts all;
+    const bool descending, text;
+};
 
 } // namespace
 
 tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int64_t>* rows) const {
     sort_key key;
     if (tal_err_t status = key.open(column, descending, nulls_first)) return status;
-    if (!key.one_word()) return TAL_ERR_TYPE;
+    if (!key.one_word() && !key.is_text()) return TAL_ERR_TYPE;
+    const row_order order(key, column, descending);
     const int64_t n = column->len, places = groups.count * count;
     const int64_t chunks = std::clamp<int64_t>(n / (4 * places + 1), 1, tal_pool_threads());
     const int64_t chunk = (n + chunks - 1) / chunks;
@@ -45,18 +63,14 @@ tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int
         for (int64_t at = c * chunk; at < end && !tal_interrupted(); at += block) {
             const int64_t some = std::min(block, end - at);
             key.words(at, some, 0, word);
-            for (int64_t i = 0; i < some; ++i) {
-                entry* const first = mine + group[at + i] * count;
-                if (belongs(first[count - 1], word[i])) enter(first, count, {word[i], at + i});
-            }
+            for (int64_t i = 0; i < some; ++i) order.enter(mine + group[at + i] * count, count, {word[i], at + i});
         }
     });
     if (!done || tal_interrupted()) return TAL_ERR_CANCEL;
     for (int64_t c = 1; c < chunks; ++c) {
         for (int64_t g = 0; g < groups.count; ++g) {
-            entry* const first = &kept[g * count];
             for (const entry* e = &kept[c * places + g * count]; e < &kept[c * places + (g + 1) * count]; ++e) {
-                if (e->row >= 0 && belongs(first[count - 1], e->word)) enter(first, count, *e);
+                if (e->row >= 0) order.enter(&kept[g * count], count, *e);
             }
         }
     }

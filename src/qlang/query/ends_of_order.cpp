@@ -82,14 +82,16 @@ std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_gr
     const ref column = scope.eval(tal_items(sorted)[1]);
     if (column.failed() || !is_collection(column) || column->len != scope.count()) return std::nullopt;
     const bool greatest = (way == q_sorts::downwards) == (end > 0);
-    if (column->type == TAL_STR) {
+    const leading_rows one{1, greatest, !greatest};
+    if (column->type == TAL_STR && !one.are_few(column->len, groups.count())) {
         const ref arranged = arrange(column, groups.numbers);
         return arranged.failed() ? arranged.share() : text_extremes_by_group(arranged, groups.numbers, greatest);
     }
     // 0 and -0 are equal, and the last of them is another one than the first.
     const bool real = column->type == TAL_F32 || column->type == TAL_F64 || column->type == TAL_DATETIME;
-    if (!tal_is_vector(column) || column->type > TAL_TIME || (real && end < 0)) return std::nullopt;
-    return items_of(column, {1, greatest, !greatest}, column, groups);
+    const bool known = column->type == TAL_STR || (tal_is_vector(column) && column->type <= TAL_TIME);
+    if (!known || (real && end < 0)) return std::nullopt;
+    return items_of(column, one, column, groups);
 }
 
 // `time v?max v`: what stands beside the greatest item, or the least.
