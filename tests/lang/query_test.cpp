@@ -73,8 +73,9 @@ struct query_maker {
             return "(select {from: " + source(depth + 1) + " by: b a: (max a) f: (sum f) s: (first s) w: (last w)})";
         case 5:
         case 6:
-            return "(" + one_of({"inner-join ", "left-join ", "anti-join "}) + source(depth + 1) + " " +
-                   one_of({"u", "(select {from: u where: (> more 1)})"}) + " [" + one_of({"s", "a", "s a"}) + "])";
+            return "(" + one_of({"inner-join [", "left-join [", "anti-join [", "asof-join ["}) +
+                   one_of({"s", "a", "s a"}) + "] " + source(depth + 1) + " " +
+                   one_of({"u", "(select {from: u where: (> more 1)})"}) + ")";
         default: return "t";
         }
     }

@@ -10,8 +10,6 @@
 #include "lang/query/joins.h"
 #include "lang/values.h"
 #include "ops/joins/window.h"
-#include "ops/plan/plan.h"
-#include "ops/rows/gather.h"
 #include "ops/rows/parts.h"
 #include "vec/sym.h"
 
@@ -27,23 +25,6 @@ bool names_in(const tal_t* x, std::vector<int64_t>* out) {
     }
     return true;
 }
-
-// The key columns of both tables, the time's among them.
-struct joined_columns {
-    std::vector<tal_t*> left, right;
-    join_keys keys;
-
-    // Without the last one, which is the time.
-    bool open(const tal_t* x, const tal_t* y, const std::vector<int64_t>& names) {
-        for (const int64_t name : names) {
-            left.push_back(tal_table_get_col(x, name));
-            right.push_back(tal_table_get_col(y, name));
-            if (!left.back() || !right.back()) return false;
-        }
-        keys = {left.data(), right.data(), int(names.size()) - 1, tal_table_nrows(x), tal_table_nrows(y)};
-        return true;
-    }
-};
 
 ref joined(const read_join& join) {
     plan steps;
@@ -68,13 +49,8 @@ ref window_as_of(tal_t* const* args) {
     return joined(read_join{plan_join::as_of, args[0], args[1], std::move(names)});
 }
 
-// An output: a word and a column of the right table.
-struct window_total {
-    int64_t name;
-    agg op;
-    tal_t* column;
-};
-failure read_totals(const tal_t* dict, const tal_t* table, std::vector<window_total>* out) {
+// Outputs: a word and a column of the right table.
+failure read_totals(const tal_t* dict, const tal_t* table, plan& steps, plan_uses* out) {
     if (dict->type != TAL_DICT || tal_dict_keys(dict)->type != TAL_SYM) return {};
     for (int64_t i = 0; i < tal_dict_len(dict); ++i) {
         tal_t* form = tal_items(tal_dict_vals(dict))[i];
@@ -89,7 +65,9 @@ failure read_totals(const tal_t* dict, const tal_t* table, std::vector<window_to
                             column->type != TAL_GUID && column->type != TAL_CHARV && column->type != TAL_DATETIME;
         if (total.op != agg::count && !number)
             return tal_error("type", "window-join: aggregation source must be numeric, got %s", type_name(column));
-        out->push_back({tal_sym_at(tal_dict_keys(dict), i), total.op, column});
+        out->push_back({.step = steps.column(tal_items(form)[1]->i64),
+                        .name = tal_sym_at(tal_dict_keys(dict), i),
+                        .total = total.op});
     }
     if (int64_t(out->size()) > query_columns_max)
         return tal_error("limit", "window-join: at most 16 outputs, got %lld", (long long)out->size());
@@ -97,7 +75,7 @@ failure read_totals(const tal_t* dict, const tal_t* table, std::vector<window_to
 }
 
 ref join_in_windows(tal_t* const* args, tal_t* totals, bool prevailing) {
-    const tal_t *x = args[2], *y = args[3];
+    tal_t *x = args[2], *y = args[3];
     if (!both_tables(x, y)) return no_tables("window-join", x, y);
     std::vector<int64_t> names;
     names_in(args[0], &names);
@@ -106,33 +84,24 @@ ref join_in_windows(tal_t* const* args, tal_t* totals, bool prevailing) {
                          (long long)names.size());
     if (!tal_table_get_col(x, names.back()) || !tal_table_get_col(y, names.back()))
         return tal_error("domain", "window-join: time key column not found in both tables");
-    joined_columns columns;
-    if (!columns.open(x, y, names))
-        return tal_error("domain", "window-join: equality key column not found in both tables");
-    std::vector<window_total> wanted;
-    if (failure problem = read_totals(totals, y, &wanted)) return problem;
+    plan steps;
+    plan_uses keys, wanted;
+    for (const int64_t name : names) {
+        if (!tal_table_get_col(x, name) || !tal_table_get_col(y, name))
+            return tal_error("domain", "window-join: equality key column not found in both tables");
+        keys.push_back({steps.column(name)});
+    }
+    if (failure problem = read_totals(totals, y, steps, &wanted)) return problem;
 
     const bool pair = is_collection(args[1]) && args[1]->len > 1;
     const ref low = pair ? collection_elem(args[1], 0) : tal_null(),
               high = pair ? collection_elem(args[1], 1) : tal_null();
     for (const tal_t* bound : {low.get(), high.get()}) {
-        if (!tal_is_vector(bound) || bound->len != columns.keys.left_rows)
+        if (!tal_is_vector(bound) || bound->len != tal_table_nrows(x))
             return tal_error("domain", "window-join: intervals must be [lo hi] vectors matching left row count");
     }
-    row_windows windows;
-    if (failure problem = join_windows(columns.keys, columns.right.back(), low, high, prevailing, &windows))
-        return problem;
-    ref out = share(const_cast<tal_t*>(x));
-    for (const window_total& total : wanted) {
-        const ref source = total.op == agg::count || !windows.rows
-                               ? share(total.column)
-                               : gather(total.column, tal_data<int64_t>(windows.rows), windows.rows->len);
-        const ref column = source.failed() ? source.share() : total_windows(total.op, source, windows);
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), total.name, column);
-        if (out.failed()) return out;
-    }
-    return out;
+    const int left = steps.table(x), right = steps.table(y);
+    return steps.run(steps.window_join(left, right, std::move(keys), low, high, std::move(wanted), prevailing));
 }
 
 ref window_join(tal_t** args, int64_t n, const talric_place& place, bool prevailing) {
@@ -193,13 +162,6 @@ ref tal_left_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, plan_j
 ref tal_inner_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, plan_join::inner); }
 ref tal_anti_join_fn(tal_t** args, int64_t n) { return join_rows(args, n, std::nullopt); }
 
-std::optional<read_join> join_of(const tal_t* word) {
-    const tal_vary_fn body = word && word->type == TAL_VARY ? tal_fn_body_n(word) : nullptr;
-    if (body == tal_left_join_fn) return read_join{plan_join::left};
-    if (body == tal_inner_join_fn) return read_join{plan_join::inner};
-    return body == tal_anti_join_fn ? std::optional(read_join{}) : std::nullopt;
-}
-
 ref tal_window_join_fn(tal_t** args, int64_t n, const talric_place& place) { return window_join(args, n, place, true); }
 ref tal_window_join1_fn(tal_t** args, int64_t n, const talric_place& place) {
     return window_join(args, n, place, false);
@@ -235,4 +197,12 @@ ref tal_asof_join_fn(tal_t** args, int64_t n) {
                                                         : "asof-join: equality key column not found");
     }
     return joined(read_join{plan_join::as_of, args[1], args[2], std::move(names)});
+}
+
+std::optional<read_join> join_of(const tal_t* word) {
+    const tal_vary_fn body = word && word->type == TAL_VARY ? tal_fn_body_n(word) : nullptr;
+    if (body == tal_left_join_fn) return read_join{plan_join::left};
+    if (body == tal_inner_join_fn) return read_join{plan_join::inner};
+    if (body == tal_asof_join_fn) return read_join{plan_join::as_of};
+    return body == tal_anti_join_fn ? std::optional(read_join{}) : std::nullopt;
 }

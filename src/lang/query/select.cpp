@@ -117,8 +117,7 @@ bool only_counts(const talric_query& query) {
            (!query.take || query.nearest);
 }
 
-ref answer(const talric_query& query, const query_steps& rows, int step, bool improves) {
-    if (improves) step = rows.steps.improve(step);
+ref answer(const talric_query& query, const query_steps& rows, int step) {
     if (!only_counts(query)) return rows.run(step);
     const plan_rows found = rows.run_rows(step);
     return found.failed() ? found.table.share() : tal_i64(found.rows.count());
@@ -129,7 +128,7 @@ ref select_from(talric_query& query, tal_t* table) {
     query_steps rows(query, steps, steps.table(table), table);
     int step;
     if (failure problem = describe_select(query, rows, &step)) return problem;
-    return answer(query, rows, step, tal_table_nrows(table) >= talric_query_improved_from);
+    return answer(query, rows, step);
 }
 
 // A query of a query or a join, as one plan with it. Absent when it is to be asked step by step, which also tells best
@@ -148,7 +147,7 @@ ref select_at_once(const talric_place& place, tal_t** args) {
         const bool plain = !write_out_functions(query, from.table) && !query.calls_by_row;
         query_steps rows(query, steps, from.step, from.table);
         if (plain && !describe_select(query, rows, &step) && !steps.numbers_rows(before)) {
-            ref found = answer(query, rows, step, true);
+            ref found = answer(query, rows, step);
             if (!found.failed()) return found;
         }
     }

@@ -282,6 +282,11 @@ failure query_steps::where() {
 // ---- runs --------------------------------------------------------------------------------------------------
 
 plan_rows query_steps::run_rows(int step) const {
+    int64_t read = 0;
+    for (int s = 0; s < steps.size(); ++s) {
+        if (steps[s].op == plan_op::table) read += tal_table_nrows(steps[s].value);
+    }
+    if (read >= talric_query_improved_from) step = steps.improve(step);
     const void* wrong = nullptr;
     plan_rows found = steps.rows(step, &wrong);
     if (found.failed() && wrong) note_failure(query.place, static_cast<const tal_t*>(wrong));

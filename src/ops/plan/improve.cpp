@@ -28,7 +28,7 @@ public:
             input = table(input);
             if (input < 0) return input;
         }
-        if (s.op != plan_op::join && s.op != plan_op::antijoin) { // their keys belong to two tables
+        if (opcode(s.op).inputs == 1) { // else their keys belong to two tables
             for (plan_use& use : s.uses) {
                 if (use.step >= 0) use.step = folded(s.tables[0], use.step);
                 if (use.other >= 0) use.other = folded(s.tables[0], use.other);

@@ -1,7 +1,7 @@
 // Rows of two tables side by side, each column gathered once.
 #include <algorithm>
 
-#include "ops/joins/join.h"
+#include "ops/joins/window.h"
 #include "ops/plan/run.h"
 #include "ops/rows/collect.h"
 
@@ -12,13 +12,13 @@ struct join_sides {
     std::vector<ref> columns;
     std::vector<tal_t*> left, right;
 
-    failure open(plan_run& run, const plan_step& step) {
+    failure open(plan_run& run, const plan_step& step, size_t keys) {
         x = run.rows(step.tables[0]);
         if (x.failed()) return x.table.share();
         y = run.rows(step.tables[1]);
         if (y.failed()) return y.table.share();
         row_values of_left(run, x), of_right(run, y);
-        for (const plan_use& use : step.uses) {
+        for (const plan_use& use : std::span(step.uses).first(keys)) {
             left.push_back(columns.emplace_back(of_left.column(use.step)));
             if (columns.back().failed()) return std::move(columns.back());
             right.push_back(columns.emplace_back(of_right.column(use.other < 0 ? use.step : use.other)));
@@ -35,8 +35,8 @@ struct join_sides {
 
 plan_rows run_join(plan_run& run, const plan_step& step, int64_t most) {
     join_sides sides;
-    if (failure problem = sides.open(run, step)) return problem;
     const size_t count = step.uses.size();
+    if (failure problem = sides.open(run, step, count)) return problem;
     row_pairs pairs;
     failure problem;
     if (step.kind >= plan_join::as_of) {
@@ -84,7 +84,7 @@ plan_rows run_join(plan_run& run, const plan_step& step, int64_t most) {
 
 plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t) {
     join_sides sides;
-    if (failure problem = sides.open(run, step)) return problem;
+    if (failure problem = sides.open(run, step, step.uses.size())) return problem;
     const ref first = join_first(sides.keys(step.uses.size()));
     const ref none = tal_i64(0);
     if (none.failed()) return none.share();
@@ -93,4 +93,26 @@ plan_rows run_antijoin(plan_run& run, const plan_step& step, int64_t) {
     if (sides.x.rows.ascending()) sides.x.rows = sides.x.rows.keep(tal_data<uint8_t>(alone));
     else if (failure problem = sides.x.choose(true_positions(alone))) return problem;
     return std::move(sides.x);
+}
+
+plan_rows run_window_join(plan_run& run, const plan_step& step, int64_t) {
+    join_sides sides;
+    const size_t count = size_t(step.count);
+    if (failure problem = sides.open(run, step, count)) return problem;
+    const tal_t *low = tal_items(step.value)[0], *high = tal_items(step.value)[1];
+    row_windows windows;
+    if (failure problem = join_windows(sides.keys(count - 1), sides.right.back(), const_cast<tal_t*>(low),
+                                       const_cast<tal_t*>(high), step.running, &windows))
+        return problem;
+    ref out = sides.x.settled();
+    row_values values(run, sides.y);
+    for (const plan_use& use : std::span(step.uses).subspan(count)) {
+        if (out.failed()) return out;
+        ref column = values.column(use.step);
+        if (use.total != agg::count && windows.rows && !column.failed())
+            column = gather(column, tal_data<int64_t>(windows.rows), windows.rows->len);
+        if (!column.failed()) column = total_windows(*use.total, column, windows);
+        out = column.failed() ? std::move(column) : tal_table_add_col(std::move(out), use.name, column);
+    }
+    return out;
 }

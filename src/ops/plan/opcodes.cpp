@@ -75,6 +75,7 @@ constexpr plan_opcode opcodes[] = {
     of_tables(plan_op::first_rows, "DISTINCT", 1, run_first_rows, same, false, 10),
     of_tables(plan_op::join, "JOIN", 2, run_join, more, true, 1),
     of_tables(plan_op::antijoin, "ANTIJOIN", 2, run_antijoin, same, true, 1),
+    of_tables(plan_op::window_join, "WINDOWJOIN", 2, run_window_join, more, false, 1),
     of_tables(plan_op::project, "SELECT", 1, run_project, made, true, 1),
     of_tables(plan_op::window, "WINDOW", 1, run_window, more, false, 1),
     of_tables(plan_op::pivot, "PIVOT", 1, run_pivot, unknown, false, 10),

@@ -12,7 +12,7 @@ enum class plan_op : uint8_t {
     add, sub, mul, div, mod, idiv, xbar, pow, eq, ne, lt, le, gt, ge, both, either, least, greatest,
     in, trunc, choose,
     // of tables
-    table, filter, sort, group, first_rows, join, antijoin, project, window, pivot, nearest, head, tail,
+    table, filter, sort, group, first_rows, join, antijoin, window_join, project, window, pivot, nearest, head, tail,
     // clang-format on
 };
 inline constexpr bool makes_table(plan_op op) { return op >= plan_op::table; }

@@ -116,6 +116,18 @@ int plan::antijoin(int left, int right, plan_uses keys) {
     if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
     return add({.op = plan_op::antijoin, .tables = {left, right}, .uses = std::move(keys)});
 }
+int plan::window_join(int left, int right, plan_uses keys, const ref& low, const ref& high, plan_uses totals,
+                      bool prevailing) {
+    const size_t count = keys.size();
+    keys.insert(keys.end(), totals.begin(), totals.end());
+    if (count == 0 || count > size_t(key_limit) || is_unfit(keys)) return refused;
+    return add({.op = plan_op::window_join,
+                .tables = {left, right},
+                .uses = std::move(keys),
+                .value = tal_list_of(low.share(), high.share()),
+                .count = int64_t(count),
+                .running = prevailing});
+}
 int plan::head(int table, int64_t rows, int64_t from) {
     return add({.op = plan_op::head, .tables = {table, -1}, .count = std::max<int64_t>(rows, 0), .from = from});
 }
@@ -206,7 +218,8 @@ static bool any_column(const plan& p, int step, const std::function<bool(int64_t
         if (s.op == plan_op::join)
             return any_column(p, s.tables[1],
                               [&](int64_t name, int8_t type) { return !is_key(name) && f(name, type); });
-        return std::ranges::any_of(s.uses, [&](const plan_use& use) { return use.word && f(use.name, 0); });
+        return std::ranges::any_of(s.uses,
+                                   [&](const plan_use& use) { return (use.word || use.total) && f(use.name, 0); });
     case plan_columns::same: return any_column(p, s.tables[0], f);
     case plan_columns::unknown: break;
     }

@@ -57,17 +57,18 @@ struct plan_step {
     plan_op op = plan_op::column;
     int tables[2] = {-1, -1};
     plan_uses uses = {}; // arguments, tests, outputs, or keys and then totals
-    ref value = {};      // a constant or a table; a language's own word for what the engine has no loop for
-    int64_t name = -1;   // of a column
-    int64_t count = 0;   // rows of `head` and `tail`, keys of `group` and `window`
-    int64_t from = 0;    // the first one that `head` keeps
+    ref value =
+        {}; // a constant, a table, or the bounds of `window_join`; a language's own word for what the engine has no loop for
+    int64_t name = -1; // of a column
+    int64_t count = 0; // rows of `head` and `tail`, keys of `group` and `window`
+    int64_t from = 0;  // the first one that `head` keeps
     plan_join kind = plan_join::inner;
     const char* called = nullptr; // a word that is none of the table's
     ref (*unary)(tal_t*) = nullptr;
     ref (*binary)(tal_t*, tal_t*) = nullptr;
     int8_t type = 0;                          // that such a word answers
     std::shared_ptr<const row_set> rows = {}; // of a table, when not all of them count
-    bool running = false;                     // of `window`: totals up to each row
+    bool running = false;                     // of `window`: totals up to each row; of `window_join`: what prevails
     std::shared_ptr<const nearest_query> near = {};
     std::shared_ptr<const plan_phrase> phrase = {};
     const void* origin = nullptr; // of a value: what its describer calls it
@@ -106,6 +107,10 @@ public:
     // The keys agree; of an as-of join the last one is the time. The right keys do not come again.
     int join(plan_join kind, int left, int right, plan_uses keys);
     int antijoin(int left, int right, plan_uses keys); // left rows without a right one
+    // Totals of the right rows that have a left row's keys, of which the last one, the time, lies between its bounds. What
+    // was in force at the lower one may count too.
+    int window_join(int left, int right, plan_uses keys, const ref& low, const ref& high, plan_uses totals,
+                    bool prevailing);
     // A column more for each call: a value for each row, from the rows of its partition.
     int window(int table, plan_uses keys, plan_uses order, plan_uses calls, bool running);
     // A row for each group of the index, and in it the group's total for each value of `across`, in a column of its own.

@@ -102,5 +102,5 @@ ref missing_column(int64_t name); // the error
 // What a filter leaves. With `rest`, row by row tests may be left to do, as in `filter`; `e` has to live as long.
 plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest);
 
-plan_runner run_table, run_filter, run_sort, run_group, run_first_rows, run_join, run_antijoin, run_project, run_window,
-    run_pivot, run_nearest, run_head, run_tail;
+plan_runner run_table, run_filter, run_sort, run_group, run_first_rows, run_join, run_antijoin, run_window_join,
+    run_project, run_window, run_pivot, run_nearest, run_head, run_tail;
