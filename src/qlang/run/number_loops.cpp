@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr int most_locals = 64, most_constants = 64, most_temporary = 64;
+constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few, since each call has its own
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
 constexpr int registers = first_temporary + most_temporary;
 
@@ -145,9 +145,13 @@ private:
     }
     int target(int slot) { return add(assigned, local(slot)), slot; }
     int constant(q_out x) {
+        const auto same = [&x](const q_out& y) { return x.word == y.word && x.payload == y.payload; };
+        const auto at = std::ranges::find_if(constants, same);
+        const int place = first_constant + int(at - constants.begin());
+        if (at != constants.end()) return place;
         full |= constants.size() == most_constants;
         if (!full) constants.push_back(x);
-        return first_constant + int(constants.size()) - 1;
+        return full ? first_constant : place;
     }
     int address(const void* p) { return constant({val::none, int64_t(p)}); }
 
