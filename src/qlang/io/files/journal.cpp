@@ -1,6 +1,7 @@
 #include "qlang/io/files/journal.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -124,12 +125,15 @@ bool q_journal::add(tal_t* message, failure* problem) {
 
 bool q_journal::has_room_for(int64_t bytes) {
     constexpr int64_t step = 1 << 20;
-    if (!mark || count < 0 || head.bytes.empty()) return false;
+    if (!mark || count < 0 || head.bytes.empty() || room < 0) return false;
     if (end + bytes <= room) return true;
     rlimit longest;
     const int64_t wanted = end + bytes + step;
     if (getrlimit(RLIMIT_FSIZE, &longest) != 0 || rlim_t(wanted) > longest.rlim_cur) return false;
-    if (fallocate(file.get(), FALLOC_FL_KEEP_SIZE, end, wanted - end) != 0) return false;
+    if (fallocate(file.get(), FALLOC_FL_KEEP_SIZE, end, wanted - end) != 0) {
+        if (errno == EOPNOTSUPP) room = -1;
+        return false;
+    }
     room = wanted;
     return true;
 }

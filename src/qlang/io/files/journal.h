@@ -53,7 +53,7 @@ private:
     q_mapped_file head;
     int64_t end = 0;    // of the last message that we know of
     int64_t count = -1; // of the messages up to there; nobody has looked yet
-    int64_t room = 0;   // the system keeps it for the file up to there
+    int64_t room = 0;   // the system keeps it for the file up to there; -1: it never does
     // Whether a message went where we think is looked up once in a millisecond, and what was added since then kept: a
     // program that knows nothing of the lock may have cut the file meanwhile.
     struct added {

@@ -81,10 +81,11 @@ TEST(gathered, messages_that_are_lost_are_told) {
 // Whoever else hears it, and in whatever way it is said.
 TEST(gathered, messages_keep_their_order) {
     server s("n:0;W:0#0i;E:0;sub:{W,:.z.w;E::0*W};"
-             "say:{m:(`upd;n+:1);w:(W;-2#W;W,W;1#W;W)x;$[x=4;{neg[x]y}[;m]each W;-25!(w;m)];E+:sum each w=/:W}");
-    const std::string code = "l:n:bad:0;upd:{bad+:x<l;l::x;n+:1};h:hopen " + s.port + ";h\"sub[]\"";
+             "say:{m:(`upd;n+:1;(rand 1 100 2000)#0);w:(W;-2#W;W,W;1#W;W)x;$[x=4;{neg[x]y}[;m]each W;-25!(w;m)];E+:sum "
+             "each w=/:W}");
+    const std::string code = "l:n:bad:0;upd:{[x;y]bad+:x<l;l::x;n+:1};h:hopen " + s.port + ";h\"sub[]\"";
     server followers[] = {server(code), server(code), server(code)};
-    const std::string expected = s.ask("h\"say each 100000?5\";-1 string h\"E\";");
+    const std::string expected = s.ask("h\"say each 20000?5\";-1 string h\"E\";");
     const auto heard = [&] {
         std::string all;
         for (const server& one : followers) all += one.ask("h\"n*not bad\"");
@@ -99,7 +100,7 @@ TEST(gathered, entries_are_in_their_file_before_messages_leave) {
     for (int i = 0; i < 6; ++i) {
         const std::string journal = "`:" + folder + "/" + std::to_string(i);
         server s("J:" + journal + ";J set();L:hopen J;W:0#0i;sub:{W,:.z.w;};upd:{L enlist x;-25!(W;(`upd;x))}");
-        server follower("upd:{n::x};.z.pc:{-1 string n;};h:hopen " + s.port + ";h\"sub[]\"");
+        server follower("n:0;upd:{n::x};.z.pc:{-1 string n;};h:hopen " + s.port + ";h\"sub[]\"");
         server feed("n:0;h:hopen " + s.port + ";.z.ts:{do[1000;neg[h](`upd;n+:1)]};system\"t 1\"");
         EXPECT_TRUE(becomes([&] { return std::stoi(follower.ask("h\"n\"")) > 1000 * i; }));
         s.kill_all();
@@ -119,4 +120,12 @@ TEST(gathered, entries_are_there_for_whoever_looks) {
     // Somebody else puts another file in its place.
     run_code(journal + " set()");
     EXPECT_EQ(s.ask("do[3;neg[h](`look;2)];h\"r\""), "9 18 27 36 45 54 9 18 27\n");
+}
+
+// However much strangers make up.
+TEST(gathered, failures_of_callbacks_are_told) {
+    server s(".z.pc:{x+`a}");
+    s.ask("{neg[h](`$x;1)}each .Q.a cross .Q.a;h\"1\"");
+    for (int i = 0; i < 20; ++i) EXPECT_TRUE(s.line().starts_with("ipc: async "));
+    EXPECT_TRUE(s.line().starts_with("ipc: .z.pc hook raised an error (handle="));
 }
