@@ -132,16 +132,18 @@ const ours = {
     question: ([q, , names]) => [`-1@[ask;"${q}";::];`, `-1 @[check;(),\`${names.join('`')};::];r:0;`],
 };
 const theirs = {
-    column({ name, type, multiplier, range, unique }) {
-        const number = `(${multiplier} * i ${unique ? '' : '% 4294967291'} % ${range})`;
-        return `${{ int: `${number}::int`, float: `1e-6::double * ${number}`, factor: `('id' || ${number})::ids${range}` }[type]} ${name}`;
-    },
+    number: ({ multiplier, range, unique }) => `(${multiplier} * i ${unique ? '' : '% 4294967291'} % ${range})`,
+    column: ({ name, type, ...of }) =>
+        `${{ int: `${theirs.number(of)}::int`, float: `1e-6::double * ${theirs.number(of)}`, factor: `of_${name}.id` }[type]} ${name}`,
     async load(tables) {
         const side = start(process.execPath, [me, 'serve', disk ? 'theirs' : ':memory:']);
         for (const range of new Set(Object.values(tables).flatMap(({ columns }) => columns.filter(x => x.type === 'factor').map(x => x.range))))
-            await side.ask(`create type ids${range} as enum (select 'id' || i from range(${range}) r(i))`);
-        for (const [name, { rows, columns }] of Object.entries(tables))
-            await side.ask(`create table ${name} as select ${columns.map(theirs.column)} from range(${rows}) r(i)`);
+            await side.ask(`create type ids${range} as enum (select 'id' || i from range(${range}) r(i));
+                create temp table names${range} as select i n, ('id' || i)::ids${range} id from range(${range}) r(i)`.replace(/\s+/g, ' '));
+        for (const [name, { rows, columns }] of Object.entries(tables)) { // a join is quicker than a cast for each row
+            const names = columns.filter(x => x.type === 'factor').map(x => `join names${x.range} of_${x.name} on of_${x.name}.n = ${theirs.number(x)}`);
+            await side.ask(`create table ${name} as select ${columns.map(theirs.column)} from range(${rows}) r(i) ${names.join(' ')}`);
+        }
         if (disk) await side.ask('checkpoint');
         await side.ask(`set allocator_background_threads=true;set threads=${threads}`);
         if (limit) await side.ask(`set memory_limit='${limit}MB'`);

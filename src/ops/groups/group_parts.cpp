@@ -39,12 +39,12 @@ public:
     dealt_rows(const row_groups& all, std::span<const ref> columns)
         : numbers(all), rows(all.start[all.count]),
           chunk(std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items)),
-          chunks((rows + chunk - 1) / chunk), at_once(std::max(some_rows, rows / 4)) {
+          chunks((rows + chunk - 1) / chunk), at_once(std::max(some_rows, rows / 3)) {
         while ((numbers.count - 1) >> shift > rows / part_rows) ++shift;
         size_t width = sizeof(uint32_t);
         for (const ref& column : columns) width += tal_width(column);
         // What is arranged takes memory as well.
-        while (at_once > some_rows / 8 && !tal_vm_has_room(2 * width * size_t(std::min(rows, at_once)))) at_once /= 2;
+        while (at_once > some_rows / 16 && !tal_vm_has_room(2 * width * size_t(std::min(rows, at_once)))) at_once /= 2;
     }
     int64_t parts() const { return ((numbers.count - 1) >> shift) + 1; }
 
@@ -52,7 +52,8 @@ public:
     int64_t deal(int64_t from, std::span<const ref> columns, tal_err_t* status) {
         begin = from, end = from + 1;
         while (end < parts() && end - begin < most_parts && start(end + 1) - start(begin) <= at_once) ++end;
-        *status = find_places();
+        *status = count ? TAL_OK : count_parts();
+        if (!*status && !find_places()) *status = TAL_ERR_OOM;
         dealt.clear();
         for (const ref& column : columns) {
             if (!*status) *status = deal_items(column, tal_data<char>(column), tal_width(column));
@@ -77,49 +78,56 @@ public:
     }
 
 private:
-    static constexpr int64_t part_rows = 1 << 16, some_rows = 1 << 22, most_parts = 512;
+    static constexpr int64_t part_rows = 1 << 16, some_rows = 1 << 23, most_parts = 512;
     static constexpr int64_t apart = 16; // items, between the places where the threads leave what is not dealt
+    static constexpr int64_t aside = 8;
 
     int64_t start(int64_t part) const { return numbers.start[std::min(numbers.count, part << shift)]; }
-    // Among those that are dealt; behind them for rows of others.
-    static int64_t part_of(uint32_t number, uint32_t first, int64_t shift, int64_t count) {
-        return std::min<int64_t>((number - first) >> shift, count);
-    }
-
-    tal_err_t find_places() {
-        const int64_t count = end - begin;
-        place = buffer<int64_t>::zeroed(chunks * (count + 1));
-        if (!place) return TAL_ERR_OOM;
+    // How many rows of each part lie in each chunk.
+    tal_err_t count_parts() {
+        count = buffer<int64_t>::zeroed(chunks * parts());
+        if (!count) return TAL_ERR_OOM;
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-            int64_t* const met = &place[c * (count + 1)];
-            const uint32_t *const number = numbers.numbers(), first = uint32_t(begin << shift);
-            for (int64_t i = c * chunk; i < std::min(rows, (c + 1) * chunk); ++i)
-                ++met[part_of(number[i], first, shift, count)];
+            int64_t* const met = &count[c * parts()];
+            const uint32_t* const number = numbers.numbers();
+            for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) ++met[number[i] >> shift];
         });
-        int64_t sum = 0;
-        for (int64_t p = 0; p < count; ++p) {
-            for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * (count + 1) + p], sum);
-        }
-        for (int64_t c = 0; c < chunks; ++c) place[c * (count + 1) + count] = sum + c * apart;
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
 
+    bool find_places() {
+        place = buffer<int64_t>(chunks * (end - begin));
+        int64_t sum = 0;
+        for (int64_t p = begin; place && p < end; ++p) {
+            for (int64_t c = 0; c < chunks; ++c) {
+                place[c * (end - begin) + p - begin] = sum;
+                sum += count[c * parts() + p];
+            }
+        }
+        return bool(place);
+    }
+
     tal_err_t deal_items(const tal_t* column, const char* items, uint32_t width) {
-        const int64_t count = end - begin;
-        buffer<char> out((start(end) - start(begin) + (chunks + 1) * apart) * width);
+        const int64_t dealt_parts = end - begin, all = start(end) - start(begin);
+        buffer<char> out((all + (chunks + 1) * apart) * width);
         if (!out) return TAL_ERR_OOM;
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-            int64_t next[most_parts + 1];
-            std::copy_n(&place[c * (count + 1)], count + 1, next);
+            // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
+            // the one before.
+            int64_t next[most_parts + aside];
+            std::copy_n(&place[c * dealt_parts], dealt_parts, next);
+            std::fill_n(next + dealt_parts, aside, all + c * apart);
             with_width(width, [&]<class Item>(type_tag<Item>) {
                 const auto* const from = reinterpret_cast<const Item*>(items);
                 auto* const to = reinterpret_cast<Item*>(out.get());
-                const uint32_t *const number = numbers.numbers(), first = uint32_t(begin << shift);
+                const uint32_t* const number = numbers.numbers();
                 constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
-                for (int64_t i = c * chunk; i < std::min(rows, (c + 1) * chunk); ++i) {
-                    const int64_t p = part_of(number[i], first, shift, count), at = next[p];
+                for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) {
+                    const uint64_t part = uint64_t(int64_t(number[i] >> shift) - begin);
+                    const bool here = part < uint64_t(dealt_parts);
+                    const int64_t p = here ? int64_t(part) : dealt_parts + i % aside, at = next[p];
                     to[at] = from[i];
-                    next[p] = at + (p < count);
+                    next[p] = at + here;
                     __builtin_prefetch(to + at + line, 1);
                 }
             });
@@ -132,7 +140,7 @@ private:
     const int64_t rows, chunk, chunks;
     int64_t at_once;                       // as many rows are dealt out
     int64_t shift = 0, begin = 0, end = 0; // a part has 1 << shift groups; those that are dealt
-    buffer<int64_t> place;                 // by chunk and part: where its next row goes
+    buffer<int64_t> count, place;          // by chunk and part: its rows, and where they go
     struct items_of {
         const tal_t* column; // none for the numbers of the groups
         buffer<char> items;
