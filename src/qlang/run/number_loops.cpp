@@ -8,6 +8,7 @@
 // A loop that goes aside too often is given up for good.
 #include <vector>
 
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/in_place.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/word_row.h"
@@ -30,6 +31,7 @@ enum : uint16_t {
     put,    // a[b;c]: to
     amend,  // a[b] op: to, with op in the step behind
     push,   // to,:a, which is local b
+    drop,   // local b: a _ itself
     word,   // to: f a, where constant b points to f
     pair,   // to: f[a;b], with f in the step behind
     turns,  // to: a as a number of turns
@@ -312,6 +314,11 @@ private:
 
     bool assignment(const q_node& n) {
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
+        if (n.run == run::shorten) {
+            const int count = expression(*n.kids[0]->kids[1]);
+            if (count >= 0) emit(drop, local(n.slot), count, n.slot);
+            return count >= 0;
+        }
         const q_quick_verb* verb = q_quick(n.row);
         const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
         const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
@@ -535,7 +542,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&cell_,      &&store_,
-        &&put_,       &&amend_,       &&push_,      &&word_,      &&pair_,      &&turns_,     &&again_,     &&holds_,
+        &&put_,       &&amend_,       &&push_,      &&drop_,      &&word_,      &&pair_,      &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -650,6 +657,10 @@ push_:
     if (!append_number(locals[at->b], r(at->a))) goto aside_;
     r(at->to) = look_at(locals[at->b]); // it may have moved
     GO(at + 1);
+drop_:
+    if (r(at->a).word != val::i64 || !is_collection(locals[at->b])) goto aside_;
+    if (!q_drop_in_place(locals[at->b], r(at->a).payload)) goto aside_;
+    GO(at + 1);
 word_:
     if (!of_word(reinterpret_cast<q_quick_word>(r(at->b).payload), r(at->to), r(at->a))) goto aside_;
     GO(at + 1);
@@ -724,7 +735,7 @@ q_node* q_on_registers(q_node* n, node_store& store) {
         constexpr uint16_t width = sizeof(q_out);
         if (!jumps) s.to = uint16_t(s.to * width);
         s.a = uint16_t(s.a * width);
-        if (s.op != push) s.b = uint16_t(s.b * width);
+        if (s.op != push && s.op != drop) s.b = uint16_t(s.b * width);
     }
     loop->steps = kept(made.steps);
     loop->point_of = kept(made.point_of);
