@@ -2,8 +2,6 @@
 // everything else, such as (avg price) or a call of a function, is a phrase, worked out over all rows in force.
 #pragma once
 
-#include <deque>
-
 #include "lang/evaluate.h"
 #include "lang/query/query.h"
 #include "ops/plan/run.h"
@@ -47,7 +45,7 @@ private:
     int fail(ref error) { return problem = std::move(error), plan::refused; }
 
     const talric_query& query;
-    std::deque<ref> held; // forms that stand for others
+    std::vector<ref> held; // forms that stand for others
     std::vector<std::pair<int64_t, int>> columns;
 };
 

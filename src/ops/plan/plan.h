@@ -12,7 +12,6 @@
 // or has more keys than the engine takes, is `refused`, and so is all that would stand on it; to run it is "limit".
 #pragma once
 
-#include <array>
 #include <functional>
 #include <memory>
 #include <string>
@@ -169,16 +168,16 @@ private:
     class step_list {
     public:
         void push_back(plan_step&& step) {
-            if (count % block == 0) blocks.push_back(std::make_unique<std::array<plan_step, block>>());
-            (*this)[count++] = std::move(step);
+            if (count++ % block == 0) blocks.emplace_back().reserve(block);
+            blocks.back().push_back(std::move(step));
         }
         size_t size() const { return count; }
-        plan_step& operator[](size_t i) { return (*blocks[i / block])[i % block]; }
-        const plan_step& operator[](size_t i) const { return (*blocks[i / block])[i % block]; }
+        plan_step& operator[](size_t i) { return blocks[i / block][i % block]; }
+        const plan_step& operator[](size_t i) const { return blocks[i / block][i % block]; }
 
     private:
         static constexpr size_t block = 1000 / sizeof(plan_step); // as much as comes and goes quickly
-        std::vector<std::unique_ptr<std::array<plan_step, block>>> blocks;
+        std::vector<std::vector<plan_step>> blocks;
         size_t count = 0;
     };
     step_list steps;

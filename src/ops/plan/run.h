@@ -53,7 +53,7 @@ private:
     plan_rows found(int step, int64_t most);
 
     std::vector<int> readers;
-    columns_in_pieces pieces;                     // go after all that may hold them
+    std::unique_ptr<columns_in_pieces> pieces;    // go after all that may hold them
     std::vector<std::pair<int, plan_rows>> known; // of steps that several read
     const plan_step* asking = nullptr;
 };

@@ -83,5 +83,6 @@ ref plan_run::read_parts(const plan_step& table) {
     const given out = given_of(steps, table, root, given::all);
     const std::vector<int64_t> names = names_in(steps, root);
     const auto is_read = [&](int64_t name) { return out == given::all || std::ranges::count(names, name) > 0; };
-    return join_parts(table.value, rows, parts, is_read, out == given::nothing ? &pieces : nullptr);
+    if (!pieces) pieces = std::make_unique<columns_in_pieces>();
+    return join_parts(table.value, rows, parts, is_read, out == given::nothing ? pieces.get() : nullptr);
 }
