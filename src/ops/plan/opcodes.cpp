@@ -86,7 +86,11 @@ constexpr plan_opcode opcodes[] = {
 // clang-format on
 static_assert([] {
     for (size_t i = 0; i < std::size(opcodes); ++i) {
-        if (size_t(opcodes[i].op) != i) return false;
+        const plan_opcode& row = opcodes[i];
+        if (size_t(row.op) != i) return false;
+        // What else computes items has a word, by which constants are worked out too.
+        const bool known = row.op <= plan_op::phrase || row.op == plan_op::choose;
+        if (makes_table(row.op) ? !row.rows : !known && !row.unary && !row.binary) return false;
     }
     return std::size(opcodes) == size_t(plan_op::tail) + 1;
 }());
