@@ -9,7 +9,6 @@
 
 #include "mem/blocks.h"
 #include "mem/heap.h"
-#include "runtime/borrowed_threads.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
 #include "runtime/pool_break.h"
@@ -252,23 +251,6 @@ void tal_pool_destroy() {
     workers = nullptr;
     made = in_use = 0;
     stopping = false;
-}
-
-static bool none_to_borrow;
-
-void borrowed_threads::refuse() { none_to_borrow = true; }
-
-borrowed_threads::borrowed_threads(int64_t rows) {
-    constexpr int64_t worth_it = 1 << 20;
-    if (rows < worth_it || none_to_borrow || in_task || tal_parallel_flag || made) return;
-    borrowed = tal_pool_init(std::min(tal_cpu_count(), worker_limit) - 1) == TAL_OK;
-}
-
-borrowed_threads::~borrowed_threads() {
-    if (!borrowed) return;
-    while (dispatching.exchange(true, std::memory_order_acquire)) tal_cpu_relax(); // another thread of the process
-    tal_pool_destroy();
-    dispatching.store(false, std::memory_order_release);
 }
 
 uint32_t tal_pool_threads() { return in_use + 1; }

@@ -8,9 +8,7 @@
 #include <vector>
 
 #include "patience.h"
-#include "runtime/borrowed_threads.h"
 #include "runtime/interrupt.h"
-#include "runtime/os.h"
 #include "vec/vec.h"
 
 namespace {
@@ -119,29 +117,6 @@ TEST_P(pool, a_collection_reaches_workers_that_sleep) {
     EXPECT_TRUE(becomes([&] { return tal_heap_gc(), int64_t(tal_heap_pool_bytes()) <= before + each; }));
 }
 #endif
-
-TEST(borrowed_threads, come_for_long_work_whoever_else_is_at_work) {
-    std::atomic<bool> enough = false;
-    int64_t wrong = 0;
-    const auto add_up = [] {
-        std::atomic<int64_t> sum = 0;
-        const bool all = parallel_each(500, [&](uint32_t, int64_t i) { sum += i; });
-        return all && sum == 500 * 499 / 2;
-    };
-    std::thread other([&] {
-        while (!enough) wrong += !add_up();
-    });
-    for (int round = 0; round < 20; ++round) {
-        const borrowed_threads all(round % 4 ? 1 << 24 : 1000);
-        EXPECT_TRUE(add_up());
-    }
-    enough = true;
-    other.join();
-    EXPECT_EQ(wrong, 0);
-    EXPECT_EQ(tal_pool_made(), 0);
-    const borrowed_threads again(1 << 24);
-    EXPECT_EQ(tal_pool_threads(), tal_cpu_count());
-}
 
 TEST(pool_size, limits) {
     EXPECT_EQ(tal_pool_init(1024), TAL_ERR_LIMIT);

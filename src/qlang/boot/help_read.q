@@ -202,7 +202,7 @@
   ("-P N";`$"\\P";1b;0b;"digits shown of a float, 0 for all");
   ("-q";`;1b;0b;"quiet: no banner and no prompt");
   ("-r :h:p";`$"\\r";0b;0b;"replicates another process");
-  ("-s N";`$"\\s";1b;0b;"threads that help with large vectors; -s 0: none, nor with sorting and writing long tables");
+  ("-s N";`$"\\s";1b;0b;"threads that help with large vectors");
   ("-S N";`$"\\S";1b;0b;"the seed of random numbers");
   ("-t N";`$"\\t";1b;0b;"calls .z.ts every N milliseconds");
   ("-T N";`$"\\T";1b;0b;"seconds that a request may take");

@@ -41,8 +41,8 @@
     x idesc x]}
 .q.rank:{iasc iasc x}
 .q.xrank:{(x*iasc iasc y)div count y}
-.q.xasc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[$[2000000>count y;y iasc x#y;.Q.c.amply[{y iasc x#y}x;y]];x 0;.Q.c.sorted];'`type]}
-.q.xdesc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;$[2000000>count y;y idesc x#y;.Q.c.amply[{y idesc x#y}x;y]];'`type]}
+.q.xasc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[y iasc x#y;x 0;.Q.c.sorted];'`type]}
+.q.xdesc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;y idesc x#y;'`type]}
 
 / Columns: new names for the first ones, or a dictionary (a keyed table) from old names to new; and their order
 .q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];if[99h=type x;x:(!). {$[98h=type x;first flip x;x]}each(key;value)@\:x];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}

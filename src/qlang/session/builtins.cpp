@@ -28,9 +28,7 @@ namespace {
 void bind(const char* name, tal_unary_fn fn, int rank = 1, uint8_t flags = 0) {
     q_env_bind_native(name, tal_fn_unary(name, flags, fn), rank);
 }
-void bind(const char* name, tal_binary_fn fn, uint8_t flags = 0) {
-    q_env_bind_native(name, tal_fn_binary(name, flags, fn), 2);
-}
+void bind(const char* name, tal_binary_fn fn) { q_env_bind_native(name, tal_fn_binary(name, 0, fn), 2); }
 void bind(const char* name, tal_vary_fn fn, int rank) { q_env_bind_native(name, tal_fn_vary(name, 0, fn), rank); }
 
 // What the `.Q` script wraps.
@@ -45,7 +43,6 @@ void bind_dotq() {
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
     bind(".Q.c.change", q_dotq_change_fn);
-    bind(".Q.c.amply", q_dotq_amply_fn, TAL_FN_TEXTS);
     bind(".Q.c.middle", middle_fn);
     bind(".Q.c.cov", cov_fn);
     bind(".Q.c.scov", scov_fn);

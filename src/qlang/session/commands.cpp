@@ -24,7 +24,6 @@
 #include "qlang/values/settings.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/ascii.h"
-#include "runtime/borrowed_threads.h"
 #include "runtime/file.h"
 #include "runtime/os.h"
 #include "runtime/pool.h"
@@ -178,7 +177,6 @@ std::optional<ref> threads(const command& c) {
     if (n < 0) return q_err(Q_ERR_NYI);
     if (launching) {
         tal_pool_destroy();
-        if (n == 0) borrowed_threads::refuse();
         if (n > UINT32_MAX || tal_pool_init(uint32_t(n)) != TAL_OK) return q_err(Q_ERR_THREADS);
         return std::nullopt;
     }

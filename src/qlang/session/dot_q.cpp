@@ -2,13 +2,11 @@
 #include "qlang/session/dot_q.h"
 #include "qlang/io/files/column_map.h"
 #include "qlang/ops/meta.h"
-#include "qlang/run/evaluation.h"
 #include "qlang/show/console.h"
 #include "qlang/show/value_text.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/word_row.h"
-#include "runtime/borrowed_threads.h"
 #include "vec/sym.h"
 
 namespace {
@@ -118,11 +116,6 @@ ref q_dotq_w_fn(tal_t**, int64_t) {
         if (!values.failed()) values = tal_vec_append(std::move(values), &value);
     }
     return tal_dict_new(std::move(names), std::move(values));
-}
-
-ref q_dotq_amply_fn(tal_t* f, tal_t* x) {
-    const borrowed_threads threads(q_type_is_table(x) ? tal_table_nrows(x) : x->len);
-    return q_apply1(f, x);
 }
 
 ref q_dotq_gc_fn(tal_t**, int64_t) {

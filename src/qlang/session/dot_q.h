@@ -6,7 +6,6 @@
 ref show_fn(tal_t* x);
 ref q_dotq_ops_fn(tal_t** args, int64_t n);
 ref q_dotq_w_fn(tal_t** args, int64_t n);
-ref q_dotq_amply_fn(tal_t* f, tal_t* x); // f x; where x is long, all processors help
 ref q_dotq_gc_fn(tal_t** args, int64_t n);
 ref q_dotq_ty_fn(tal_t* x);
 ref q_dotq_qt_fn(tal_t* x);

@@ -10,7 +10,6 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
-#include "runtime/borrowed_threads.h"
 #include "runtime/pool.h"
 
 failure q_splay_write(const std::string& directory, const std::string& symbols, tal_t* table, const q_io_zip_how& how) {
@@ -19,7 +18,6 @@ failure q_splay_write(const std::string& directory, const std::string& symbols, 
     if (!q_columns_name_files(table, directory, {symbols})) return q_err(Q_ERR_TYPE);
     q_table_writer writer;
     if (failure problem = writer.open(directory)) return problem;
-    const borrowed_threads threads(tal_table_nrows(table));
     return q_write_table(writer, directory, symbols, table, how);
 }
 
@@ -63,7 +61,6 @@ failure change_table(const std::string& directory, const std::function<ref(tal_t
     if (old.failed()) return old.share();
     if (names.failed()) return names.share();
     if (names->len == 0) return q_err(Q_ERR_TYPE);
-    const borrowed_threads threads(tal_table_nrows(old));
     q_data_file first;
     if (failure problem = first.open(q_column_path(directory, names, 0))) return problem;
     ref plain = q_type_unmounted(old.share()),
