@@ -1,10 +1,11 @@
 // The benchmark of the field, ten questions by group and five joins, against DuckDB on the same rows: the time and the peak
 // of memory that each question takes beyond the tables. The answers are compared.
 //   tools/build release vorlen && node bench/size.mjs [ROWS] [THREADS] [disk] [limit=MEGABYTES] [alone] [WORD]
-// `disk` keeps the tables in files, as each side stores them. `limit` is what either side may take; who takes more is
-// told. `alone` leaves DuckDB out. With a word, only the questions whose names match it, as a regular expression.
+// `disk` keeps the tables in files, as each side stores them. `limit` is what either side may take then: DuckDB by its
+// setting, ours by a control group, which root can make. `alone` leaves DuckDB out. With a word, only the questions whose
+// names match it, as a regular expression.
 import { spawn } from 'node:child_process';
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { DuckDBInstance, inFolder, root } from './duckdb.mjs';
@@ -72,9 +73,18 @@ const questions = {
     },
 };
 
+// Lets a process take no more than the limit. Cached files count too, but the system takes those back.
+function confine(pid) {
+    const group = `/sys/fs/cgroup/memory${readFileSync('/proc/self/cgroup', 'latin1').match(/:memory:(.*)/)[1]}/vorlen_bench_${pid}`;
+    mkdirSync(group);
+    writeFileSync(`${group}/memory.limit_in_bytes`, String(limit * 2 ** 20));
+    writeFileSync(`${group}/cgroup.procs`, String(pid));
+    process.on('exit', () => rmdirSync(group));
+}
+
 // A process that answers each line with a line.
-function start(command, parameters, env = {}) {
-    const child = spawn(command, parameters, { env: { ...process.env, ...env }, stdio: ['pipe', 'pipe', 'inherit'] });
+function start(command, parameters) {
+    const child = spawn(command, parameters, { stdio: ['pipe', 'pipe', 'inherit'] });
     const ended = new Promise(resolve => child.on('close', (status, signal) => resolve(signal ?? status)));
     const answers = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
     const ask = async line => {
@@ -110,7 +120,7 @@ const ours = {
         return { int: `"i"$${number}`, float: `1e-6*${number}`, factor: `(\`$"id",/:string til ${range})${number}` }[type];
     },
     async load(tables) {
-        const open = env => start(root + 'build/release/vorlen', ['-q', '-s', String(threads - 1)], env); // beside its main thread
+        const open = () => start(root + 'build/release/vorlen', ['-q', '-s', String(threads - 1)]); // beside its main thread
         let side = open();
         for (const [name, { rows, columns }] of Object.entries(tables)) {
             const some = disk ? 10e6 : rows; // what is stored need not fit into memory
@@ -122,7 +132,8 @@ const ours = {
         }
         if (disk) {
             await side.end();
-            side = open(limit ? { TAL_MEMORY_LIMIT: limit } : {});
+            side = open();
+            if (limit) confine(side.pid);
             await side.ask('\\l ours\n-1"";');
         }
         await side.ask('ask:{s:.z.n;r::0!value x;.j.j("j"$.z.n-s)%1e6};check:{.j.j count[r],{"f"$sum raze x}each r x};-1"";');

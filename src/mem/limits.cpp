@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -87,23 +86,12 @@ const std::vector<control_group>& control_groups() {
     return all;
 }
 
-// Whoever starts the process may allow it less, in megabytes.
-uint64_t allowed() {
-    static const uint64_t bytes = [] {
-        const char* text = getenv("TAL_MEMORY_LIMIT");
-        const uint64_t megabytes = text ? strtoull(text, nullptr, 10) : 0;
-        return megabytes ? megabytes << 20 : none;
-    }();
-    return bytes;
-}
-
 } // namespace
 
 uint64_t tal_physical_memory() {
     static const uint64_t bytes = [] {
         const long pages = sysconf(_SC_PHYS_PAGES);
         uint64_t least = pages > 0 ? uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) : uint64_t{4} << 30;
-        least = std::min(least, allowed());
         for (const control_group& group : control_groups()) least = std::min(least, group.limit());
         return least;
     }();
@@ -117,6 +105,5 @@ uint64_t tal_written_memory() { return number_in("/proc/self/status", {"RssAnon:
 uint64_t tal_available_memory() {
     uint64_t least = number_in("/proc/meminfo", {"MemAvailable:", "SwapFree:"}, none >> 10) * 1024;
     for (const control_group& group : control_groups()) least = std::min(least, group.left());
-    if (allowed() != none) least = std::min(least, allowed() - std::min(allowed(), tal_written_memory()));
     return least;
 }

@@ -1,5 +1,4 @@
-// How much memory there is: what the machine has, or less where a control group says so, or TAL_MEMORY_LIMIT in the
-// environment. The process's own limit on
+// How much memory there is: what the machine has, or less where a control group says so. The process's own limit on
 // addresses (`ulimit -v`) needs no question: the system refuses at once what goes beyond it.
 #pragma once
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "mem/value.h"
+#include "memory_group.h"
 #include "process.h"
 #include "temporary_folder.h"
 #include "terminal.h"
@@ -211,16 +212,14 @@ TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
 #ifdef TAL_BLOCKS_FROM_MALLOC
     GTEST_SKIP() << "the sanitizer takes its memory without asking";
 #endif
-    const std::string group = "/sys/fs/cgroup/memory/vorlen_test_" + std::to_string(getpid());
-    if (shell("mkdir " + group + " && echo 400000000 >" + group + "/memory.limit_in_bytes").status)
-        GTEST_SKIP() << "no control group can be made here";
+    const memory_group group(400'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
     for (const char* line : {"x:til 100000000", "x:string til 12000000", "x:.Q.btoa 250000000#\"a\"",
                              "x:();while[1b;x,:enlist til 1000]", "x:group 12000000?4000000", "x:10000000?`8"}) {
-        const process_outcome session = shell("echo $$ >" + group + "/cgroup.procs; echo '@[{" + line +
-                                              ";0b};0;{x in(\"oom\";\"wsfull\")}]\n1+1' | vorlen -q");
+        const process_outcome session =
+            shell(group.enter() + "echo '@[{" + line + ";0b};0;{x in(\"oom\";\"wsfull\")}]\n1+1' | vorlen -q");
         EXPECT_EQ(session.output, "1b\n2\n") << line;
     }
-    EXPECT_TRUE(becomes([&] { return rmdir(group.c_str()) == 0; }));
 }
 
 TEST_F(program, says_when_it_cannot_write) {
