@@ -1,5 +1,5 @@
-// In rounds: each deals the rows of some parts out, so that what a part writes stays in the cache, and then the threads
-// take part after part and lay out its groups.
+// The rows are dealt out to parts, and then the threads take part after part and lay out its groups: so what is written
+// stays in the cache. Where memory is short that happens in rounds, each for some of the parts.
 //
 //     rows     | c a b d a c ... |       by group
 //     dealt    | a b a b | c d c | ...   part after part
@@ -39,26 +39,32 @@ public:
     dealt_rows(const row_groups& all, std::span<const ref> columns)
         : numbers(all), rows(all.start[all.count]),
           chunk(std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items)),
-          chunks((rows + chunk - 1) / chunk), at_once(std::max(some_rows, rows / 3)) {
-        while ((numbers.count - 1) >> shift > rows / part_rows) ++shift;
-        size_t width = sizeof(uint32_t);
+          chunks((rows + chunk - 1) / chunk), at_once(rows) {
+        // A part of a single group lies in its order at once.
+        const int64_t wanted = std::clamp(rows / part_rows, few_parts, most_parts);
+        while (numbers.count > most_parts && (numbers.count - 1) >> shift >= wanted) ++shift;
+        size_t width = shift ? sizeof(uint32_t) : 0;
         for (const ref& column : columns) width += tal_width(column);
         // What is arranged takes memory as well.
-        while (at_once > some_rows / 16 && !tal_vm_has_room(2 * width * size_t(std::min(rows, at_once)))) at_once /= 2;
+        while (at_once > least_rows && !tal_vm_has_room(2 * width * size_t(at_once))) at_once /= 2;
     }
     int64_t parts() const { return ((numbers.count - 1) >> shift) + 1; }
 
     // Deals out the rows of some parts from `from` on, and answers the first part behind them.
     int64_t deal(int64_t from, std::span<const ref> columns, tal_err_t* status) {
         begin = from, end = from + 1;
-        while (end < parts() && end - begin < most_parts && start(end + 1) - start(begin) <= at_once) ++end;
+        while (end < parts() && start(end + 1) - start(begin) <= at_once) ++end;
         *status = count ? TAL_OK : count_parts();
         if (!*status && !find_places()) *status = TAL_ERR_OOM;
         dealt.clear();
-        for (const ref& column : columns) {
-            if (!*status) *status = deal_items(column, tal_data<char>(column), tal_width(column));
+        group = {};
+        if (!*status && shift) {
+            group = buffer<uint32_t>(room());
+            if (!group) *status = TAL_ERR_OOM;
         }
-        if (!*status && shift) *status = deal_items(nullptr, tal_data<char>(numbers.group), sizeof(uint32_t));
+        for (const ref& column : columns) {
+            if (!*status) *status = deal_items(column);
+        }
         return end;
     }
 
@@ -69,20 +75,19 @@ public:
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;
         for (int64_t g = first; g <= last; ++g) out->groups.start[g - first] = numbers.start[g] - numbers.start[first];
-        for (const auto& [column, items] : dealt) {
-            if (column) out->columns.push_back({column, items.get() + row * tal_width(column)});
-            else out->group = reinterpret_cast<const uint32_t*>(items.get()) + row;
-        }
+        for (const auto& [column, items] : dealt) out->columns.push_back({column, items.get() + row * tal_width(column)});
+        if (shift) out->group = group.get() + row;
         out->first = uint32_t(first);
         return true;
     }
 
 private:
-    static constexpr int64_t part_rows = 1 << 16, some_rows = 1 << 23, most_parts = 512;
+    static constexpr int64_t part_rows = 1 << 16, few_parts = 32, most_parts = 256, least_rows = 1 << 19;
     static constexpr int64_t apart = 16; // items, between the places where the threads leave what is not dealt
     static constexpr int64_t aside = 8;
 
     int64_t start(int64_t part) const { return numbers.start[std::min(numbers.count, part << shift)]; }
+    int64_t room() const { return start(end) - start(begin) + (chunks + 1) * apart; }
     // How many rows of each part lie in each chunk.
     tal_err_t count_parts() {
         count = buffer<int64_t>::zeroed(chunks * parts());
@@ -107,28 +112,21 @@ private:
         return bool(place);
     }
 
-    tal_err_t deal_items(const tal_t* column, const char* items, uint32_t width) {
-        const int64_t dealt_parts = end - begin, all = start(end) - start(begin);
-        buffer<char> out((all + (chunks + 1) * apart) * width);
+    tal_err_t deal_items(const tal_t* column) {
+        buffer<char> out(room() * tal_width(column));
         if (!out) return TAL_ERR_OOM;
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-            // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
-            // the one before.
-            int64_t next[most_parts + aside];
-            std::copy_n(&place[c * dealt_parts], dealt_parts, next);
-            std::fill_n(next + dealt_parts, aside, all + c * apart);
-            with_width(width, [&]<class Item>(type_tag<Item>) {
-                const auto* const from = reinterpret_cast<const Item*>(items);
-                auto* const to = reinterpret_cast<Item*>(out.get());
-                const uint32_t* const number = numbers.numbers();
-                constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
-                for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) {
-                    const uint64_t part = uint64_t(int64_t(number[i] >> shift) - begin);
-                    const bool here = part < uint64_t(dealt_parts);
-                    const int64_t p = here ? int64_t(part) : dealt_parts + i % aside, at = next[p];
-                    to[at] = from[i];
-                    next[p] = at + here;
-                    __builtin_prefetch(to + at + line, 1);
+            with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+                const Item* const from = tal_data<Item>(column);
+                Item* const to = reinterpret_cast<Item*>(out.get());
+                const bool all = end - begin == parts();
+                if (shift && dealt.empty()) {
+                    if (all) deal_chunk<true, true>(c, from, to);
+                    else deal_chunk<false, true>(c, from, to);
+                } else if (all) {
+                    deal_chunk<true, false>(c, from, to);
+                } else {
+                    deal_chunk<false, false>(c, from, to);
                 }
             });
         });
@@ -136,16 +134,44 @@ private:
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
 
+    // The first column takes the numbers of the groups along.
+    template <bool All, bool Numbers, class Item>
+    void deal_chunk(int64_t c, const Item* from, Item* to) const {
+        const int64_t dealt_parts = end - begin, rest = start(end) - start(begin) + c * apart, first = begin, by = shift;
+        // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
+        // the one before.
+        int64_t next[most_parts + aside];
+        std::copy_n(&place[c * dealt_parts], dealt_parts, next);
+        std::fill_n(next + dealt_parts, aside, rest);
+        const uint32_t* const number = numbers.numbers();
+        uint32_t* const group_to = group.get();
+        constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
+        for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) {
+            const uint32_t g = number[i];
+            const uint64_t part = uint64_t(int64_t(g >> by) - first);
+            const bool here = All || part < uint64_t(dealt_parts);
+            const int64_t p = here ? int64_t(part) : dealt_parts + i % aside, at = next[p];
+            next[p] = at + here;
+            to[at] = from[i];
+            __builtin_prefetch(to + at + line, 1);
+            if constexpr (Numbers) {
+                group_to[at] = g;
+                __builtin_prefetch(group_to + at + 16, 1);
+            }
+        }
+    }
+
     const row_groups& numbers;
     const int64_t rows, chunk, chunks;
-    int64_t at_once;                       // as many rows are dealt out
+    int64_t at_once;                       // as many rows are dealt out, as far as memory allows
     int64_t shift = 0, begin = 0, end = 0; // a part has 1 << shift groups; those that are dealt
     buffer<int64_t> count, place;          // by chunk and part: its rows, and where they go
     struct items_of {
-        const tal_t* column; // none for the numbers of the groups
+        const tal_t* column;
         buffer<char> items;
     };
     std::vector<items_of> dealt;
+    buffer<uint32_t> group; // of the dealt rows; none where each part is one
 };
 
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
