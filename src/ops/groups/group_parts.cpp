@@ -75,7 +75,8 @@ public:
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;
         for (int64_t g = first; g <= last; ++g) out->groups.start[g - first] = numbers.start[g] - numbers.start[first];
-        for (const auto& [column, items] : dealt) out->columns.push_back({column, items.get() + row * tal_width(column)});
+        for (const auto& [column, items] : dealt)
+            out->columns.push_back({column, items.get() + row * tal_width(column)});
         if (shift) out->group = group.get() + row;
         out->first = uint32_t(first);
         return true;
@@ -137,7 +138,8 @@ private:
     // The first column takes the numbers of the groups along.
     template <bool All, bool Numbers, class Item>
     void deal_chunk(int64_t c, const Item* from, Item* to) const {
-        const int64_t dealt_parts = end - begin, rest = start(end) - start(begin) + c * apart, first = begin, by = shift;
+        const int64_t dealt_parts = end - begin, rest = start(end) - start(begin) + c * apart, first = begin,
+                      by = shift;
         // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
         // the one before.
         int64_t next[most_parts + aside];
