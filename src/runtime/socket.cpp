@@ -7,12 +7,14 @@
 #include <atomic>
 #include <cerrno>
 #include <fcntl.h>
+#include <linux/sockios.h>
 #include <memory>
 #include <mutex>
 #include <netdb.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <string>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/time.h>
 #include <unistd.h>
@@ -272,6 +274,14 @@ int tal_sock_wait_writable(int socket, int timeout_ms) {
 }
 
 bool tal_sock_is_left(int socket) { return wait_for(socket, POLLRDHUP, 0) != 0; }
+
+int64_t tal_sock_held(int socket) {
+    int family = 0, bytes = 0;
+    socklen_t size = sizeof family;
+    if (getsockopt(socket, SOL_SOCKET, SO_DOMAIN, &family, &size) != 0 || family == AF_UNIX)
+        return 0; // they are there at once
+    return ioctl(socket, SIOCOUTQNSD, &bytes) == 0 ? bytes : 0;
+}
 
 void tal_sock_last(int socket) { set_option(socket, IPPROTO_TCP, TCP_CORK, 1); }
 

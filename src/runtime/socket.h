@@ -30,6 +30,7 @@ int64_t tal_sock_peek(int socket, void* buffer, size_t n);            // without
 int tal_sock_wait_readable(int socket, int timeout_ms);               // 1 ready, 0 not in time, -1
 int tal_sock_wait_writable(int socket, int timeout_ms);
 bool tal_sock_is_left(int socket); // the other side sends nothing more, though some of it may still lie here
+int64_t tal_sock_held(int socket); // bytes for which the other side has no room yet: closing may lose them
 void tal_sock_last(int socket);    // what is sent from here on is the last: it may leave in one packet with the end
 bool tal_sock_end(int socket);     // nothing more will be sent; false when the other side cannot be told yet
 

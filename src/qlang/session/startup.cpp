@@ -142,7 +142,7 @@ void q_sys_exit(int status, bool idle) {
         first_status = status;
         q_ctx_console_close();
         if (!q_dotz_exit_fire(status) && !first_status) first_status = 1;
-        q_ipc_end();
+        q_ipc_end(ending_signal != 0);
         q_log_tell_counted(true);
     }
     if (!first_status && q_console_lost_output()) first_status = 1;

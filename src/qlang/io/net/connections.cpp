@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <map>
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -29,7 +30,8 @@
 
 namespace {
 
-constexpr int login_ms = 5'000, farewell_ms = 1'000;
+constexpr int login_ms = 5'000;
+constexpr int soon_ms = 5'000;         // for others to go on taking what we send, when we were told to end
 constexpr int64_t turn_ns = 2'000'000; // for what one connection has sent; then the next has its turn
 constexpr int worker_ms = 500;         // for a worker to leave by itself
 constexpr int64_t much = 1 << 20;      // bytes, for one connection
@@ -65,6 +67,7 @@ void tell(q_connection& c, const std::string& name, const ref& argument) {
 
 // One that waits for us and not we for it is spared: a long request may have kept us from reading.
 bool is_late(const q_connection& c, int64_t now) {
+    if (c.ended && tal_sock_held(c.handle)) return !c.outbound && c.deadline + q_ipc_stalled_ms <= now;
     return c.deadline <= now && (c.ready || c.leaving || tal_sock_wait_readable(c.handle, 0) == 0);
 }
 
@@ -291,6 +294,13 @@ bool greet(q_connection& c) {
     return !c.greeting;
 }
 
+void read_for_nobody(q_connection& c) {
+    const auto alone = c.out ? c.out->alone() : std::unique_lock<std::mutex>();
+    char bytes[1 << 16];
+    for (int i = 0; i < 16 && tal_sock_recv_some(c.handle, bytes, sizeof bytes) > 0; ++i) {
+    }
+}
+
 // The first message, and others as long as it does not take long.
 void take_turn(q_connection& c) {
     int64_t end = 0;
@@ -317,7 +327,7 @@ void read_and_serve(const q_connection_ref& c) {
     const tal_sock_io_t* io = c->closed ? nullptr : tal_sock_io(c->handle);
     if (!io) return;
     if (io->more) c->loop->again(c->selector);
-    if (io->send_must_read) q_ipc_send_queued(*c, 0);
+    if (io->send_must_read) q_ipc_send_queued(*c);
     q_ipc_watch_writes(*c);
 }
 
@@ -510,30 +520,49 @@ bool q_ipc_stands(const q_connection& c) { return !c.closed && !c.leaving && !ta
 void q_ipc_close(q_connection& c) {
     if (c.web) return q_web_hang_up(c);
     c.quietly = true;
-    q_ipc_send_queued(c, c.outbound ? q_ipc_stalled_ms : 0);
-    c.leaving = c.queued();
+    const bool stands = c.outbound ? q_ipc_wait_queued(c) : q_ipc_send_queued(c);
+    if (stands && (c.queued() || tal_sock_held(c.handle))) return q_ipc_leave(c);
     ++q_ipc_gone;
-    if (!c.leaving) q_ipc_drop(c);
+    q_ipc_drop(c);
 }
 
-void q_ipc_end() {
-    const int64_t latest = tal_time_now_ms() + q_ipc_stalled_ms;
-    int64_t end = tal_time_now_ms() + farewell_ms; // later as long as somebody takes what we send
+// Those whom we called may be busy as long as they like, others for a while; and all only for a moment when we are told to
+// end. Together, since one may wait for another. What they say is read: they may wait for that, and a socket that is closed
+// with something unread takes back what it has sent.
+void q_ipc_end(bool soon) {
+    const tal_time_out nobody_hurries;
+    struct last_words {
+        q_connection_ref to;
+        int64_t left, since;
+    };
+    std::vector<last_words> all;
     std::vector<int> workers;
     q_ipc_send_gathered();
     for (const auto& [handle, c] : std::exchange(connections, {})) {
         if (c->web) q_web_farewell(*c);
-        if (c->outbound) q_ipc_send_queued(*c, q_ipc_stalled_ms);
-        while (c->queued()) {
-            const int64_t before = c->out->taken();
-            q_ipc_send_queued(*c, 0);
-            const int64_t now = tal_time_now_ms();
-            if (c->out->taken() > before) end = std::min(now + farewell_ms, latest);
-            else if (now >= end || tal_sock_wait_writable(c->handle, int(end - now)) < 1) break;
-        }
-        if (c->worker > 0) workers.push_back(std::exchange(c->worker, -1));
-        c->quietly = true;
-        q_ipc_drop(*c);
+        all.push_back({c, INT64_MAX, 0});
+    }
+    for (int64_t told = 0; !all.empty();) {
+        const int64_t now = tal_time_now_ms();
+        if (!told && (soon || tal_interrupted())) told = now;
+        std::vector<pollfd> stuck;
+        std::erase_if(all, [&](last_words& l) {
+            q_connection& c = *l.to;
+            const bool stands = !c.closed && q_ipc_send_queued(c);
+            const int64_t left = stands ? c.queued() + tal_sock_held(c.handle) : 0;
+            if (left < std::exchange(l.left, left)) l.since = now;
+            const int64_t waits = told ? soon_ms : c.outbound && c.worker < 0 ? INT64_MAX : q_ipc_stalled_ms;
+            if (left && now - l.since < waits && (!told || now - told < q_ipc_stalled_ms)) {
+                read_for_nobody(c);
+                stuck.push_back({c.handle, short(c.queued() ? POLLOUT : 0), 0});
+                return false;
+            }
+            if (c.worker > 0) workers.push_back(std::exchange(c.worker, -1));
+            c.quietly = true;
+            q_ipc_drop(c);
+            return true;
+        });
+        if (!all.empty()) poll(stuck.data(), stuck.size(), 10);
     }
     q_worker_end(workers, worker_ms);
 }
@@ -558,7 +587,7 @@ ref q_ipc_request(q_connection& c, tal_t* value) {
     const ref sent = q_provided_to_send(value);
     if (sent.failed()) return sent.share();
     if (failure problem = q_ipc_say(c, sent, Q_WIRE_SYNC, &open)) return problem;
-    if (!open || !q_ipc_send_queued(c, q_ipc_stalled_ms)) return tal_error("io", "ipc send failed");
+    if (!open || !q_ipc_wait_queued(c)) return tal_error("io", "ipc send failed");
     c.awaiting = true;
     if (!c.outbound) tal_sock_set_timeout(c.handle, q_ipc_moment_ms);
     for (;;) {

@@ -77,7 +77,7 @@ int64_t q_ipc_now();                                 // nanoseconds since 2000
 // The other side is still there, as far as one can know. What it has sent waits for its turn.
 bool q_ipc_stands(const q_connection& c);
 void q_ipc_close(q_connection& c); // without .z.pc; what is queued still goes
-void q_ipc_end();                  // the process ends: sends everything that is queued, and closes
+void q_ipc_end(bool soon);         // the process ends: sends everything that is queued, and closes
 
 failure q_ipc_post(q_connection& c, tal_t* value); // waits for no answer
 ref q_ipc_request(q_connection& c, tal_t* value);  // waits for the answer
@@ -92,9 +92,11 @@ bool q_ipc_send_with_head(q_connection& c, const ref& head, const ref& message);
 void q_ipc_send_gathered();                                                      // of all connections
 // Why a value cannot be sent; a connection that broke meanwhile is no reason, but not `open` any more.
 failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open);
-// Sends what is queued until no more bytes than that are left, as long as the other side takes some of it within this time;
-// interrupted, it leaves the rest to the loop. False when the connection broke.
-bool q_ipc_send_queued(q_connection& c, int wait_ms, int64_t down_to = 0);
+// Sends what the other side takes now, of what is queued. False when the connection is broken.
+bool q_ipc_send_queued(q_connection& c);
+// Waits until no more bytes than that are left: without end for those whom we called, who may be busy, and for others as
+// long as they take some of it now and then. Interrupted, it leaves the rest to the loop.
+bool q_ipc_wait_queued(q_connection& c, int64_t down_to = 0);
 void q_ipc_watch_writes(q_connection& c);    // when there is something to do as soon as the socket can be written
 void q_ipc_can_write(q_connection& c);       // that is now
 void q_ipc_look_at_sending(q_connection& c); // how far it came, whoever sent: who takes nothing has a deadline

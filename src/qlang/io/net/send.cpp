@@ -59,7 +59,7 @@ bool send_rest(q_connection& c, q_urgency urgency = q_urgency::at_once) {
     }
     q_ipc_look_at_sending(c);
     if (c.out->is_broken()) return false;
-    if (c.outbound) return c.queued() <= most_ahead || q_ipc_send_queued(c, q_ipc_stalled_ms, most_ahead / 2);
+    if (c.outbound) return c.queued() <= most_ahead || q_ipc_wait_queued(c, most_ahead / 2);
     return c.queued() <= most_queued || give_up(c);
 }
 
@@ -117,19 +117,18 @@ failure q_ipc_say(q_connection& c, tal_t* value, q_wire_type type, bool* open) {
     return {};
 }
 
-bool q_ipc_send_queued(q_connection& c, int wait_ms, int64_t down_to) {
+bool q_ipc_send_queued(q_connection& c) {
     if (!c.queued()) return !c.out || !c.out->is_broken(); // a deadline of its login stays
-    // In short turns: the thread that sends too may take the room for which we wait.
-    for (int waited = 0; c.queued() > down_to;) {
-        const int64_t before = c.out->taken();
-        c.out->send();
-        if (!wait_ms || c.queued() <= down_to || tal_interrupted()) break;
-        if (c.out->taken() > before) waited = 0;
-        const int ready = tal_sock_wait_writable(c.handle, q_ipc_moment_ms);
-        if (ready < 0 || (waited += ready ? 0 : q_ipc_moment_ms) >= wait_ms) return give_up(c);
-    }
+    c.out->send();
     q_ipc_look_at_sending(c);
     return !c.out->is_broken();
+}
+
+// In short turns: the thread that sends too may take the room for which we wait.
+bool q_ipc_wait_queued(q_connection& c, int64_t down_to) {
+    while (q_ipc_send_queued(c) && c.queued() > down_to && !tal_interrupted())
+        if (tal_sock_wait_writable(c.handle, q_ipc_moment_ms) < 0 || c.deadline <= tal_time_now_ms()) return give_up(c);
+    return !c.out || !c.out->is_broken();
 }
 
 void q_ipc_send_gathered() {

@@ -48,6 +48,19 @@ TEST(gathered, messages_wait_for_a_busy_server) {
     EXPECT_TRUE(becomes([&] { return s.ask("h\"n\"") == "20040000\n"; }));
 }
 
+// Though who should take them is busy, and has said something that was never read.
+TEST(gathered, messages_arrive_after_their_sender_has_ended) {
+    server s("n:0;W:0#0i;sub:{W,:.z.w;};.z.pc:{W::W except x};upd:{n+:1}");
+    for (const char* end : {"", "hclose h;", "hclose h;exit 0"}) {
+        s.ask("h\"n:0;sub[]\";neg[h]\"-25!(W;til 1000);system\\\"sleep 1\\\"\";do[20;neg[h](`upd;10000#1)];" +
+              std::string(end));
+        EXPECT_TRUE(becomes([&] { return s.ask("h\"n\"") == "20\n"; })) << end;
+    }
+    server follower("n:0;upd:{n+:1};.z.pc:{-1 string n;};h:hopen " + s.port + ";h\"sub[]\"");
+    s.ask("neg[h]\"neg[W]@\\:\\\"system\\\\\\\"sleep 2\\\\\\\"\\\";do[20;-25!(W;(`upd;100000#1))];exit 0\"");
+    EXPECT_EQ(follower.line(), "20");
+}
+
 // A follower that takes nothing for a while keeps nobody from anything, and gets everything.
 TEST(gathered, messages_reach_the_slow_and_the_quick) {
     server s("W:();sub:{W,:.z.w;count W};pub:{-25!(W;(`upd;x))}");
