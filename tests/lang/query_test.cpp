@@ -23,14 +23,15 @@ struct query_maker {
         return "(" + one_of({"+", "-", "*", "div", "twice"}) + " " + number(depth + 1) + " " + number(depth + 1) + ")";
     }
     std::string condition(int depth = 0) {
-        switch (random() % (depth > 1 ? 5 : 8)) {
+        switch (random() % (depth > 1 ? 6 : 9)) {
         case 0: return "(== s '" + one_of({"x", "y", "nobody"}) + ")";
         case 1: return "(" + one_of({"in", "not-in"}) + " " + one_of({"a", "f"}) + " [1 3 0N 7])";
         case 2: return "(within b [2 8])";
         case 3: return "(like s \"" + one_of({"x*", "?", "[xy]"}) + "\")";
         case 4: return "(" + one_of({"<", ">", "<=", ">=", "==", "!="}) + " " + number(1) + " " + number(1) + ")";
-        case 5: return "(> " + number(1) + " (avg b))";
-        case 6: return "(not " + condition(depth + 1) + ")";
+        case 5: return "(nil? " + one_of({"a", "f"}) + ")";
+        case 6: return "(> " + number(1) + " (avg b))";
+        case 7: return "(not " + condition(depth + 1) + ")";
         default: return "(" + one_of({"and", "or"}) + " " + condition(depth + 1) + " " + condition(depth + 1) + ")";
         }
     }

@@ -29,7 +29,12 @@ bool names_in(const tal_t* x, std::vector<int64_t>* out) {
 ref joined(const read_join& join) {
     plan steps;
     const int left = steps.table(join.left);
-    return steps.run(join.describe(steps, left, steps.table(join.right)));
+    ref out = steps.run(join.describe(steps, left, steps.table(join.right)));
+    const bool unlike = out.failed() && join.kind == plan_join::as_of && tal_err_from_obj(out) == TAL_ERR_TYPE;
+    if (!unlike || *tal_error_msg(out)) return out;
+    const auto type = [&](const tal_t* table) { return type_name(tal_table_get_col(table, join.names.back())); };
+    return tal_error("type", "asof-join: the last key must hold times or numbers of one kind, got %s and %s",
+                     type(join.left), type(join.right));
 }
 
 bool both_tables(const tal_t* x, const tal_t* y) { return x->type == TAL_TABLE && y->type == TAL_TABLE; }

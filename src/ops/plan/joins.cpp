@@ -66,18 +66,13 @@ plan_rows run_join(plan_run& run, const plan_step& step, int64_t most) {
         const ref made = here.failed() || !at ? here.share() : gather(here, tal_data<int64_t>(at), at->len);
         out = made.failed() ? made.share() : tal_table_add_col(std::move(out), tal_table_col_name(side.table, c), made);
     };
-    const auto is_key = [&](int64_t name) {
-        return std::ranges::any_of(step.uses, [&](const plan_use& use) {
-            const plan_step& key = run.steps[use.other < 0 ? use.step : use.other];
-            return key.op == plan_op::column && key.name == name;
-        });
-    };
     const ref left = pairs.left ? sides.x.numbers(pairs.left) : ref(), right = sides.y.numbers(pairs.right);
     if (left.failed()) return left.share();
     if (right.failed()) return right.share();
     for (int64_t c = 0; c < tal_table_ncols(sides.x.table) && !out.failed(); ++c) add(sides.x, c, pairs.left, left);
     for (int64_t c = 0; c < tal_table_ncols(sides.y.table) && !out.failed(); ++c) {
-        if (!is_key(tal_table_col_name(sides.y.table, c))) add(sides.y, c, pairs.right, right);
+        if (!run.steps.is_right_key(step.uses, tal_table_col_name(sides.y.table, c)))
+            add(sides.y, c, pairs.right, right);
     }
     return out;
 }

@@ -25,7 +25,7 @@ plan_rows run_window(plan_run& run, const plan_step& step, int64_t) {
         }
     }
     ref out = x.settled();
-    if (x.rows.count() == 0 || out.failed()) return out;
+    if (out.failed()) return out;
     std::vector<ref> answers;
     if (failure problem = window_values(frame, calls, x.rows.count(), &answers)) return problem;
     for (size_t i = 0; i < answers.size() && !out.failed(); ++i)

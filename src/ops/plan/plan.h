@@ -158,8 +158,11 @@ public:
     bool has_column(int table, int64_t name) const; // or may have it
     // The same as a table without rows; absent when a type cannot be told.
     ref columns(int table) const;
+    // Whether the right table of a join has this column as a key, which its result does not repeat.
+    bool is_right_key(const plan_uses& keys, int64_t name) const;
 
 private:
+    int told_apart(int left, int right, const plan_uses& keys);
     static bool is_unfit(const plan_uses& uses);
     int64_t name_of(const plan_step& s, size_t use) const; // of the column that comes of it
     int64_t rows_of(int step) const;                       // roughly

@@ -136,14 +136,13 @@ plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::
             if (flags.failed()) return flags;
         }
     }
+    if (flags) { // one for each of the rows as they were before any other condition
+        if (failure problem = keep(flags, &x)) return problem;
+    }
     if (!tests.empty()) {
         const bool alone = others.empty() && !sees_all;
         if (failure problem = filter(e, tests.data(), int(tests.size()), &x.rows, alone ? rest : nullptr))
             return problem;
-        if (flags) flags = x.rows.column(flags);
-    }
-    if (flags) {
-        if (failure problem = keep(flags, &x)) return problem;
     }
     for (const int test : others) {
         if (x.rows.failed()) break; // our caller tells why
