@@ -203,7 +203,14 @@ bool plan::is_right_key(const plan_uses& keys, int64_t name) const {
     });
 }
 
-// f(name, type) for the columns of a step, until it says true. A type is 0 where it cannot be told.
+// f(name, type) for the columns that a window or a search adds, until it says true.
+template <class F>
+static bool any_added(const plan_step& s, F&& f) {
+    if (s.op == plan_op::nearest) return f(tal_sym_intern("_dist"), TAL_F64);
+    return std::ranges::any_of(s.uses, [&](const plan_use& use) { return (use.word || use.total) && f(use.name, 0); });
+}
+
+// The same for all columns of a step. A type is 0 where it cannot be told.
 static bool any_column(const plan& p, int step, const std::function<bool(int64_t name, int8_t type)>& f) {
     const plan_step& s = p[step];
     switch (opcode(s.op).columns) {
@@ -215,14 +222,17 @@ static bool any_column(const plan& p, int step, const std::function<bool(int64_t
     case plan_columns::made:
         return std::ranges::any_of(s.uses, [&](const plan_use& use) { return f(use.name, use.type); });
     case plan_columns::more:
-        if (any_column(p, s.tables[0], f)) return true; // those of the left table come first
-        if (s.op == plan_op::nearest) return f(tal_sym_intern("_dist"), TAL_F64);
-        if (s.op == plan_op::join)
-            return any_column(p, s.tables[1], [&](int64_t name, int8_t type) {
-                return !p.is_right_key(s.uses, name) && f(name, type);
-            });
-        return std::ranges::any_of(s.uses,
-                                   [&](const plan_use& use) { return (use.word || use.total) && f(use.name, 0); });
+        if (s.op == plan_op::join) {
+            return any_column(p, s.tables[0], f) || any_column(p, s.tables[1], [&](int64_t name, int8_t type) {
+                       return !p.is_right_key(s.uses, name) && f(name, type);
+                   });
+        }
+        return any_column(p, s.tables[0],
+                          [&](int64_t name, int8_t type) { // a new column takes the place of its namesake
+                              return !any_added(s, [&](int64_t added, int8_t) { return added == name; }) &&
+                                     f(name, type);
+                          }) ||
+               any_added(s, f);
     case plan_columns::same: return any_column(p, s.tables[0], f);
     case plan_columns::unknown: break;
     }
