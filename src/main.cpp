@@ -6,11 +6,13 @@
 #include <cstdlib>
 #include <cstring>
 #include <fcntl.h>
+#include <malloc.h>
 #include <new>
 #include <sys/resource.h>
 #include <unistd.h>
 #include <utility>
 
+#include "mem/limits.h"
 #include "mem/pages.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/files/named_files.h"
@@ -73,6 +75,11 @@ void make_room_for_recursion() {
     if (getrlimit(RLIMIT_STACK, &stack) != 0 || stack.rlim_cur == RLIM_INFINITY || stack.rlim_cur >= wanted) return;
     stack.rlim_cur = std::min(wanted, stack.rlim_max);
     setrlimit(RLIMIT_STACK, &stack);
+}
+
+// The C library reserves 64 MB of addresses for each thread that asks it for memory.
+void spare_addresses() {
+    if (tal_address_limit() != UINT64_MAX) mallopt(M_ARENA_MAX, 1);
 }
 
 // A connection takes a descriptor, and a row that is added to a stored table one for each column; the usual limit is
@@ -241,6 +248,7 @@ int main(int argc, char** argv) {
     open_standard_streams();
     const int link = q_worker_link();
     make_room_for_recursion();
+    spare_addresses();
     allow_many_files();
     const bool is_client = q_dotz_has_flag(argc, argv, "-conn");
     q_client_task task;

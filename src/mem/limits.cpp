@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 #include <string_view>
+#include <sys/resource.h>
 #include <unistd.h>
 #include <vector>
 
@@ -94,6 +95,14 @@ uint64_t tal_physical_memory() {
         uint64_t least = pages > 0 ? uint64_t(pages) * uint64_t(sysconf(_SC_PAGESIZE)) : uint64_t{4} << 30;
         for (const control_group& group : control_groups()) least = std::min(least, group.limit());
         return least;
+    }();
+    return bytes;
+}
+
+uint64_t tal_address_limit() {
+    static const uint64_t bytes = [] {
+        rlimit addresses;
+        return getrlimit(RLIMIT_AS, &addresses) == 0 && addresses.rlim_cur != RLIM_INFINITY ? addresses.rlim_cur : none;
     }();
     return bytes;
 }

@@ -1,11 +1,12 @@
-// How much memory there is: what the machine has, or less where a control group says so. The process's own limit on
-// addresses (`ulimit -v`) needs no question: the system refuses at once what goes beyond it.
+// How much memory there is: what the machine has, or less where a control group says so. Of addresses there are enough,
+// unless `ulimit -v` limits them: the system refuses at once what goes beyond it.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 
 uint64_t tal_physical_memory(); // as much as this process may ever take
+uint64_t tal_address_limit(); // `ulimit -v`, as it was when first asked; UINT64_MAX for none
 uint64_t tal_swap_space();
 // Of this process, outside of the heap: parts of compressed files that were expanded.
 inline std::atomic<int64_t> tal_expanded_memory = 0;

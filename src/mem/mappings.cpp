@@ -26,7 +26,18 @@ constexpr int64_t spare = int64_t{64} << 20; // for whoever doesn't ask, the sys
 // Items begin with a line of the cache, since loops take a whole one at a time and would read two for it. So the header
 // stands half a line behind the start, and there is one page more for what this moves out at the end.
 constexpr int64_t header_at = 64 - sizeof(tal_t);
+
+int64_t whole_pages(uint64_t data_bytes) {
+    return int64_t((header_at + sizeof(tal_t) + data_bytes + 4095) & -uint64_t{4096});
+}
+
+// As a rule addresses cost nothing, and a value has room to grow up to its order. Where they are limited it gets what it
+// asks for, and its header names the order below, the last one that it fills.
 constexpr size_t mapping_bytes(int order) { return bytes_of(order) + 4096; }
+size_t tight_bytes(int& order, uint64_t data_bytes) {
+    if (order == pool_order) return mapping_bytes(order);
+    return std::min(mapping_bytes(order--), size_t(whole_pages(data_bytes)));
+}
 
 int64_t memory_limit() {
     int64_t set = memory.limit.load(std::memory_order_relaxed);
@@ -37,7 +48,7 @@ int64_t memory_limit() {
 
 struct large {
     char* p;
-    int order;
+    size_t mapped;
     int64_t resident; // what it is expected to take: room for growth may never be touched
     int64_t died = 0; // when, in milliseconds; 0 once its pages are offered to the system
 
@@ -48,7 +59,7 @@ large* large_at(const tal_t* v) { return static_cast<large*>(mapped_at(v).load(s
 
 void unmap(large* it) {
     memory.held -= it->resident;
-    tal_vm_free(it->p, mapping_bytes(it->order));
+    tal_vm_free(it->p, it->mapped);
     delete it;
 }
 
@@ -59,10 +70,10 @@ void unmap(large* it) {
 // more than the death, as all cores must forget where the pages lie.
 class graves {
 public:
-    large* take(int order) {
+    large* take(size_t mapped) {
         std::lock_guard hold(lock);
         for (int i = count; i-- > 0;) {
-            if (all[i]->order == order) return pull(i);
+            if (all[i]->mapped == mapped) return pull(i);
         }
         return nullptr;
     }
@@ -116,12 +127,12 @@ private:
 constinit graves dead;
 
 // Pages of one that died at addresses for another size. Null when the addresses are limited.
-large* moved(large* it, int order) {
-    const int64_t kept = std::min(it->resident, int64_t(bytes_of(order)));
-    void* const p = tal_vm_move(it->p, mapping_bytes(it->order), mapping_bytes(order), pool_bytes);
+large* moved(large* it, size_t mapped) {
+    const int64_t kept = std::min(it->resident, int64_t(mapped));
+    void* const p = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
     if (!p) return unmap(it), nullptr;
     memory.held -= it->resident - kept;
-    *it = {static_cast<char*>(p), order, kept};
+    *it = {static_cast<char*>(p), mapped, kept};
     return it;
 }
 
@@ -136,10 +147,6 @@ void leave(large* it) {
     memory.carved -= it->resident;
     memory.large_bytes -= it->resident;
     --memory.large_count;
-}
-
-int64_t whole_pages(uint64_t data_bytes) {
-    return int64_t((header_at + sizeof(tal_t) + data_bytes + 4095) & -uint64_t{4096});
 }
 
 // What can still be had, without what values were given and have not filled yet.
@@ -193,12 +200,13 @@ bool huge_pages() {
     return wanted;
 }
 
-tal_t* large_new(int order, uint64_t data_bytes) {
+tal_t* large_new(int& order, uint64_t data_bytes) {
     if (order > last_order) return nullptr;
     zeroed = nullptr;
     int64_t bytes = whole_pages(data_bytes);
-    large* it = dead.take(order);
-    const bool moves = !it && (it = dead.take_oldest()) && (it = moved(it, order));
+    const size_t mapped = tal_address_limit() == UINT64_MAX ? mapping_bytes(order) : tight_bytes(order, data_bytes);
+    large* it = dead.take(mapped);
+    const bool moves = !it && (it = dead.take_oldest()) && (it = moved(it, mapped));
     int64_t had = it ? it->resident : 0;
     if (!room_for(bytes - had)) {
         if (it) unmap(it);
@@ -208,8 +216,8 @@ tal_t* large_new(int order, uint64_t data_bytes) {
         int64_t kept = (bytes + huge_page - 1) & -huge_page;
         if (had > (moves ? kept : 2 * bytes)) tal_vm_release(it->p + kept, size_t(had - kept));
     } else {
-        const auto map = [&] { return static_cast<char*>(tal_vm_alloc_aligned(mapping_bytes(order), pool_bytes)); };
-        it = new (std::nothrow) large{map(), order, 0};
+        const auto map = [&] { return static_cast<char*>(tal_vm_alloc_aligned(mapped, pool_bytes)); };
+        it = new (std::nothrow) large{map(), mapped, 0};
         if (!it) return nullptr;
         if (!it->p) { // the addresses may be limited
             dead.empty();
@@ -219,7 +227,7 @@ tal_t* large_new(int order, uint64_t data_bytes) {
             delete it;
             return nullptr;
         }
-        if (huge_pages()) tal_vm_hugepage(it->p, mapping_bytes(order));
+        if (huge_pages()) tal_vm_hugepage(it->p, mapped);
         zeroed = it->value();
     }
     it->resident = bytes;
@@ -235,18 +243,20 @@ void large_delete(tal_t* v) {
 }
 
 // Moves the pages, not the bytes.
-tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes) {
+tal_t* large_resize(tal_t* v, int& order, uint64_t data_bytes, uint64_t used_bytes) {
     large* it = large_at(v);
     int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
     if (order > last_order || !room_for(resident - it->resident)) return nullptr;
     leave(it); // first: as soon as the pages have moved, another thread may get these addresses
-    void* moved = tal_vm_move(it->p, mapping_bytes(it->order), mapping_bytes(order), pool_bytes);
+    size_t mapped = mapping_bytes(order); // whoever grows does so again
+    void* moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
+    if (!moved) moved = tal_vm_move(it->p, it->mapped, mapped = tight_bytes(order, data_bytes), pool_bytes);
     if (!moved) {
         enter(it);
         return nullptr;
     }
     hold(resident - it->resident);
-    *it = {static_cast<char*>(moved), order, resident};
+    *it = {static_cast<char*>(moved), mapped, resident};
     enter(it);
     return it->value();
 }

@@ -16,7 +16,14 @@ void* map(void* at, size_t bytes, int protection, int flags = 0) {
 void* map_aligned(size_t bytes, size_t alignment, int protection) {
     if (bytes > SIZE_MAX - alignment) return nullptr;
     auto* p = static_cast<char*>(map(nullptr, bytes + alignment, protection));
-    if (!p) return nullptr;
+    if (!p) { // of limited addresses so many may not be left: below the place where it would lie there is room as a rule
+        if (!(p = static_cast<char*>(map(nullptr, bytes, protection)))) return nullptr;
+        munmap(p, bytes);
+        p -= reinterpret_cast<uintptr_t>(p) & (alignment - 1);
+        void* const found = map(p, bytes, protection, MAP_FIXED_NOREPLACE);
+        if (found && found != p) munmap(found, bytes); // by a kernel that does not know the flag
+        return found == p ? found : nullptr;
+    }
     size_t head = -reinterpret_cast<uintptr_t>(p) & (alignment - 1);
     if (head) munmap(p, head);
     munmap(p + head + bytes, alignment - head);
@@ -48,7 +55,9 @@ void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment) {
     // Huge pages move as they are only between addresses with their own alignment, so the target is
     // reserved first.
     void* target = map_aligned(bytes, alignment, PROT_NONE);
-    if (!target) return nullptr;
+    if (!target) { // it may grow where it lies
+        return mremap(p, old_bytes, bytes, 0) == p ? p : nullptr;
+    }
     void* moved = mremap(p, old_bytes, bytes, MREMAP_MAYMOVE | MREMAP_FIXED, target);
     if (moved != MAP_FAILED) return moved;
     munmap(target, bytes);

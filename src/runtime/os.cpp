@@ -12,13 +12,16 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include "mem/limits.h"
+
 static_assert(sizeof(std::atomic<uint32_t>) == 4);
 
 namespace {
 
 constexpr size_t signal_stack = 64 * 1024;
-constexpr size_t thread_stack = size_t{128}
-                                << 20; // q functions that recurse run on workers too; unused pages cost nothing
+
+// Functions that recurse run on workers too. Unused pages cost nothing, unless addresses are limited.
+size_t thread_stack() { return std::clamp<uint64_t>(tal_address_limit() / 128 & -4096, 1 << 20, 128 << 20); }
 
 int64_t clock_ns(clockid_t clock) {
     timespec t;
@@ -64,7 +67,7 @@ tal_thread* tal_thread_start(void (*run)(void*), void* argument) {
     pthread_sigmask(SIG_SETMASK, &all, &before);
     pthread_attr_t attributes;
     pthread_attr_init(&attributes);
-    pthread_attr_setstacksize(&attributes, thread_stack);
+    pthread_attr_setstacksize(&attributes, thread_stack());
     int status = pthread_create(
         &thread->id, &attributes,
         [](void* p) -> void* {
