@@ -82,6 +82,14 @@ void spare_addresses() {
     if (tal_address_limit() != UINT64_MAX) mallopt(M_ARENA_MAX, 1);
 }
 
+// Where the start would run out of addresses halfway, it is not begun.
+bool can_start() {
+    constexpr size_t taken = 48 << 20;
+    void* const room = tal_vm_alloc(taken);
+    tal_vm_free(room, taken);
+    return room;
+}
+
 // A connection takes a descriptor, and a row that is added to a stored table one for each column; the usual limit is
 // meant for programs that have few.
 void allow_many_files() {
@@ -265,7 +273,7 @@ int main(int argc, char** argv) {
     q_sys_end_on(SIGTERM);
     if (!terminal) q_sys_end_on(SIGINT);
     if (!terminal && link < 0) q_sys_end_on(SIGHUP); // a worker learns by it that its parent is gone
-    if (!q_runtime_create(argc, argv)) {
+    if (!can_start() || !q_runtime_create(argc, argv)) {
         q_console_write_err("runtime init failed", true);
         return 1;
     }

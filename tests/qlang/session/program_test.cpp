@@ -207,6 +207,20 @@ x
                               "'oom\n  [1]  {til x}\n  [0]  {til x}1000000000\n'x\n  [0]  x\n2\n"); // no debug prompt
 }
 
+// A table and its sorted copy take a quarter of these addresses. Values that fill theirs grow all the same.
+TEST_F(program, sorts_on_all_threads_where_addresses_are_limited) {
+    process_outcome session = shell(R"(ulimit -v 900000; echo 't:([]a:10000000?100i;v:10000000?100f)
+r:`a`v xasc t
+{(x~asc x;all 0<=1_deltas r[`v]where x=7)}r`a
+r:t:0
+v:til 9000000
+do[3;v,:til 1000000]
+do[2000;v,:7]
+sum[v]-sum[til 9000000]+3*sum til 1000000' | vorlen -q -s 7)");
+    if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+    EXPECT_EQ(session.output, "11b\n14000\n");
+}
+
 // There the system refuses nothing: it ends whoever fills more than there is.
 TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
 #ifdef TAL_BLOCKS_FROM_MALLOC
