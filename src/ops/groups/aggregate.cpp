@@ -501,6 +501,8 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         return scan ? std::nullopt
                     : in_portions(at_once, key_columns, key_count, wanted, count, rows, nulls, computed, order);
     plan.counted = std::any_of(wanted, wanted + count, counts_rows);
+    plan.numbered = std::any_of(wanted, wanted + count,
+                                [](const aggregate& a) { return needs_values(a) && a.op != agg::distinct; });
     key_codes keys;
     found_groups groups;
     tal_err_t status = keys.open(key_columns, key_count, rows);

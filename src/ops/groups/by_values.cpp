@@ -32,15 +32,29 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
 }
 
-tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, row_groups* out) {
+// From the states of the rows to the numbers of their groups.
+static tal_err_t number_states(const found_groups& groups, tal_t* rows) {
+    buffer<uint32_t> number(groups.states.capacity());
+    if (!number) return TAL_ERR_OOM;
+    for (int64_t g = 0; g < groups.count; ++g) number[groups.state[g]] = uint32_t(g);
+    const bool ran = parallel_range(rows->len, [&](uint32_t, int64_t start, int64_t end) {
+        const uint32_t* const to = number.get();
+        for (uint32_t& row : std::span(tal_data<uint32_t>(rows) + start, size_t(end - start))) row = to[row];
+    });
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out) {
     int64_t n = rows.count(), count = groups.count;
     out->count = count;
-    out->group = tal_vec_of_len(TAL_I32, n);
+    const bool known = bool(groups.state_of_row);
+    out->group = known ? std::move(groups.state_of_row) : tal_vec_of_len(TAL_I32, n);
     out->start = buffer<int64_t>(count + 1);
     if (out->group.failed() || !out->start) return TAL_ERR_OOM;
     auto* group = tal_data<uint32_t>(out->group);
     out->start[0] = 0;
     for (int64_t g = 0; g < count; ++g) out->start[g + 1] = out->start[g] + groups.rows(g);
+    if (known) return number_states(groups, out->group);
 
     code_numbers number;
     if (!number.open(keys, groups)) return TAL_ERR_OOM;
@@ -55,6 +69,7 @@ tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const r
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out) {
     key_codes keys;
     fold_plan plan;
+    plan.numbered = true;
     found_groups groups;
     row_set all = row_set::all(rows);
     tal_err_t status = keys.open(columns, n, all);

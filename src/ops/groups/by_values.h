@@ -24,7 +24,7 @@ private:
 };
 
 // Fills in `group`, by row in force, and `start`.
-tal_err_t number_rows(const key_codes& keys, const found_groups& groups, const row_set& rows, row_groups* out);
+tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them.
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out);
 

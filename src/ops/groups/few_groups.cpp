@@ -206,11 +206,17 @@ outcome grouping::by_table(found_groups* out) {
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
     if (!own) return outcome::oom;
+    int64_t first;
+    const bool numbered = plan.numbered && rows.is_span(&first);
+    if (numbered) out->state_of_row = tal_vec_of_len(TAL_I32, rows.extent());
+    buffer<uint16_t> worker_of(numbered ? rows.extent() / block_rows + 1 : 0); // by block
+    if (out->state_of_row.failed() || !worker_of) return outcome::oom;
     outcome o = each_block([&](uint32_t worker, input_block& b) {
         own_groups& g = own[worker];
         if (!g.states.capacity() && !g.table.open(keys.range(), rows.extent())) return outcome::oom;
         uint64_t code[block_rows];
-        uint32_t group[block_rows];
+        uint32_t scratch[block_rows], *const group = numbered ? tal_data<uint32_t>(out->state_of_row) + b.at : scratch;
+        if (numbered) worker_of[b.at / block_rows] = uint16_t(worker);
         if (!keys.codes(b.rows, code)) return outcome::outside;
         if (!read(worker, b)) return outcome::oom;
         int64_t before = g.table.count();
@@ -230,19 +236,28 @@ outcome grouping::by_table(found_groups* out) {
     for (uint32_t w = 0; w < workers; ++w) most += own[w].table.count();
     if (!out->states.open(plan, most)) return outcome::oom;
     out->states.clear(0, most);
-    buffer<uint32_t> into(most);
-    if (!into) return outcome::oom;
+    std::vector<buffer<uint32_t>> into(workers); // from the states of each to those of all
     for (uint32_t w = 0; w < workers; ++w) {
         int64_t n = own[w].table.count();
         if (!n) continue;
-        if (!all.numbers(own[w].table.codes(), n, into.get())) return outcome::oom;
+        into[w] = buffer<uint32_t>(n);
+        if (!into[w] || !all.numbers(own[w].table.codes(), n, into[w].get())) return outcome::oom;
         own[w].states.unpack();
-        out->states.merge(own[w].states, into.get(), n);
+        out->states.merge(own[w].states, into[w].get(), n);
     }
+    const bool ran =
+        !numbered || workers == 1 || parallel_range(rows.extent(), [&](uint32_t, int64_t start, int64_t end) {
+            uint32_t* const state = tal_data<uint32_t>(out->state_of_row);
+            for (int64_t at = start; at < end; at += block_rows) {
+                const uint32_t* const to = into[worker_of[at / block_rows]].get();
+                for (int64_t i = at; i < std::min(end, at + block_rows); ++i) state[i] = to[state[i]];
+            }
+        });
+    if (!ran) return outcome::cancel;
     out->count = all.count();
-    out->state = std::move(into);
+    out->state = buffer<uint32_t>(out->count);
     out->code = buffer<uint64_t>(out->count);
-    if (!out->code) return outcome::oom;
+    if (!out->state || !out->code) return outcome::oom;
     for (int64_t g = 0; g < out->count; ++g) {
         out->state[g] = uint32_t(g);
         out->code[g] = all.codes()[g];

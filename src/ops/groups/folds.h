@@ -95,6 +95,7 @@ struct fold_plan {
     std::vector<int> computed;  // by a step of an expression, where there is one
     bool places = false;        // a step asks for them
     bool counted = true;        // somebody asks for the number of rows
+    bool numbered = false;      // or for the group of each row
     int state_bytes = 0;        // of one group
 };
 

@@ -34,12 +34,14 @@ ref group_part::arranged(size_t k) const {
     return out;
 }
 
+int64_t rows_laid_out_at_once = INT64_MAX;
+
 class dealt_rows {
 public:
     dealt_rows(const row_groups& all, std::span<const ref> columns)
         : numbers(all), rows(all.start[all.count]),
           chunk(std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items)),
-          chunks((rows + chunk - 1) / chunk), at_once(rows) {
+          chunks((rows + chunk - 1) / chunk), at_once(std::min(rows, rows_laid_out_at_once)) {
         // A part of a single group lies in its order at once.
         const int64_t wanted = std::clamp(rows / part_rows, few_parts, most_parts);
         while (numbers.count > most_parts && (numbers.count - 1) >> shift >= wanted) ++shift;

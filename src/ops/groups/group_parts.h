@@ -31,3 +31,5 @@ private:
 using part_answers = std::function<void(const group_part& part, std::optional<ref>* answers)>;
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f);
+
+extern int64_t rows_laid_out_at_once; // at most, beside what memory allows; few in tests

@@ -6,6 +6,7 @@
 #include <map>
 #include <random>
 
+#include "ops/groups/group_parts.h"
 #include "ops/groups/grouping.h"
 #include "ops/keys/key_codes.h"
 #include "runtime/pool.h"
@@ -215,6 +216,39 @@ TEST(aggregate, takes_memory_for_groups_not_for_rows) {
     }
     tal_pool_destroy();
     bytes_dealt_at_once = bytes;
+}
+
+// One key has few groups, two have many that are far apart; each way of dealing the rows out answers the same.
+TEST(aggregate, answers_alike_in_rounds_and_by_any_number_of_threads) {
+    constexpr int64_t rows = 300'000;
+    ref key = tal_vec_of_len(TAL_I64, rows), other = tal_vec_of_len(TAL_I64, rows),
+        value = tal_vec_of_len(TAL_F64, rows);
+    for (int64_t i = 0; i < rows; ++i) {
+        const uint64_t word = uint64_t(i) * 0x9e3779b97f4a7c15 >> 20;
+        tal_data<int64_t>(key)[i] = int64_t(word % 100);
+        tal_data<int64_t>(other)[i] = int64_t(word % 3000 * 1'000'003);
+        tal_data<double>(value)[i] = i % 97 ? double(word % 1009) / 7 : std::nan("");
+    }
+    tal_vec_mark_nulls(value);
+    const aggregate wanted[] = {{agg::med, value}, {agg::var, value}};
+    tal_t* keys[] = {key, other};
+    for (const int key_count : {1, 2}) {
+        const ref once = aggregate_by(keys, key_count, wanted, 2, row_set::all(rows)).value();
+        ASSERT_EQ(tal_items(once)[0]->len, key_count == 1 ? 100 : 3000);
+        tal_pool_init(3);
+        const int64_t most = std::exchange(rows_laid_out_at_once, rows / 5);
+        const ref in_rounds = aggregate_by(keys, key_count, wanted, 2, row_set::all(rows)).value();
+        rows_laid_out_at_once = most;
+        const ref by_all_threads = aggregate_by(keys, key_count, wanted, 2, row_set::all(rows)).value();
+        tal_pool_destroy();
+        for (int64_t k = key_count; k < once->len; ++k) {
+            const tal_t* const expected = tal_items(once)[k];
+            for (const ref& got : {in_rounds.share(), by_all_threads.share()}) {
+                const auto* const found = tal_data<char>(tal_items(got)[k]);
+                EXPECT_EQ(memcmp(tal_data<char>(expected), found, size_t(expected->len) * 8), 0) << key_count;
+            }
+        }
+    }
 }
 
 } // namespace
