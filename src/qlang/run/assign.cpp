@@ -150,11 +150,12 @@ bool store_value(tal_t* v, int64_t i, const val& y) {
     if (v->attrs & marks) return false;
     if (!y.is_boxed() && type == -v->type && v->type != TAL_SYM && tal_width(v) == 1) // letters and booleans
         return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
-    tal_t name{};
-    name.type = -TAL_SYM;
-    name.attrs = TAL_ATTR_NOREF;
-    name.i64 = y.bits();
-    tal_t* item = y.is(val::sym) ? &name : y.is_boxed() ? y.get() : nullptr;
+    tal_t atom{};
+    atom.type = int8_t(type);
+    atom.attrs = TAL_ATTR_NOREF;
+    atom.i64 = y.bits();
+    const bool stands_for_one = y.is(val::sym) || y.is(val::date) || y.is(val::i32);
+    tal_t* item = stands_for_one ? &atom : y.is_boxed() ? y.get() : nullptr;
     if (!item || type >= 0 || !takes_items(v, item)) return false;
     store_items(v, &i, 1, item);
     return true;
@@ -217,6 +218,11 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 }
 
 } // namespace
+
+bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& y) {
+    q_out next;
+    return add_entry(self, dict, key, y, next);
+}
 
 item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
     const auto own_list = [](tal_t* v) { return held_alone(v, TAL_LIST); };

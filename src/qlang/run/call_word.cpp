@@ -75,6 +75,8 @@ bool quick_key(q_out x, val& out) {
     return (named || keys->type == TAL_I64) && (out = val(share(keys)), true);
 }
 bool quick_count(q_out x, val& out) {
+    const auto* t = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word >= val::boxed && t->type == TAL_TABLE) return out = val::of(tal_table_nrows(t)), true;
     const tal_t* v = vector_of(x);
     return v && (out = val::of(v->len), true);
 }

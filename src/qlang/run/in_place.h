@@ -23,6 +23,10 @@ inline bool append_number(tal_t*& v, q_out right) {
     return true;
 }
 
+// The same under a key that a dictionary lacks, for the node of `d[k]:y` or `d[k]+:y`; false when it has to be done
+// properly.
+bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& y);
+
 // Places as in entry.h that may be written to, since nobody else holds anything on the way.
 inline item_place own_place(tal_t* x, const q_out& i) {
     return x->type != TAL_DICT || held_alone(x, TAL_DICT) ? q_place(x, i) : item_place{tal_items(x)[1], -1};

@@ -11,6 +11,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/in_place.h"
 #include "qlang/run/nodes.h"
+#include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -27,6 +28,8 @@ enum : uint16_t {
     global, // to: the variable of the node that constant a points to
     item,   // to: a b
     cell,   // to: a[b;c], with c in the step behind
+    row,    // to: row b of table a, which stays in the table
+    field,  // to: a b, where a may be such a row
     store,  // a[b]: to
     put,    // a[b;c]: to
     amend,  // a[b] op: to, with op in the step behind
@@ -78,10 +81,18 @@ q_out look_at(tal_t* v) {
         if (v->type == -TAL_F64) return {val::f64, v->i64};
         if (v->type == -TAL_B8) return {val::b8, v->u8};
         if (v->type == -TAL_CHARV) return {val::c8, v->u8};
+        if (v->type == -TAL_DATE) return {val::date, int32_t(v->i64)};
+        if (v->type == -TAL_I32) return {val::i32, int32_t(v->i64)};
     }
     if (v->type == -TAL_SYM) return {val::sym, v->i64};
     return {uintptr_t(v), 0};
 }
+
+// `r:t i` makes no dictionary as long as the loop only reads `r`c`: the register has the table, marked, and the row's
+// number. A loop that goes aside makes the dictionary.
+constexpr uintptr_t row_mark = 1;
+inline bool is_row(const q_out& x) { return x.word >= val::boxed && (x.word & row_mark); }
+inline tal_t* table_of(const q_out& row) { return reinterpret_cast<tal_t*>(row.word & ~row_mark); }
 
 // ---- from nodes to steps -----------------------------------------------------------------------
 
@@ -122,9 +133,28 @@ public:
         return steps.size() < UINT16_MAX && !full;
     }
 
+    // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read.
+    void keep_rows() {
+        const auto has = [](const std::vector<uint8_t>& all, int slot) {
+            return std::ranges::find(all, slot) != all.end();
+        };
+        std::vector<uint8_t> rows;
+        for (size_t i = 0; i < steps.size(); ++i) {
+            step& s = steps[i];
+            if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
+            const bool stays = s.a < most_locals ? !has(assigned, s.a) && !has(grows, s.a)
+                                                 : i && steps[i - 1].op == global && steps[i - 1].to == s.a;
+            if (stays) s.op = row, add(rows, s.to);
+        }
+        for (step& s : steps)
+            if (s.op == item && s.a < most_locals && has(rows, s.a)) s.op = field;
+    }
+
 private:
     int temporary = first_temporary;
     bool full = false; // more registers would be needed
+    std::vector<uint8_t> whole,
+        grows; // locals that are used for more than their fields, and that change where they lie
 
     uint16_t here() const { return uint16_t(steps.size()); }
     void begin(point p) { points.push_back(p); }
@@ -172,7 +202,7 @@ private:
 
     // The register that has its value, or -1. `want` is where the value had best be.
     int expression(const q_node& n, int want = -1) {
-        if (n.kind == Q_RUN_LOCAL) return local(n.slot);
+        if (n.kind == Q_RUN_LOCAL) return add(whole, n.slot), local(n.slot);
         if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
         if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
         if (is_choice(n)) return choice(n, want);
@@ -197,7 +227,10 @@ private:
         if (indexes && (n.count == 2 || n.count == 3) && n.run != run::apply &&
             n.run == run::call_of(*n.kids[0], n.count - 1)) {
             int last = n.count == 3 ? expression(*n.kids[2]) : 0, first = last < 0 ? last : expression(*n.kids[1]);
-            int list = first < 0 ? first : expression(*n.kids[0]);
+            const q_node &head = *n.kids[0], &index = *n.kids[1];
+            const bool named =
+                n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+            int list = first < 0 ? first : named ? local(head.slot) : expression(head);
             if (list < 0) return list;
             return n.count == 2 ? one_step(item, want, list, first) : one_cell(want, list, first, last);
         }
@@ -316,6 +349,7 @@ private:
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         if (n.run == run::shorten) {
             const int count = expression(*n.kids[0]->kids[1]);
+            add(grows, n.slot);
             if (count >= 0) emit(drop, local(n.slot), count, n.slot);
             return count >= 0;
         }
@@ -324,6 +358,7 @@ private:
         const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
         const int levels = one ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
         if (!sets && !changes && !levels && n.run != run::extend) return false;
+        if (!sets) add(grows, n.slot);
         const int y = expression(*n.kids[0], sets ? target(n.slot) : -1);
         if (y < 0) return false;
         if (sets && y != n.slot) emit(move, n.slot, y);
@@ -398,11 +433,12 @@ template <tal_op Op>
     return on_others(Op, x, y, to);
 }
 
+// A value in the answer is only looked at, where it is a part of an argument.
 template <class Word, class... Arguments>
-bool of_word(Word f, q_out& to, const Arguments&... x) {
+bool of_word(Word f, q_out& to, bool to_local, const Arguments&... x) {
     val out;
-    if (!f(x..., out) || out.is_boxed()) return false;
-    set(to, out.look().word, out.bits());
+    if (!f(x..., out) || (out.is_boxed() && (to_local || out.get()->rc < 2))) return false;
+    set(to, out.look().word, out.is_boxed() ? 0 : out.bits());
     return true;
 }
 
@@ -463,6 +499,16 @@ inline int64_t* entry_of(const tal_t* x, const q_out& at) {
             return {tal_items(v)[1]->type == TAL_I64 ? val::i64 : val::f64, *number};
     }
     return part_of(v, at);
+}
+bool has_row(const q_out& table, const q_out& i) {
+    const tal_t* t = reinterpret_cast<const tal_t*>(table.word);
+    return table.word >= val::boxed && t->type == TAL_TABLE && !t->word[0] && !t->word[1] && i.word == val::i64 &&
+           uint64_t(i.payload) < uint64_t(tal_table_nrows(t));
+}
+q_out field_of(const q_out& row, const q_out& name) {
+    tal_t* column = tal_table_get_col(table_of(row), q_name_of(name));
+    if (!column || !is_collection(column)) return {};
+    return item_of({uintptr_t(column), 0}, {val::i64, row.payload});
 }
 [[gnu::noinline]] q_out other_cell(tal_t* x, q_out i, q_out j) {
     return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
@@ -526,6 +572,11 @@ public:
     val write() { // an error when memory ends
         for (int i = 0; i < loop.assigned_count; ++i) {
             const q_out x = r[loop.assigned[i]];
+            if (is_row(x)) {
+                if (val done = q_set_slot(locals[loop.assigned[i]], val(q_table_row_at(table_of(x), x.payload)));
+                    done.failed())
+                    return done;
+            }
             if (x.word >= val::boxed) continue; // the local has it
             if (val done = q_set_slot(locals[loop.assigned[i]], val(x)); done.failed()) return done;
         }
@@ -541,7 +592,7 @@ private:
 q_out run_steps(const number_loop& loop, tal_t** locals) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&cell_,      &&store_,
+        &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&cell_,      &&row_,       &&field_,     &&store_,
         &&put_,       &&amend_,       &&push_,      &&drop_,      &&word_,      &&pair_,      &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -571,6 +622,12 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
         if (out.failed()) return fails_with(std::move(out));
         all.read();
         return yes && p.loop ? loop_turns : yes ? p.yes : p.no;
+    };
+    const auto to_local = [&at] { return at->to < first_constant * sizeof(q_out); };
+    const auto adds = [&](const q_out& dict, const q_out& key, const q_out& y) { // an entry
+        tal_t* d = reinterpret_cast<tal_t*>(dict.word);
+        return dict.word >= val::boxed && d->type == TAL_DICT &&
+               add_number(*loop.points[loop.point_of[at - steps]].node, d, key, y);
     };
     const auto without_steps = [&]() -> int { // the rest of a loop that is no good here, or shall stop
         const point& p = loop.points[loop.point_of[at - steps]];
@@ -624,7 +681,7 @@ move_:
 global_: {
     const q_node& name = *reinterpret_cast<const q_node*>(r(at->a).payload);
     tal_t* value = q_env_cell_get(&name.cell, name.name);
-    if (!value || value->type > TAL_STR) goto aside_;
+    if (!value || (value->type > TAL_STR && value->type != TAL_TABLE)) goto aside_;
     const q_out x = look_at(value);
     if (x.word >= val::boxed && at->to < first_constant * sizeof(q_out)) goto aside_;
     r(at->to) = x;
@@ -642,8 +699,19 @@ cell_: {
     set(r(at->to), x.word, x.payload);
     GO(at + 2);
 }
+row_:
+    if (!has_row(r(at->a), r(at->b))) goto item_;
+    set(r(at->to), r(at->a).word | row_mark, r(at->b).payload);
+    GO(at + 1);
+field_: {
+    if (!is_row(r(at->a))) goto item_;
+    const q_out x = field_of(r(at->a), r(at->b));
+    if (!x.word || (x.word >= val::boxed && at->to < first_constant * sizeof(q_out))) goto aside_;
+    set(r(at->to), x.word, x.payload);
+    GO(at + 1);
+}
 store_:
-    if (!store_at(r(at->a), r(at->b), r(at->to))) goto aside_;
+    if (!store_at(r(at->a), r(at->b), r(at->to)) && !adds(r(at->a), r(at->b), r(at->to))) goto aside_;
     GO(at + 1);
 put_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
@@ -651,7 +719,9 @@ put_: {
     GO(at + 2);
 }
 amend_:
-    if (!amend_at(tal_op(at[1].b / sizeof(q_out)), r(at->a), r(at->b), r(at->to))) goto aside_;
+    if (!amend_at(tal_op(at[1].b / sizeof(q_out)), r(at->a), r(at->b), r(at->to)) &&
+        !adds(r(at->a), r(at->b), r(at->to)))
+        goto aside_;
     GO(at + 2);
 push_:
     if (!append_number(locals[at->b], r(at->a))) goto aside_;
@@ -662,10 +732,11 @@ drop_:
     if (!q_drop_in_place(locals[at->b], r(at->a).payload)) goto aside_;
     GO(at + 1);
 word_:
-    if (!of_word(reinterpret_cast<q_quick_word>(r(at->b).payload), r(at->to), r(at->a))) goto aside_;
+    if (!of_word(reinterpret_cast<q_quick_word>(r(at->b).payload), r(at->to), to_local(), r(at->a))) goto aside_;
     GO(at + 1);
 pair_:
-    if (!of_word(reinterpret_cast<q_quick_pair>(r(at[1].a).payload), r(at->to), r(at->a), r(at->b))) goto aside_;
+    if (!of_word(reinterpret_cast<q_quick_pair>(r(at[1].a).payload), r(at->to), to_local(), r(at->a), r(at->b)))
+        goto aside_;
     GO(at + 2);
 turns_:
     if (r(at->a).word != val::i64 || r(at->a).payload < 0) goto aside_;
@@ -718,6 +789,7 @@ q_out number_loop(const q_node& self, tal_t** locals) {
 q_node* q_on_registers(q_node* n, node_store& store) {
     translation made;
     if (!made.loop(*n)) return n;
+    made.keep_rows();
     auto* loop = store.make<number_loop>();
     const auto kept = [&store](const auto& items) {
         using item = std::decay_t<decltype(items[0])>;

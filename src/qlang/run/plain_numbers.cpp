@@ -40,8 +40,9 @@ bool on_whole(const whole& x, const whole& y, whole& out) {
     if constexpr (is_compare(Op)) {
         const bool same_order = Op == tal_op::eq || Op == tal_op::ne || x.type != TAL_SYM;
         val yes;
-        return x.type == y.type && same_order && on_longs<Op>(x.value, y.value, yes) &&
-               (out = {TAL_B8, yes.bits()}, true);
+        const auto is_number = [](const whole& a) { return (a.type == TAL_I64 || a.type == TAL_I32) && a.is_finite(); };
+        return (x.type == y.type || (is_number(x) && is_number(y))) && same_order &&
+               on_longs<Op>(x.value, y.value, yes) && (out = {TAL_B8, yes.bits()}, true);
     }
     const auto counts = [](const whole& a) { return a.type != TAL_SYM && a.type != TAL_CHARV && a.type != TAL_U8; };
     if (!counts(x) || !counts(y) || !x.is_finite() || !y.is_finite()) return false;
@@ -64,6 +65,8 @@ bool on_whole(const whole& x, const whole& y, whole& out) {
 val as_val(const whole& x) {
     if (x.type == TAL_I64) return val::of(x.value);
     if (x.type == TAL_B8) return val::of(x.value != 0);
+    if (x.type == TAL_DATE) return val::of_date(x.value);
+    if (x.type == TAL_I32) return val::of_int(x.value);
     ref atom = tal_i64(x.value); // whose item lies as that of the others does
     if (!atom.failed()) atom->type = int8_t(-x.type);
     return val(std::move(atom));
