@@ -67,6 +67,13 @@ std::optional<std::vector<value_run>> runs_of(const tal_t* v, int64_t most, int6
     return few && v->len < value_run::open ? std::optional(std::move(runs)) : std::nullopt;
 }
 
+bool runs_differ(const std::vector<value_run>& runs) {
+    std::vector<int64_t> words;
+    for (const value_run& run : runs) words.push_back(run.word);
+    std::ranges::sort(words);
+    return std::ranges::adjacent_find(words) == words.end();
+}
+
 std::string runs_pages(std::vector<value_run> runs, runs_head* head) {
     std::ranges::sort(runs, {}, &value_run::word);
     const int64_t pages = pages_of(std::ssize(runs)), room = std::ssize(head->word);

@@ -31,6 +31,8 @@ static_assert(sizeof(runs_head) == 4096);
 
 // The runs of a vector, or of its rows from `from` on, by row; nothing where there are more than so many.
 std::optional<std::vector<value_run>> runs_of(const tal_t* v, int64_t most, int64_t from = 0);
+// Whether no value has two of them, as in a parted vector.
+bool runs_differ(const std::vector<value_run>& runs);
 // As the file has them behind the first page, whose last three parts this fills in.
 std::string runs_pages(std::vector<value_run> runs, runs_head* head);
 int64_t runs_bytes(int64_t count); // of the whole file

@@ -186,21 +186,25 @@ std::optional<std::vector<value_run>> q_attr_runs(const tal_t* column) {
     return runs && are_short(std::ssize(*runs), bytes) ? std::move(runs) : std::nullopt;
 }
 
-static std::string runs_for(std::optional<std::vector<value_run>> runs, const tal_file& written) {
+static std::string runs_for(std::optional<std::vector<value_run>> runs, const tal_file& written, int64_t size) {
     if (!runs) return "";
-    runs_head head = head_for(written, tal_file_stamp::of(written).size);
+    runs_head head = head_for(written, size);
     const std::string pages = runs_pages(std::move(*runs), &head);
     return std::string(reinterpret_cast<const char*>(&head), sizeof head) + pages;
 }
 
 failure q_attr_put(q_table_writer& writer, const std::string& name, char letter, int64_t count,
                    const q_file_image& image, std::optional<std::vector<value_run>> runs) {
+    // A column that another program has changed in the middle says `p` until somebody reads all of it.
+    if (runs && !runs_differ(*runs)) return {};
     std::string note;
     failure problem = q_attr_note_for(letter, count, image, &note);
     if (problem || note.empty()) return problem;
     problem = writer.write(name + ".vlattr", {q_bytes(note)});
-    const std::string file = letter == 'p' ? runs_for(std::move(runs), writer.written_file(name)) : "";
-    return problem || file.empty() ? std::move(problem) : writer.write(name + ".vlruns", {q_bytes(file)});
+    if (problem || letter != 'p') return problem;
+    const tal_file written = writer.written_file(name);
+    const std::string file = runs_for(std::move(runs), written, tal_file_stamp::of(written).size);
+    return file.empty() ? failure() : writer.write(name + ".vlruns", {q_bytes(file)});
 }
 
 // Whether the new items stand together by value and none of them is among the old ones, but for the last, which may go on.
@@ -232,7 +236,7 @@ void q_attr_growth::see_parted(const q_data_file& column, tal_t* more) {
         constexpr int64_t quickly_read = 1 << 20;
         if (runs && rows > quickly_read && !are_short(std::ssize(*runs), column.size)) return runs.reset();
     }
-    if (!runs) return;
+    if (!runs || !runs_differ(*runs)) return runs.reset();
     if (goes_on) added->erase(added->begin());
     for (const value_run& run : *runs) {
         const auto same = std::ranges::lower_bound(words, run.word);
@@ -256,6 +260,7 @@ q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(colu
     if (!is_noted) return;
     letter = letter_in(beside, path + ".vlattr", column.count, column.file, size_in(column));
     count = column.count + more->len;
+    size = column.size + more->len * tal_width(more);
     if (letter == 'p') see_parted(column, more);
     constexpr int64_t quickly_expanded = 1 << 20; // for each step
     if (letter == 'u' && ((column.zipped && column.count > quickly_expanded) || !stay_unique(column, more))) letter = 0;
@@ -265,10 +270,10 @@ void q_attr_growth::done() const {
     if (!is_noted) return;
     const std::string beside = path + ".vlattr", runs_file = runs_beside(path);
     const tal_file file = letter ? tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR) : tal_file();
-    const int64_t size = tal_file_stamp::of(file).size;
     std::string note;
-    // A note is as long as the one before, and says itself whether it is true.
-    const bool written = file && !note_of(letter, count, size_t(size), hash_of_data(file, size_t(size)), &note) &&
+    // A note is as long as the one before, and says itself whether it is true. Others may have added more by now.
+    const bool written = file && tal_file_stamp::of(file).size == size &&
+                         !note_of(letter, count, size_t(size), hash_of_data(file, size_t(size)), &note) &&
                          !tal_file_write_at(tal_file_open(beside.c_str(), TAL_FILE_WRITE), note.data(), note.size(), 0);
     if (!written) unlink(beside.c_str());
     if (letter != 'p' || !written) {
@@ -277,7 +282,7 @@ void q_attr_growth::done() const {
     }
     std::string now;
     if (!same_runs) {
-        now = runs_for(runs, file);
+        now = runs_for(runs, file, size);
     } else if (const tal_file old = tal_file_open(runs_file.c_str(), open_runs)) {
         runs_head head;
         if (q_io_read_at(old.get(), reinterpret_cast<uint8_t*>(&head), sizeof head, 0) == sizeof head &&

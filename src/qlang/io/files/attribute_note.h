@@ -32,7 +32,7 @@ public:
 private:
     void see_parted(const q_data_file& column, tal_t* more);
     std::string path;
-    int64_t count = 0;
+    int64_t count = 0, size = 0; // as they will be
     bool is_noted = false;
     bool same_runs = false; // the last one has become longer, and that is all
     char letter = 0;

@@ -86,14 +86,10 @@ failure q_wirefile_zip(q_file_image* image, const q_io_zip_how& how) {
     return {};
 }
 
-failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
-    std::error_code none;
-    if (std::filesystem::exists(path, none) && !std::filesystem::is_regular_file(path, none)) return q_err(Q_ERR_IO);
-    if (failure problem = q_table_settle(path)) return problem;
+failure q_wirefile_put_value(q_io_batch& batch, const std::string& path, tal_t* value, const q_io_zip_how& how) {
     q_file_image image;
     failure problem = q_wirefile_image(value, &image);
     if (problem) return problem;
-    q_io_batch batch;
     const std::string beside = path + ".vlattr";
     std::string note;
     batch.remove(path + ".vlruns");
@@ -102,9 +98,17 @@ failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_h
     if (!problem && is_column && !path.ends_with(".vlattr"))
         problem = q_attr_note_for(q_attr_letter(value), value->len, image, &note);
     if (problem) return problem;
-    if (note.empty()) batch.remove(beside);
-    else problem = batch.write(beside, {q_bytes(note)});
-    if (problem) return problem;
+    if (!note.empty()) return batch.write(beside, {q_bytes(note)});
+    batch.remove(beside);
+    return {};
+}
+
+failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
+    std::error_code none;
+    if (std::filesystem::exists(path, none) && !std::filesystem::is_regular_file(path, none)) return q_err(Q_ERR_IO);
+    if (failure problem = q_table_settle(path)) return problem;
+    q_io_batch batch;
+    if (failure problem = q_wirefile_put_value(batch, path, value, how)) return problem;
     return batch.commit();
 }
 

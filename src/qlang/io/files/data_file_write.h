@@ -33,6 +33,9 @@ failure q_wirefile_put(Files& files, const std::string& name, q_file_image& imag
     return files.write(name, {q_bytes(image.head), image.items});
 }
 
+// A value under its name, with the note of its attribute if it is a column.
+failure q_wirefile_put_value(q_io_batch& batch, const std::string& path, tal_t* value, const q_io_zip_how& how);
+
 // Lists within a column: where each ends, and the items of all.
 struct q_nested_items {
     int8_t type = 0; // of the items; 0 where there are none but `()`, which is an empty list of any type

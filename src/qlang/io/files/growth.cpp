@@ -90,8 +90,10 @@ ref combined(const std::string& path, tal_t* value) {
     if (old.failed()) return old.share();
     if (q_type_is_plain_dict(old)) return q_err(Q_ERR_TYPE);
     ref both = old->type == TAL_TABLE || q_type_is_keyed(old) ? with_rows(old, value) : q_join(old, value);
-    const char letter = both.failed() ? 0 : q_attr_letter(both);
-    return letter && letter != 's' ? q_attr_set_letter(0, both) : std::move(both);
+    const char letter = q_attr_letter(old);
+    if (both.failed() || !letter || letter == 's') return both;
+    const ref marked = q_attr_set_letter(letter, both);
+    return marked.failed() ? q_attr_set_letter(0, both) : marked.share();
 }
 
 } // namespace
@@ -260,6 +262,7 @@ namespace {
 bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     if (f.kind == q_data_file::object && !f.zipped && f.attribute <= 1 && f.type == TAL_SYM &&
         (value->type == TAL_SYM || value->type == -TAL_SYM)) {
+        if (access((f.path + q_attr_notes[0]).c_str(), F_OK) == 0) return false;
         q_file_growth growth;
         *problem = growth.add_symbols(f, value);
         if (!*problem) *problem = growth.keep();
@@ -268,9 +271,14 @@ bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     const bool fits = f.kind == q_data_file::nested_vector || value->type == f.type || value->type == -f.type;
     if (!f.grows() || !fits) return false;
     if (f.type == TAL_ENUM && tal_sym_text(tal_enum_domain(value)) != f.domain) return false;
+    const ref items = value->type == -f.type ? q_enlist(value) : share(value);
+    *problem = items.failed() ? failure(items.share()) : failure();
+    if (*problem) return true;
+    const q_attr_growth attribute(f, items);
     q_file_growth growth;
-    *problem = growth.add(f, value, f.count);
+    *problem = growth.add(f, items, f.count);
     if (!*problem) *problem = growth.keep();
+    if (!*problem) attribute.done();
     return true;
 }
 
@@ -312,10 +320,7 @@ bool made_anew(const q_data_file& f, tal_t* value, failure* problem) {
     if (*problem) return true;
     if (!tal_file_stands_at(f.file, f.path.c_str())) return false;
     const ref both = combined(f.path, value);
-    q_file_image image;
-    *problem = both.failed() ? failure(both.share()) : q_wirefile_image(both, &image);
-    if (!*problem) *problem = q_wirefile_put(batch, f.path, image, how);
-    for (const char* note : q_attr_notes) batch.remove(f.path + note);
+    *problem = both.failed() ? failure(both.share()) : q_wirefile_put_value(batch, f.path, both, how);
     if (!*problem) *problem = batch.commit();
     return true;
 }
@@ -353,12 +358,7 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
         }
         const bool typed = f.type > 0 && f.type < TAL_ENUM && f.kind != q_data_file::nested_vector;
         if (typed && value->type != f.type && value->type != -f.type && !q_enum_is(value)) return q_err(Q_ERR_TYPE);
-        if (added_in_place(f, value, &problem)) {
-            for (const char* note : q_attr_notes)
-                if (!problem) unlink((path + note).c_str());
-            return problem;
-        }
-        if (made_anew(f, value, &problem)) return problem;
+        if (added_in_place(f, value, &problem) || made_anew(f, value, &problem)) return problem;
     }
 }
 

@@ -123,10 +123,7 @@ failure q_stored_change(const std::string& path, const std::function<ref(tal_t*)
                   now = old.failed() ? old.share() : changed_by(statement, path, old);
         if (now.failed()) return now.share();
         if (now.get() == old.get()) return {};
-        q_file_image image;
-        if (failure problem = q_wirefile_image(now, &image)) return problem;
-        if (failure problem = q_wirefile_put(batch, path, image, how)) return problem;
-        for (const char* note : q_attr_notes) batch.remove(path + note);
+        if (failure problem = q_wirefile_put_value(batch, path, now, how)) return problem;
         return batch.commit();
     }
 }

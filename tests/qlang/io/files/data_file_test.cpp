@@ -119,6 +119,12 @@ TEST_F(data_files, find_values_by_the_runs_noted_beside_them) {
         }
         run("\\rm -r was\n");
     }
+    // Another program puts some rows of a value among those of another one. Who writes the column on must not note that.
+    for (const char* on : {"`:w/ set get`:t/", "`:t/ upsert([]s:1#`z;v:1#0)"}) {
+        run("\\rm -rf t w u sym\n`:t/ set update`p#s from([]s:raze 20000#'`a`b`c;v:til 60000)\n"
+            "`:u/ set update s:@[s;30000+til 9;:;`c]from get`:t/\n\\cat u/s > t/s\n");
+        EXPECT_EQ(run(std::string("f:") + on + ";\ncount select from get f where s=`c\n"), "20009\n") << on;
+    }
     // There are none where they would be long.
     EXPECT_EQ(run("`:u/ set([]s:`p#til 20000);key`:u\n"), "`.d`s`s.vlattr\n");
 }
