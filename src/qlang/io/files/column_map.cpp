@@ -247,7 +247,8 @@ bool move_ready(zipped_column& c, int64_t number, bool patient) {
     return true;
 }
 
-std::atomic<int> opening; // threads
+std::atomic<int> opening;  // threads
+std::atomic<bool> closing; // parts that were open
 
 // False when it is damaged. Whoever has read up to here will read on, so as much again is expanded with it. Idle threads
 // of the pool help. Those that work on a column together need the same part at the same time: while they would have to
@@ -255,6 +256,13 @@ std::atomic<int> opening; // threads
 bool open_part(zipped_column& c, int64_t number) {
     constexpr int64_t most = 32, ahead = 128; // blocks
     std::atomic<uint8_t>& state = c.parts[number].state;
+    struct busy { // whoever needs this part is not to lose others meanwhile
+        busy() {
+            ++opening;
+            closing.wait(true);
+        }
+        ~busy() { --opening; }
+    } here;
     int64_t end = number + 1;
     for (int64_t before = number - 1; before >= 0 && c.parts[before].state == OPEN; --before) {
         if (end > c.last_part() || (end - number) * c.blocks >= most) break;
@@ -262,10 +270,6 @@ bool open_part(zipped_column& c, int64_t number) {
     }
     const int64_t first = c.first_block(number), wanted = c.end_block(end - 1),
                   last = std::min(wanted + ahead, int64_t(c.zip.blocks.size()));
-    struct busy { // whoever needs this part is not to lose others meanwhile
-        busy() { ++opening; }
-        ~busy() { --opening; }
-    } here;
     if (state == CLOSED && tal_pool_threads() > 1) // a dispatch without others would only forget that it was cancelled
         (void)parallel_each(wanted - first, [&](uint32_t, int64_t i) { expand_block(c, first + i); });
     for (int64_t next = first; state < OPEN;) {
@@ -396,7 +400,7 @@ void close_again(zipped_column& c) {
 }
 
 // What is read once, from end to end, need not stay: it goes when it has taken as much memory as is left. Called while
-// nobody reads.
+// nobody reads but threads of others, such as those of a C library. They find closed pages, and wait to open them.
 void give_back() {
     static int64_t known = 0;
     if (expanded_bytes - known < worth_telling || opening) return;
@@ -405,8 +409,11 @@ void give_back() {
     int64_t all = 0;
     for (const zipped_column* c = columns; c; c = c->next) all += c->data ? c->expanded() : 0;
     if (all < worth_telling || tal_vm_has_room(size_t(all))) return;
-    for (zipped_column* c = columns; c; c = c->next)
+    closing = true;
+    for (zipped_column* c = columns; c && !opening; c = c->next)
         if (c->data && !c->read_whole && c->expanded() >= huge_page) close_again(*c);
+    closing = false;
+    closing.notify_all();
 }
 
 // The column that has this address, if it is a plain one; the lock is held.
