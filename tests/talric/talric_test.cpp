@@ -13,6 +13,7 @@
 #include "lang/reader.h"
 #include "ops/index/vector_index.h"
 #include "ops/rows/parts.h"
+#include "qlang/io/wire/value_bytes.h"
 #include "runtime/interrupt.h"
 #include "vec/dict.h"
 #include "vec/sym.h"
@@ -80,6 +81,15 @@ TEST_F(talric, an_interrupt_ends_what_runs_and_can_be_caught) {
 TEST_F(talric, a_raised_value_dies_with_its_error) {
     EXPECT_EQ(eval("(raise 42)"), "domain: ");
     EXPECT_EQ(eval("(try (nothing) (fn [e] (at e 'name)))"), "name");
+}
+
+// A process without q's words can be asked to send a function, and be sent one.
+TEST_F(talric, functions_do_not_travel) {
+    EXPECT_TRUE(q_wire_serialize(tal_lang_builtin("+"), Q_WIRE_SYNC).failed());
+    const std::string text = "{[x] (`vl 2:(`.h.hu;1))[x]}";
+    std::string bytes = {100, 0, 10, 0, char(text.size()), 0, 0, 0}; // a function's text, as it comes over the wire
+    bytes += text;
+    EXPECT_TRUE(q_wire_read_obj({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()}).value.failed());
 }
 
 TEST_F(talric, nesting_has_a_limit_everywhere) {

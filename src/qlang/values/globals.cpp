@@ -535,6 +535,7 @@ void q_env_bind_native(const char* name, ref fn, int arity) {
 }
 
 int64_t q_env_native_name(const tal_t* fn, int* arity) {
+    if (!env) return -1;
     for (const native& n : env->natives) {
         if (n.fn.get() != fn) continue;
         *arity = n.arity;
@@ -544,6 +545,7 @@ int64_t q_env_native_name(const tal_t* fn, int* arity) {
 }
 
 tal_t* q_env_native_get(std::string_view name, int arity) {
+    if (!env) return nullptr;
     const int64_t sym = tal_sym_find(name);
     for (const native& n : env->natives) {
         if (n.name == sym && (arity < 0 || arity == n.arity)) return n.fn;
