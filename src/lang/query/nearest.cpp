@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "lang/values.h"
-#include "ops/plan/run.h"
+#include "ops/plan/plan.h"
 #include "ops/rows/column.h"
 #include "vec/sym.h"
 
@@ -94,7 +94,7 @@ failure add_nearest(const talric_query& query, query_steps* rows) {
     const ref none = tal_vec_new(TAL_F64, 0);
     ref columns = map_columns(rows->table, [](tal_t* column) { return tal_vec_slice(column, 0, 0); });
     if (columns.failed()) return columns;
-    return replace(rows->table, with_column(std::move(columns), tal_sym_intern("_dist"), none));
+    return replace(rows->table, tal_table_add_col(std::move(columns), tal_sym_intern("_dist"), none));
 }
 
 // `ann` and `knn` where somebody calls them.

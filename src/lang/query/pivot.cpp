@@ -29,6 +29,7 @@ ref tal_pivot_fn(tal_t** args, int64_t n) {
     if (!std::all_of(names.begin(), names.end(), exists)) return tal_error("domain", "pivot: index column not found");
     if (!exists(across->i64)) return tal_error("domain", "pivot: pivot column not found");
     if (!exists(value->i64)) return tal_error("domain", "pivot: value column not found");
+    if (tal_table_nrows(table) == 0) return tal_table_new(0);
     if (int64_t(names.size()) >= query_columns_max) return tal_error("limit", "pivot: too many index columns");
 
     const ref cell = tal_list_of(share(args[4]), tal_sym(value->i64));

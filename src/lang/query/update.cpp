@@ -88,7 +88,10 @@ ref update_groups(const talric_query& query, tal_t* table) {
     if (spread.failed()) return spread.share();
     ref out = share(table);
     for (int64_t c = 1; c < tal_table_ncols(spread) && !out.failed(); ++c) {
-        out = with_column(std::move(out), tal_table_col_name(spread, c), tal_table_get_col_idx(spread, c));
+        const int64_t name = tal_table_col_name(spread, c), at = tal_table_find_col(out, name);
+        tal_t* column = tal_table_get_col_idx(spread, c);
+        out = at < 0 ? tal_table_add_col(std::move(out), name, column) : tal_cow(std::move(out));
+        if (at >= 0 && !out.failed()) tal_table_set_col_idx(out, at, column);
     }
     return out;
 }

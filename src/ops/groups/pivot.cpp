@@ -51,6 +51,7 @@ ref pivot_cells(const tal_t* table) {
         if (!tal_vec_is_null(across, i)) named.push_back(i);
     }
     const int64_t n = int64_t(named.size());
+    if (n == 0) return tal_table_new(0);
     const auto keep_named = [&](ref& column) -> failure {
         return n < across->len ? replace(column, gather(column, named.data(), n)) : failure();
     };

@@ -107,7 +107,7 @@ plan_rows run_window_join(plan_run& run, const plan_step& step, int64_t) {
         if (use.total != agg::count && windows.rows && !column.failed())
             column = gather(column, tal_data<int64_t>(windows.rows), windows.rows->len);
         if (!column.failed()) column = total_windows(*use.total, column, windows);
-        out = column.failed() ? std::move(column) : with_column(std::move(out), use.name, column);
+        out = column.failed() ? std::move(column) : tal_table_add_col(std::move(out), use.name, column);
     }
     return out;
 }

@@ -2,14 +2,6 @@
 #include "ops/groups/pivot.h"
 #include "ops/plan/run.h"
 
-ref with_column(ref table, int64_t name, tal_t* column) {
-    const int64_t at = tal_table_find_col(table, name);
-    if (at < 0 || tal_is_error(column)) return tal_table_add_col(std::move(table), name, column);
-    ref out = tal_cow(std::move(table));
-    if (!out.failed()) tal_table_set_col_idx(out, at, column);
-    return out;
-}
-
 plan_rows run_window(plan_run& run, const plan_step& step, int64_t) {
     plan_rows x = run.rows(step.tables[0]);
     if (x.failed()) return x;
@@ -33,11 +25,11 @@ plan_rows run_window(plan_run& run, const plan_step& step, int64_t) {
         }
     }
     ref out = x.settled();
-    if (out.failed()) return out;
+    if (x.rows.count() == 0 || out.failed()) return out;
     std::vector<ref> answers;
     if (failure problem = window_values(frame, calls, x.rows.count(), &answers)) return problem;
     for (size_t i = 0; i < answers.size() && !out.failed(); ++i)
-        out = with_column(std::move(out), names[i], answers[i]);
+        out = tal_table_add_col(std::move(out), names[i], answers[i]);
     return out;
 }
 
@@ -61,5 +53,5 @@ plan_rows run_nearest(plan_run& run, const plan_step& step, int64_t) {
         rows.push_back(row.row);
     }
     ref out = gather(x.table, rows.data(), int64_t(rows.size()));
-    return out.failed() ? std::move(out) : with_column(std::move(out), tal_sym_intern("_dist"), distances);
+    return out.failed() ? std::move(out) : tal_table_add_col(std::move(out), tal_sym_intern("_dist"), distances);
 }

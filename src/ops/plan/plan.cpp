@@ -110,7 +110,6 @@ int plan::project(int table, plan_uses columns, int64_t for_sort) {
 }
 int plan::join(plan_join kind, int left, int right, plan_uses keys) {
     if (keys.empty() || keys.size() > size_t(key_limit) || is_unfit(keys)) return refused;
-    right = told_apart(left, right, keys);
     return add({.op = plan_op::join, .tables = {left, right}, .uses = std::move(keys), .kind = kind});
 }
 int plan::antijoin(int left, int right, plan_uses keys) {
@@ -203,14 +202,7 @@ bool plan::is_right_key(const plan_uses& keys, int64_t name) const {
     });
 }
 
-// f(name, type) for the columns that a window or a search adds, until it says true.
-template <class F>
-static bool any_added(const plan_step& s, F&& f) {
-    if (s.op == plan_op::nearest) return f(tal_sym_intern("_dist"), TAL_F64);
-    return std::ranges::any_of(s.uses, [&](const plan_use& use) { return (use.word || use.total) && f(use.name, 0); });
-}
-
-// The same for all columns of a step. A type is 0 where it cannot be told.
+// f(name, type) for the columns of a step, until it says true. A type is 0 where it cannot be told.
 static bool any_column(const plan& p, int step, const std::function<bool(int64_t name, int8_t type)>& f) {
     const plan_step& s = p[step];
     switch (opcode(s.op).columns) {
@@ -222,17 +214,14 @@ static bool any_column(const plan& p, int step, const std::function<bool(int64_t
     case plan_columns::made:
         return std::ranges::any_of(s.uses, [&](const plan_use& use) { return f(use.name, use.type); });
     case plan_columns::more:
-        if (s.op == plan_op::join) {
-            return any_column(p, s.tables[0], f) || any_column(p, s.tables[1], [&](int64_t name, int8_t type) {
-                       return !p.is_right_key(s.uses, name) && f(name, type);
-                   });
-        }
-        return any_column(p, s.tables[0],
-                          [&](int64_t name, int8_t type) { // a new column takes the place of its namesake
-                              return !any_added(s, [&](int64_t added, int8_t) { return added == name; }) &&
-                                     f(name, type);
-                          }) ||
-               any_added(s, f);
+        if (any_column(p, s.tables[0], f)) return true; // those of the left table come first
+        if (s.op == plan_op::nearest) return f(tal_sym_intern("_dist"), TAL_F64);
+        if (s.op == plan_op::join)
+            return any_column(p, s.tables[1], [&](int64_t name, int8_t type) {
+                return !p.is_right_key(s.uses, name) && f(name, type);
+            });
+        return std::ranges::any_of(s.uses,
+                                   [&](const plan_use& use) { return (use.word || use.total) && f(use.name, 0); });
     case plan_columns::same: return any_column(p, s.tables[0], f);
     case plan_columns::unknown: break;
     }
@@ -247,35 +236,6 @@ static int8_t column_type(const plan& p, int table, int64_t name) {
 
 bool plan::has_column(int table, int64_t name) const {
     return any_column(*this, table, [&](int64_t column, int8_t) { return column == name || column < 0; });
-}
-
-// The right table of a join. Where both have a column of one name, nobody could ask for the second: it gets a number, as
-// in `price1`.
-int plan::told_apart(int left, int right, const plan_uses& keys) {
-    if (left < 0 || right < 0) return refused;
-    std::vector<int64_t> names;
-    bool twice = false;
-    const auto look = [&](int64_t name, int8_t) {
-        names.push_back(name);
-        twice |= !is_right_key(keys, name) && has_column(left, name);
-        return name < 0;
-    };
-    constexpr int64_t nobody = -1; // is among the columns where they cannot be told
-    if (any_column(*this, right, look) || !twice || has_column(left, nobody)) return right;
-    plan_uses columns;
-    const auto is_taken = [&](int64_t name) {
-        return has_column(left, name) || std::ranges::count(names, name) ||
-               std::ranges::count(columns, name, &plan_use::name);
-    };
-    for (const int64_t name : names) {
-        int64_t apart = name;
-        if (!is_right_key(keys, name) && has_column(left, name)) {
-            for (int i = 1; is_taken(apart); ++i)
-                apart = tal_sym_intern(std::string(tal_sym_text(name)) + std::to_string(i));
-        }
-        columns.push_back({.step = column(name), .name = apart});
-    }
-    return project(right, std::move(columns));
 }
 
 ref plan::columns(int table) const {

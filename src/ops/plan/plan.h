@@ -162,7 +162,6 @@ public:
     bool is_right_key(const plan_uses& keys, int64_t name) const;
 
 private:
-    int told_apart(int left, int right, const plan_uses& keys);
     static bool is_unfit(const plan_uses& uses);
     int64_t name_of(const plan_step& s, size_t use) const; // of the column that comes of it
     int64_t rows_of(int step) const;                       // roughly

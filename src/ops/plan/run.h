@@ -98,8 +98,6 @@ private:
 };
 
 ref missing_column(int64_t name); // the error
-// The table with a column, which takes the place of the one that has its name.
-ref with_column(ref table, int64_t name, tal_t* column);
 
 // What a filter leaves. With `rest`, row by row tests may be left to do, as in `filter`; `e` has to live as long.
 plan_rows filter_rows(plan_run& run, const plan_step& step, expression& e, std::unique_ptr<row_scan>* rest);

@@ -146,7 +146,7 @@ TEST(plan, looks_at_neighbours) {
         {p.head(p.filter(sums, {p.compare("so_far", plan_op::gt, 4)}), 1),
          "sym s: b; size j: 3; so_far j: 5; _w1 j: 2; _w2 j: 2"},
         {ranks, "sym s: b a b c a b; size j: 3 0N 5 1 4 2; _w0 j: 4 1 2 6 3 5"},
-        {p.window(none, {{sym}}, {}, {{.word = window_word::count}}, false), "sym s:; size j:; _w0 j:"},
+        {p.window(none, {{sym}}, {}, {{.word = window_word::count}}, false), "sym s:; size j:"},
         {p.window(all, {}, {}, {{.word = window_word::sum}}, false),
          "sym s: b a b c a b; size j: 3 0N 5 1 4 2; _w0 j: 0N 0N 0N 0N 0N 0N"},
         {p.window(all, plan_uses(17, {sym}), {}, {}, false), "'limit"},
