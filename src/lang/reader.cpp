@@ -16,12 +16,7 @@ namespace {
 
 constexpr int64_t longest_vector = 4096, longest_escaped = 4094, most_forms = 256;
 
-ref malformed() { return tal_error("parse", "no number, date or time is written so"); }
-
-ref not_closed(char opened, int64_t line, int64_t column) {
-    return tal_error("parse", "%c of line %lld, column %lld is never closed", opened, (long long)line + 1,
-                     (long long)column + 1);
-}
+ref malformed() { return tal_error("parse", nullptr); }
 
 bool is_name_char(char c) { return c && (std::isalnum(uint8_t(c)) || std::strchr("!#$%&*+,./<=>?@^_|~-", c)); }
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\n' || c == '\r'; }
@@ -131,20 +126,13 @@ ref talric_reader::form() {
     return made;
 }
 
-ref talric_reader::unexpected() const {
-    if (uint8_t(peek()) < ' ') return tal_error("parse", "unexpected byte 0x%02x", uint8_t(peek()));
-    size_t n = 1;
-    while (at + n < text.size() && (uint8_t(text[at + n]) & 0xC0) == 0x80) ++n; // one character
-    return tal_error("parse", "unexpected %.*s", int(n), text.data() + at);
-}
-
 // A name, or a keyword such as `:desc`.
 ref talric_reader::word() {
     const bool keyword = peek() == ':';
     if (keyword) ++at;
     const std::string_view run = name_run();
     if (keyword) return run.empty() ? tal_error("parse", "empty keyword") : quoted_symbol(run);
-    if (run.empty()) return ended() ? tal_error("parse", "the text ends where a form is expected") : unexpected();
+    if (run.empty()) return malformed();
     if (run == "true") return tal_bool(true);
     if (run == "false") return tal_bool(false);
     return tal_sym(tal_sym_intern(run));
@@ -279,13 +267,12 @@ static char unescaped(std::string_view text, size_t& at, bool* known) {
 }
 
 ref talric_reader::string() {
-    const place opened = locate(at);
     const size_t start = ++at;
     bool escapes = false;
     for (; peek() != '"'; ++at) {
-        if (ended()) return not_closed('"', opened.line, opened.column);
+        if (ended()) return malformed();
         if (peek() == '\\') ++at, escapes = true;
-        if (ended()) return not_closed('"', opened.line, opened.column);
+        if (ended()) return malformed();
     }
     const std::string_view raw = text.substr(start, at++ - start);
     if (!escapes) return tal_str(raw);
@@ -324,12 +311,12 @@ ref talric_reader::quoted() {
 // ---- brackets ----------------------------------------------------------------------------------------------
 
 ref talric_reader::list() {
-    const place opened = locate(at++);
+    ++at;
     ref made = tal_list_new(4);
     for (;;) {
         skip_blanks();
         if (peek() == ')') return ++at, std::move(made);
-        if (ended()) return not_closed('(', opened.line, opened.column);
+        if (ended()) return malformed();
         ref item = form();
         if (item.failed()) return item;
         if (failure problem = replace(made, tal_list_push(std::move(made), std::move(item)))) return problem;
@@ -337,13 +324,13 @@ ref talric_reader::list() {
 }
 
 ref talric_reader::vector() {
-    const place opened = locate(at++);
+    ++at;
     ref all = tal_list_new(8);
     if (all.failed()) return all;
     // The items are gone once they are a vector: nothing else may be found at their place.
     const size_t known = spans.size();
     for (skip_blanks(); peek() != ']'; skip_blanks()) {
-        if (ended()) return not_closed('[', opened.line, opened.column);
+        if (ended()) return malformed();
         if (all->len == longest_vector) return tal_error("limit", nullptr);
         ref item = form();
         if (item.failed()) return item;
@@ -362,20 +349,20 @@ ref talric_reader::vector() {
 }
 
 ref talric_reader::dictionary() {
-    const place opened = locate(at++);
+    ++at;
     ref keys = tal_list_new(8), values = tal_list_new(8);
     if (keys.failed() || values.failed()) return tal_oom();
     for (;;) {
         skip_blanks();
         if (peek() == '}') break;
-        if (ended()) return not_closed('{', opened.line, opened.column);
+        if (ended()) return malformed();
         const bool is_text = peek() == '"';
         const std::string_view run = is_text ? "" : name_run();
-        if (!is_text && run.empty()) return unexpected();
+        if (!is_text && run.empty()) return malformed();
         ref key = is_text ? string() : tal_sym(tal_sym_intern(run));
         if (key.failed()) return key;
         skip_blanks();
-        if (peek() != ':') return tal_error("parse", "a key of a dictionary ends with a colon");
+        if (peek() != ':') return malformed();
         ++at;
         ref value = form();
         if (value.failed()) return value;

@@ -45,7 +45,6 @@ private:
     void skip_blanks();
     std::string_view name_run();
     ref form();
-    ref unexpected() const; // what stands here
     ref word();
     ref number();
     ref clock_or_date(size_t start, size_t digits, bool negative);

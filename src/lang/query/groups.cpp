@@ -67,9 +67,8 @@ bool as_total(tal_t* form, engine_total* out) {
 
 namespace {
 
-failure no_key_column(const talric_query& query, int64_t name) {
-    return tal_error("domain", "%s: group key column not found: %s", place_of(query).c_str(),
-                     tal_sym_text(name).data());
+failure no_key_column(const talric_query& query) {
+    return tal_error("domain", "%s: group key column not found", place_of(query).c_str());
 }
 
 // The name of an expression's column: the last name in it.
@@ -124,13 +123,13 @@ failure keys_of(const talric_query& query, query_steps& steps, plan_uses* keys) 
             return tal_error("domain", "eval-level multi-key groupby requires 1..16 keys");
         for (int64_t i = 0; i < by->len; ++i) {
             const int64_t name = tal_sym_at(by, i);
-            if (tal_table_find_col(steps.table, name) < 0) return no_key_column(query, name);
+            if (tal_table_find_col(steps.table, name) < 0) return no_key_column(query);
             keys->push_back({.step = steps.column(name), .name = name});
         }
         return {};
     }
     const bool dotted = by->type == -TAL_SYM && tal_sym_is_dotted(by->i64);
-    if (by->type == -TAL_SYM && !dotted) return no_key_column(query, by->i64);
+    if (by->type == -TAL_SYM && !dotted) return no_key_column(query);
     return add_expression(query, steps, name_of(query.as_written(by)), by,
                           "select by: group key must be as long as the table", keys);
 }

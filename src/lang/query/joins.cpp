@@ -152,7 +152,7 @@ failure read_join::open(tal_t* const* args, int64_t n) {
     }
     for (const int64_t name : names) {
         if (!tal_table_get_col(left, name) || !tal_table_get_col(right, name))
-            return tal_error("domain", "%s: key column not found: %s", word, tal_sym_text(name).data());
+            return tal_error("domain", "%s: key column not found", word);
     }
     return {};
 }
@@ -198,8 +198,8 @@ ref tal_asof_join_fn(tal_t** args, int64_t n) {
         return tal_error("limit", "asof-join: at most 16 keys, got %lld", (long long)names.size());
     for (const int64_t name : names) {
         if (tal_table_get_col(args[1], name)) continue;
-        return tal_error("domain", "asof-join: %s key column not found: %s", name == names.back() ? "time" : "equality",
-                         tal_sym_text(name).data());
+        return tal_error("domain", name == names.back() ? "asof-join: time key column not found"
+                                                        : "asof-join: equality key column not found");
     }
     return joined(read_join{plan_join::as_of, args[1], args[2], std::move(names)});
 }

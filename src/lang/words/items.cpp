@@ -50,8 +50,7 @@ ref table_at(tal_t* table, tal_t* i) {
     int64_t row;
     if (i->type == -TAL_SYM) {
         tal_t* column = tal_table_get_col(table, i->i64);
-        return column ? without_parts(table, column)
-                      : tal_error("domain", "at: unknown table column: %s", tal_sym_text(i->i64).data());
+        return column ? without_parts(table, column) : tal_error("domain", "at: unknown table column");
     }
     if (has_parts(table)) {
         const ref whole = without_parts(table);

@@ -23,8 +23,7 @@ ref sort_table(tal_t* table, tal_t* names, bool descends) {
         const ref name = one ? share(names) : collection_elem(names, i);
         if (name->type != -TAL_SYM) return tal_error("type", "xasc/xdesc key must be a symbol");
         keys.push_back(tal_table_get_col(table, name->i64));
-        if (!keys.back())
-            return tal_error("domain", "xasc/xdesc: key column not found in table: %s", tal_sym_text(name->i64).data());
+        if (!keys.back()) return tal_error("domain", "xasc/xdesc: key column not found in table");
     }
     const int64_t rows = tal_table_nrows(table);
     if (n == 0 || rows < 2) return share(table);
