@@ -15,6 +15,21 @@
 #include "runtime/pool.h"
 #include "vec/str.h"
 
+namespace {
+
+constexpr int64_t part_rows = 1 << 16; // about so many rows are a part, if the groups allow it
+
+}
+
+group_part::group_part(std::span<const ref> whole, const row_groups& numbers)
+    : group(numbers.count > 1 ? numbers.numbers() : nullptr) {
+    groups.count = numbers.count;
+    groups.start = buffer<int64_t>(numbers.count + 1);
+    if (groups.start) std::copy_n(numbers.start.get(), numbers.count + 1, groups.start.get());
+    columns.reserve(whole.size());
+    for (const ref& column : whole) columns.push_back({column, tal_data<char>(column)});
+}
+
 ref group_part::arranged(size_t k) const {
     const auto [column, items] = columns[k];
     const int64_t n = groups.start[groups.count];
@@ -85,7 +100,7 @@ public:
     }
 
 private:
-    static constexpr int64_t part_rows = 1 << 16, few_parts = 32, most_parts = 256, least_rows = 1 << 19;
+    static constexpr int64_t few_parts = 32, most_parts = 256, least_rows = 1 << 19;
     static constexpr int64_t apart = 16; // items, between the places where the threads leave what is not dealt
     static constexpr int64_t aside = 8;
 
@@ -178,8 +193,24 @@ private:
     buffer<uint32_t> group; // of the dealt rows; none where each part is one
 };
 
+// Few rows are not worth dealing out: all groups are one part, and its answers are those of the whole.
+static std::optional<ref> by_one_part(std::span<const ref> columns, const row_groups& numbers, size_t answers,
+                                      const part_answers& f) {
+    const group_part all(columns, numbers);
+    if (!all.groups.start) return tal_oom();
+    std::vector<std::optional<ref>> made(answers);
+    f(all, made.data());
+    ref out = tal_list_new(int64_t(answers));
+    for (std::optional<ref>& column : made) {
+        if (!column || column->failed()) return std::move(column);
+        out = tal_list_push(std::move(out), std::move(*column));
+    }
+    return out;
+}
+
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f) {
+    if (numbers.count && numbers.start[numbers.count] <= part_rows) return by_one_part(columns, numbers, answers, f);
     dealt_rows rows(numbers, columns);
     std::vector<ref> made; // by answer and part
     for (size_t k = 0; k < answers; ++k) made.push_back(tal_vec_of_len(TAL_LIST, rows.parts()));

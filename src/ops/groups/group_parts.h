@@ -11,6 +11,10 @@
 // Some neighbouring groups, numbered from 0: `count` and `start` are known.
 class group_part {
 public:
+    group_part() = default;
+    // All groups of columns that are read where they lie; without a `start` when memory is short.
+    group_part(std::span<const ref> whole, const row_groups& numbers);
+
     row_groups groups;
     // Their items of one of the columns, group after group, in the order of the rows. Each call makes a vector of its own.
     ref arranged(size_t column) const;
