@@ -251,4 +251,28 @@ TEST(aggregate, answers_alike_in_rounds_and_by_any_number_of_threads) {
     }
 }
 
+// Few rows stay where they are, more are dealt out: a group of its own behind the others makes more of them.
+TEST(aggregate, answers_alike_for_few_rows_and_for_more) {
+    constexpr int64_t few = 60'000, rows = 70'000, groups = 400;
+    ref key = tal_vec_of_len(TAL_I64, rows), whole = tal_vec_of_len(TAL_I64, rows),
+        real = tal_vec_of_len(TAL_F64, rows);
+    for (int64_t i = 0; i < rows; ++i) {
+        const uint64_t word = uint64_t(i) * 0x9e3779b97f4a7c15 >> 20;
+        tal_data<int64_t>(key)[i] = i < few ? int64_t(word % groups) : groups;
+        tal_data<int64_t>(whole)[i] = int64_t(word % 5003);
+        tal_data<double>(real)[i] = i % 97 ? double(word % 1009) / 7 : std::nan("");
+    }
+    tal_vec_mark_nulls(real);
+    const aggregate wanted[] = {{agg::med, real}, {agg::dev, real}, {agg::med, whole}, {agg::cor, real, 1, whole}};
+    tal_t* keys[] = {key};
+    const ref alone = aggregate_by(keys, 1, wanted, 4, row_set::span(0, few, rows)).value(),
+              with_more = aggregate_by(keys, 1, wanted, 4, row_set::all(rows)).value();
+    ASSERT_EQ(tal_items(alone)[0]->len, groups);
+    ASSERT_EQ(tal_items(with_more)[0]->len, groups + 1);
+    for (int64_t k = 0; k < alone->len; ++k) {
+        const auto *a = tal_data<char>(tal_items(alone)[k]), *b = tal_data<char>(tal_items(with_more)[k]);
+        EXPECT_EQ(memcmp(a, b, groups * 8), 0) << k;
+    }
+}
+
 } // namespace
