@@ -1,6 +1,6 @@
 // A word's row in the table of words says whether it looks at one item at a time, and by which operation of the engine;
 // the steps of its arguments are added before its own. On an enumeration a word runs once, over the symbols of the
-// domain, and each row takes its answer from there.
+// domain, and each row takes its answer from there; where few rows are left, the evaluator asks for theirs alone.
 #include "qlang/query/phrase_steps.h"
 
 #include "ops/index/find.h"
@@ -84,10 +84,11 @@ int add_places(expression& e, int column, int symbols) {
 }
 
 // What a word says of an enumeration, by what it says of each symbol of the domain and of none.
-int add_on_domain(expression& e, tal_t* word, const int* args, int64_t n, int which) {
+int add_on_domain(expression& e, tal_t* word, const int* args, int64_t n, int which, q_scope& scope) {
     tal_t* values = nullptr;
     const tal_t* column = e.column_of(args[which]);
-    if (!column || q_enum_domain_kind(q_enum_domain(column), &values) != Q_ENUM_SYMBOLS || values->len > column->len)
+    if (!column || q_enum_domain_kind(q_enum_domain(column), &values) != Q_ENUM_SYMBOLS || values->len > column->len ||
+        scope.leaves_few(values->len))
         return expression::refused;
     ref symbols = tal_vec_of_len(TAL_SYM, values->len + 1);
     if (symbols.failed()) return expression::refused;
@@ -103,7 +104,7 @@ int add_on_domain(expression& e, tal_t* word, const int* args, int64_t n, int wh
 
 } // namespace
 
-int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
+int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n, q_scope& scope) {
     const q_op_row* row = q_registry_row_of(word, int(n));
     if (!row || n > 2) return expression::refused;
     const q_op_spec& form = row->form(n);
@@ -126,7 +127,7 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n) {
     if (enumeration == 0 && row->calls(q_in)) {
         if (const int places = add_places(e, args[0], args[1]); places >= 0) return places;
     }
-    if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration);
+    if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration, scope);
     if (row->calls(q_in)) return e.in(args[0], e.constant_of(args[1]));
     if (row->calls(q_within)) return e.within(args[0], e.constant_of(args[1]));
     if (form.op) return e.apply(*form.op, args[0], args[1]);
@@ -167,5 +168,5 @@ int q_add_step(expression& e, const tal_t* phrase, q_scope& scope) {
         args[i - 1] = q_add_step(e, tal_items(x)[i], scope);
         if (args[i - 1] < 0) return expression::refused;
     }
-    return q_add_call(e, word, args, x->len - 1);
+    return q_add_call(e, word, args, x->len - 1, scope);
 }

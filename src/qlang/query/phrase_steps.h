@@ -11,4 +11,4 @@ int q_add_step(expression& e, const tal_t* phrase, q_scope& scope);
 bool q_is_choice(const tal_t* x); // `?[flags;x;y]`, which chooses row by row
 
 // The step for a word with arguments that are steps already.
-int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n);
+int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n, q_scope& scope);

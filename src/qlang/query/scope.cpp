@@ -222,6 +222,13 @@ bool q_scope::wait_for(int step) {
     return true;
 }
 
+// A word takes far longer for a symbol than a comparison for a row. So what waits is tested first when the symbols are many;
+// when they are not, it goes on waiting, as an index may answer a later condition.
+bool q_scope::leaves_few(int64_t symbols) {
+    if (!waiting.empty() && symbols > source.rows / 16) rows();
+    return in_force.count() < symbols / 4; // symbols in the order of their domain are read faster
+}
+
 // What the engine can work out row by row waits, to be tested together with the conditions that follow.
 failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     *taken = false;
@@ -236,6 +243,7 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
              return column && tal_is_vector(column) && (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
          }));
     if (engine && wait_for(q_add_step(steps, phrase, *this))) return *taken = true, failure();
+    if (failed) return std::move(failed);
 
     // A column beside a value of any making: what that reads, it reads from the rows that are left, so asking for it
     // applies what waits.
@@ -251,7 +259,7 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
         int args[2];
         args[at - 1] = steps.column(tal_table_get_col(source.value, item[at]->i64));
         args[2 - at] = steps.constant(value);
-        if (wait_for(q_add_call(steps, item[0], args, 2))) return {};
+        if (wait_for(q_add_call(steps, item[0], args, 2, *this))) return {};
     }
     const ref column = *this->column(item[at]->i64);
     if (column.failed()) return column.share();

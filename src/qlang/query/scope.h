@@ -43,6 +43,8 @@ public:
     row_scan* scan() { return untested.get(); } // what is left to be tested, for a pass that does so on its way
     expression& program() { return steps; }     // with the conditions, to which such a pass adds what it computes
     failure problem();
+    // Whether so few rows are in force that a word is done with them before it is with so many symbols of a domain.
+    bool leaves_few(int64_t symbols);
 
     void set_rows(row_set rows);
 

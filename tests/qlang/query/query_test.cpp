@@ -265,4 +265,19 @@ TEST_F(queries, of_any_phrases_are_the_same) {
     }
 }
 
+// Conditions on few rows of an enumeration over many symbols, before and behind others.
+TEST_F(queries, over_a_long_domain_are_the_same) {
+    ASSERT_FALSE(q_eval_text("dom:`$\"ab\",/:string til 9000;"
+                             "t:([]k:(til 20000)mod 100;j:til 20000;en:`dom!@[(7*til 20000)mod 9000;50*til 400;:;0N])")
+                     .failed());
+    for (const char* query :
+         {"select from t where k<3,en like\"*12*\"", "select from t where k<3,en like\"*12*\",j>9000",
+          "select from t where en like\"*12*\",k<3", "select from t where k<90,en like\"*12*\",upper[en]like\"*5\"",
+          "select from t where k<3,upper[en]in`AB7`AB14`AB700", "select from t where k<3,j<500,null en",
+          "select from t where k<0,en like\"*12*\"", "select from t where k<3,(en like\"*12*\")|j<500",
+          "select from t where k<3,\"ab21\"~/:string en", "select sum j,count i by k from t where k<3,en like\"*1*\"",
+          "exec sum j from t where k<3,not en like\"*1*\"", "select u:upper en from t where k<3,en>`ab5"})
+        compare(query, 20'000);
+}
+
 } // namespace
