@@ -189,7 +189,7 @@ private:
 // ---- arithmetic on two plain numbers ----
 //
 // Answers false when the operation has to be called properly: for divisions that are none, floats without a value,
-// and floats that are nearly equal.
+// and floats that are nearly equal. Always inline: when g++ chose to call them, float loops took 1.5 times as long.
 
 inline bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
 
@@ -197,7 +197,7 @@ inline bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->a
 inline bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
 
 template <tal_op Op>
-bool on_longs(int64_t a, int64_t b, val& out) {
+[[gnu::always_inline]] inline bool on_longs(int64_t a, int64_t b, val& out) {
     if constexpr (Op == tal_op::lt) return out = val::of(a < b), true;
     if constexpr (Op == tal_op::gt) return out = val::of(a > b), true;
     if constexpr (Op == tal_op::le) return out = val::of(a <= b), true;
@@ -235,7 +235,7 @@ template <tal_op Op, bool Constant>
 }
 
 template <tal_op Op>
-bool on_floats(double a, double b, val& out) {
+[[gnu::always_inline]] inline bool on_floats(double a, double b, val& out) {
     if (a != a || b != b) return false;
     if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul || Op == tal_op::div) {
         double r = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
