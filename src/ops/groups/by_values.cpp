@@ -181,6 +181,9 @@ ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls
                 item *start = items + numbers.start[g], *end = items + numbers.start[g + 1];
                 const int64_t all = end - start;
                 if (nulls) end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+                if constexpr (!T::is_float) { // where groups are many, most have one row
+                    if (all == 1 && start < end) return double(*start);
+                }
                 const middle_places places(end - start, nulls_count ? all - (end - start) : 0);
                 if (places.is_null() || start == end) return type_row<TAL_F64>::null();
                 item* const middle = start + places.high;
