@@ -1,5 +1,5 @@
 // A control group below our own, whose processes may take only so much memory together. Where none can be made, as it is
-// for most users and in many containers, tests that need one are skipped.
+// for most users and in many containers, tests that need one are skipped; the sanitizer takes memory without asking.
 #pragma once
 
 #include <fstream>
@@ -7,11 +7,15 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include "mem/value.h"
 #include "patience.h"
 
 class memory_group {
 public:
     explicit memory_group(int64_t bytes) {
+#ifdef TAL_BLOCKS_FROM_MALLOC
+        return;
+#endif
         std::ifstream groups("/proc/self/cgroup");
         for (std::string line; std::getline(groups, line);) {
             const size_t at = line.find(":memory:");

@@ -621,7 +621,10 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
         else out = p.node->run == run::number_loop ? val(plain_run(*p.node)(*p.node, locals)) : q_run(*p.node, locals);
         if (out.failed()) return fails_with(std::move(out));
         all.read();
-        return yes && p.loop ? loop_turns : yes ? p.yes : p.no;
+        if (!yes) return p.no;
+        // The step is any of the condition's, so the loop's beginning is known by its point.
+        if (p.loop && (tal_interrupted() || leaves)) return loop_turns;
+        return rounds += p.loop != nullptr, p.yes;
     };
     const auto to_local = [&at] { return at->to < first_constant * sizeof(q_out); };
     const auto adds = [&](const q_out& dict, const q_out& key, const q_out& y) { // an entry
@@ -757,7 +760,7 @@ again_:
 aside_:
     if (at == end) goto done;
     next = beside();
-    if (next == loop_turns) goto turn;
+    if (next == loop_turns) next = without_steps();
     if (next == failed) return answer;
     GO(steps + next);
 turn: // a loop begins anew

@@ -223,9 +223,6 @@ sum[v]-sum[til 9000000]+3*sum til 1000000' | vorlen -q -s 7)");
 
 // There the system refuses nothing: it ends whoever fills more than there is.
 TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
-#ifdef TAL_BLOCKS_FROM_MALLOC
-    GTEST_SKIP() << "the sanitizer takes its memory without asking";
-#endif
     const memory_group group(400'000'000);
     if (!group) GTEST_SKIP() << "no control group can be made here";
     for (const char* line : {"x:til 100000000", "x:string til 12000000", "x:.Q.btoa 250000000#\"a\"",

@@ -6,13 +6,10 @@
 #include "temporary_folder.h"
 
 TEST(little_memory, compressed_columns_are_read_in_passing) {
-#ifdef TAL_BLOCKS_FROM_MALLOC
-    GTEST_SKIP() << "the sanitizer takes memory of its own";
-#endif
-    const temporary_folder folder;
-    run_code("n:12000000;.z.zd:17 2 1;`:k set til[n]mod 100003;`:v set n#1+til 1000", {.directory = folder});
     const memory_group group(200'000'000);
     if (!group) GTEST_SKIP() << "no control group can be made here";
+    const temporary_folder folder;
+    run_code("n:12000000;.z.zd:17 2 1;`:k set til[n]mod 100003;`:v set n#1+til 1000", {.directory = folder});
     const process_outcome found =
         run_shell(group.enter() + "vorlen -q", R"(k:get`:k;v:get`:v;r:select sum v by k from([]k;v)
 -1 .Q.s1(count r;exec sum v from r;sum v);)",

@@ -150,8 +150,9 @@ struct shop : testing::Test {
             wait_for_all();
             if (HasFatalFailure()) return;
             if (month % 5 == 4) { // yesterday's copy comes back, below another folder's list
+                // A program may put away a note of its own meanwhile, which cp and rm would miss.
                 const process_outcome copied =
-                    run_shell("cp -r shop copy && rm -r shop && mv copy shop", "", {.directory = directory});
+                    run_shell("cp -r shop copy 2>/dev/null; rm -rf shop && mv copy shop", "", {.directory = directory});
                 ASSERT_EQ(copied.status, 0) << copied.output;
             }
             if (month % 6 == 5) start(month % writers); // a program is killed, and starts again
