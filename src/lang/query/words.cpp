@@ -311,13 +311,6 @@ bool stands_in_rows(const talric_query& query, const tal_t* table, tal_t* form) 
     return word && answers_by_item(word) && any(parts.subspan(1));
 }
 
-bool has_total(tal_t* form) {
-    if (form->type != TAL_LIST || tal_stack_is_short()) return false;
-    if (const ref other = in_engine_words(form)) return !other.failed() && has_total(other);
-    const tal_t* word = word_of_call(form);
-    return (word && use_of_columns(word) == column_use::total) || std::ranges::any_of(items<tal_t*>(form), has_total);
-}
-
 // Whether a form surely has an item for each row, or at least is a vector.
 static bool is_column(const tal_t* table, tal_t* form) {
     if (tal_is_vector(form) || names_column(table, form)) return true;

@@ -16,8 +16,6 @@ ref in_engine_words(tal_t* form);
 // where that is the same for all: (if (> (max x) 5) x 0).
 bool stands_in_rows(const talric_query& query, const tal_t* table, tal_t* form);
 
-bool has_total(tal_t* form); // somewhere in it
-
 // (sum x) where the argument may turn out to be one value, which stands in every row then; absent when it stays as it is.
 ref total_of_rows(const tal_t* table, tal_t* form);
 

@@ -161,18 +161,6 @@ ref row_values::by_group(int step, row_groups* groups) {
     return value;
 }
 
-bool row_values::stands_on_rows(int step) {
-    const plan_step& s = run.steps[step];
-    if (!s.sees_all) return false;
-    if (s.op == plan_op::phrase) {
-        const ref value = phrase(step);
-        return is_collection(value) && value->len == of.rows.count();
-    }
-    const size_t inputs = opcode(s.op).whole ? 1 : s.uses.size(); // a set is one, whatever its length
-    return std::any_of(s.uses.begin(), s.uses.begin() + int64_t(inputs),
-                       [&](const plan_use& use) { return stands_on_rows(use.step); });
-}
-
 // ---- either way --------------------------------------------------------------------------------------------
 
 ref row_values::found(int step) {

@@ -56,8 +56,8 @@ struct plan_step {
     plan_op op = plan_op::column;
     int tables[2] = {-1, -1};
     plan_uses uses = {}; // arguments, tests, outputs, or keys and then totals
-    ref value =
-        {}; // a constant, a table, or the bounds of `window_join`; a language's own word for what the engine has no loop for
+    // A constant, a table, the bounds of `window_join`, or a language's own word where the engine has no loop.
+    ref value = {};
     int64_t name = -1; // of a column
     int64_t count = 0; // rows of `head` and `tail`, keys of `group` and `window`
     int64_t from = 0;  // the first one that `head` keeps

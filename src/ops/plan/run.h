@@ -67,7 +67,6 @@ public:
     ref value(int step);                                                     // an item for each row, or one for all
     ref column(int step) { return column_of(value(step), of.rows.count()); } // always items
     ref by_group(int phrase, row_groups* groups);                            // an item for each group
-    bool stands_on_rows(int step); // a phrase in it gave an item for each row, which is of no use for fewer
 
 private:
     friend class plan_values;

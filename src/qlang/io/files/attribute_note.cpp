@@ -77,8 +77,6 @@ constexpr int open_runs = TAL_FILE_READ | TAL_FILE_REGULAR;
 // What is noted of a column is worth its room. Of a compressed one the data count, which need not be expanded.
 bool are_short(int64_t runs, int64_t bytes) { return runs && runs_bytes(runs) <= bytes / 10; }
 
-std::string runs_beside(const std::string& path) { return path + ".vlruns"; }
-
 // The data as they are now. Renaming a file changes nothing that counts here.
 runs_head head_for(const tal_file& column, int64_t size) {
     struct stat about = {};
@@ -113,7 +111,7 @@ ref runs_at(const std::string& path, const runs_head& column) {
 ref way_to_runs(const std::string& path, const tal_file& file, int64_t size) {
     const runs_head is = head_for(file, size);
     constexpr size_t about = offsetof(runs_head, count);
-    return tal_charv(std::string(reinterpret_cast<const char*>(&is), about) + runs_beside(tal_path_absolute(path)));
+    return tal_charv(std::string(reinterpret_cast<const char*>(&is), about) + tal_path_absolute(path) + q_runs_beside);
 }
 ref follow(const tal_t* way) {
     runs_head wanted;
@@ -168,8 +166,8 @@ ref q_attr_from_note(ref column, const q_data_file& f) {
     const std::string& path = f.path;
     const int64_t size = size_in(f);
     q_data_file beside;
-    beside.file = q_open_stored(path + ".vlattr", TAL_FILE_READ | TAL_FILE_REGULAR);
-    const char letter = beside.file ? letter_in(beside, path + ".vlattr", column->len, f.file, size) : '\0';
+    beside.file = q_open_stored(path + q_attr_beside, TAL_FILE_READ | TAL_FILE_REGULAR);
+    const char letter = beside.file ? letter_in(beside, path + q_attr_beside, column->len, f.file, size) : '\0';
     if (letter == 'u' && f.zipped && column->type != TAL_ENUM)
         return index_promise(std::move(column), index_mark::unique); // expands nothing yet
     if (letter != 'p') return letter ? q_attr_believed(std::move(column), letter) : std::move(column);
@@ -200,11 +198,11 @@ failure q_attr_put(q_table_writer& writer, const std::string& name, char letter,
     std::string note;
     failure problem = q_attr_note_for(letter, count, image, &note);
     if (problem || note.empty()) return problem;
-    problem = writer.write(name + ".vlattr", {q_bytes(note)});
+    problem = writer.write(name + q_attr_beside, {q_bytes(note)});
     if (problem || letter != 'p') return problem;
     const tal_file written = writer.written_file(name);
     const std::string file = runs_for(std::move(runs), written, tal_file_stamp::of(written).size);
-    return file.empty() ? failure() : writer.write(name + ".vlruns", {q_bytes(file)});
+    return file.empty() ? failure() : writer.write(name + q_runs_beside, {q_bytes(file)});
 }
 
 // Whether the new items stand together by value and none of them is among the old ones, but for the last, which may go on.
@@ -227,7 +225,7 @@ void q_attr_growth::see_parted(const q_data_file& column, tal_t* more) {
         letter = 'p';
         return;
     }
-    const ref noted = runs_at(runs_beside(path), *was);
+    const ref noted = runs_at(path + q_runs_beside, *was);
     if (noted) runs = noted_runs{noted}.all(rows);
     if (!runs) {
         const ref old = column.read();
@@ -255,10 +253,10 @@ void q_attr_growth::see_parted(const q_data_file& column, tal_t* more) {
 
 q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(column.path) {
     q_data_file beside;
-    beside.file = tal_file_open((path + ".vlattr").c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
+    beside.file = tal_file_open((path + q_attr_beside).c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     is_noted = bool(beside.file);
     if (!is_noted) return;
-    letter = letter_in(beside, path + ".vlattr", column.count, column.file, size_in(column));
+    letter = letter_in(beside, path + q_attr_beside, column.count, column.file, size_in(column));
     count = column.count + more->len;
     size = column.size + more->len * tal_width(more);
     if (letter == 'p') see_parted(column, more);
@@ -268,7 +266,7 @@ q_attr_growth::q_attr_growth(const q_data_file& column, tal_t* more) : path(colu
 
 void q_attr_growth::done() const {
     if (!is_noted) return;
-    const std::string beside = path + ".vlattr", runs_file = runs_beside(path);
+    const std::string beside = path + q_attr_beside, runs_file = path + q_runs_beside;
     const tal_file file = letter ? tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR) : tal_file();
     std::string note;
     // A note is as long as the one before, and says itself whether it is true. Others may have added more by now.

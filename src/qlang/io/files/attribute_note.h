@@ -9,8 +9,6 @@
 #include "qlang/io/files/data_file_write.h"
 #include "qlang/io/files/table_folder.h"
 
-inline constexpr const char* q_attr_notes[] = {".vlattr", ".vlruns"};
-
 // The note for a column that is about to be written; nothing when there is nothing to say.
 failure q_attr_note_for(char letter, int64_t count, const q_file_image& image, std::string* out);
 // Where the values of a parted column stand; nothing where that would take a tenth of its room.

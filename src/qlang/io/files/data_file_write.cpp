@@ -90,12 +90,12 @@ failure q_wirefile_put_value(q_io_batch& batch, const std::string& path, tal_t* 
     q_file_image image;
     failure problem = q_wirefile_image(value, &image);
     if (problem) return problem;
-    const std::string beside = path + ".vlattr";
+    const std::string beside = path + q_attr_beside;
     std::string note;
-    batch.remove(path + ".vlruns");
+    batch.remove(path + q_runs_beside);
     problem = q_wirefile_put(batch, path, image, how);
     const bool is_column = q_is_plain_type(value->type) || value->type == TAL_SYM || value->type == TAL_ENUM;
-    if (!problem && is_column && !path.ends_with(".vlattr"))
+    if (!problem && is_column && !path.ends_with(q_attr_beside))
         problem = q_attr_note_for(q_attr_letter(value), value->len, image, &note);
     if (problem) return problem;
     if (!note.empty()) return batch.write(beside, {q_bytes(note)});

@@ -262,7 +262,7 @@ namespace {
 bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
     if (f.kind == q_data_file::object && !f.zipped && f.attribute <= 1 && f.type == TAL_SYM &&
         (value->type == TAL_SYM || value->type == -TAL_SYM)) {
-        if (access((f.path + q_attr_notes[0]).c_str(), F_OK) == 0) return false;
+        if (access((f.path + q_attr_beside).c_str(), F_OK) == 0) return false;
         q_file_growth growth;
         *problem = growth.add_symbols(f, value);
         if (!*problem) *problem = growth.keep();

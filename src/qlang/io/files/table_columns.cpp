@@ -23,8 +23,8 @@ bool q_columns_name_files(tal_t* table, const std::string& directory, const std:
         if (list.starts_with(directory)) taken.insert(list.substr(directory.size()));
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
         const std::string name(tal_sym_text(tal_table_col_name(table, i)));
-        if (!may_name_column(name)) return false;
-        for (const char* more : {"", "#", ".vlattr", ".vlruns"})
+        if (!may_name_column(name) || !taken.insert(name).second) return false;
+        for (const char* more : q_column_companions)
             if (!taken.insert(name + more).second) return false;
     }
     return true;

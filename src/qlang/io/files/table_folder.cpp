@@ -17,7 +17,6 @@
 namespace {
 
 constexpr std::string_view writing = ".writing/", written_whole = ".written/";
-constexpr std::string_view companions[] = {"#", ".vlattr", ".vlruns"};
 
 failure io_error() { return q_err(Q_ERR_IO); }
 
@@ -54,16 +53,17 @@ failure move_into_place(const std::string& directory) {
         if (column_names(directory + ".d", &old)) old.clear(); // damaged, and about to go
         for (const std::string& name : names) {
             if (exists(from + name)) {
-                for (std::string_view more : companions) unlink((directory + name + std::string(more)).c_str());
+                for (std::string_view more : q_column_companions)
+                    unlink((directory + name + std::string(more)).c_str());
                 if (!move(name)) return io_error();
             }
-            for (std::string_view more : companions)
+            for (std::string_view more : q_column_companions)
                 if (!move(name + std::string(more))) return io_error();
         }
         for (const std::string& name : old) {
             if (std::ranges::find(names, name) != names.end()) continue;
             unlink((directory + name).c_str());
-            for (std::string_view more : companions) unlink((directory + name + std::string(more)).c_str());
+            for (std::string_view more : q_column_companions) unlink((directory + name + std::string(more)).c_str());
         }
         if (!move(".d")) return io_error();
     }

@@ -21,6 +21,10 @@ tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& 
 // Before a file is written or deleted by itself that may belong to a table.
 failure q_table_settle(const std::string& path);
 
+// Beside the file of a column may lie the items of its lists, and what is known of it (attribute_note.h).
+inline constexpr const char *q_attr_beside = ".vlattr", *q_runs_beside = ".vlruns";
+inline constexpr const char* q_column_companions[] = {"#", q_attr_beside, q_runs_beside};
+
 class q_table_writer {
 public:
     ~q_table_writer();
