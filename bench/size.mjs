@@ -136,7 +136,7 @@ const ours = {
             if (limit) confine(side.pid);
             await side.ask('\\l ours\n-1"";');
         }
-        await side.ask('ask:{s:.z.n;r::0!value x;.j.j("j"$.z.n-s)%1e6};check:{.j.j count[r],{"f"$sum raze x}each r x};-1"";');
+        await side.ask('ask:{s:.z.n;r::0!value x;.j.j("j"$.z.n-s)%1e6};check:{.j.j count[r],{sum"f"$raze x}each r x};-1"";');
         return side;
     },
     rest: side => side.ask('.Q.gc[];-1"";'),
