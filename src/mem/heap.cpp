@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "mem/blocks.h"
+#include "mem/copy.h"
 
 bool tal_parallel_flag = false;
 
@@ -192,7 +193,7 @@ tal_t* tal_alloc_copy(tal_t* v) {
         copy->word[0] = 0;
         copy->word[1] = v->type == TAL_LIST ? 0 : v->parent->word[1];
     }
-    if (bytes) std::memcpy(copy + 1, tal_raw_data(v), bytes);
+    if (bytes) tal_copy(copy + 1, tal_raw_data(v), bytes);
     if (is_hnsw(copy) && !(clone_hnsw && clone_hnsw(copy))) {
         block_delete(copy);
         return nullptr;

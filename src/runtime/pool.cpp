@@ -8,6 +8,7 @@
 #include <sched.h>
 
 #include "mem/blocks.h"
+#include "mem/copy.h"
 #include "mem/heap.h"
 #include "runtime/interrupt.h"
 #include "runtime/os.h"
@@ -237,12 +238,24 @@ tal_err_t tal_pool_init(uint32_t n) {
                            int64_t end) { tal_release_plain(static_cast<tal_t**>(all) + start, end - start); },
                         items, count, tal_task_items);
     });
+    tal_copy_many = [](void* to, const void* from, uint64_t bytes) {
+        struct copying {
+            char* to;
+            const char* from;
+        } all{static_cast<char*>(to), static_cast<const char*>(from)};
+        const tal_pool_fn copy = [](void* argument, uint32_t, int64_t start, int64_t end) {
+            const copying& c = *static_cast<copying*>(argument);
+            std::memcpy(c.to + start, c.from + start, size_t(end - start));
+        };
+        tal_pool_finish(copy, &all, int64_t(bytes), 1 << 16);
+    };
     return TAL_OK;
 }
 
 void tal_pool_destroy() {
     if (!workers) return;
     tal_free_set_many_fn(nullptr);
+    tal_copy_many = nullptr;
     stopping = true;
     std::atomic_thread_fence(std::memory_order_seq_cst);
     for (uint32_t i = 0; i < made; ++i) wake(workers[i]);

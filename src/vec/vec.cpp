@@ -6,6 +6,7 @@
 #include <cstring>
 #include <numeric>
 
+#include "mem/copy.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 
@@ -45,7 +46,7 @@ void retain_items(const tal_t* list, int64_t from, int64_t to) {
 ref plain_copy(const tal_t* v, int64_t capacity) {
     ref copy = blank_like(v, capacity);
     if (copy.failed()) return copy;
-    std::memcpy(tal_raw_data(copy), tal_raw_data(v), v->len * tal_width(v));
+    tal_copy(tal_raw_data(copy), tal_raw_data(v), v->len * tal_width(v));
     copy->attrs |= v->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED);
     copy->len = v->len;
     retain_items(copy, 0, copy->len);
@@ -139,7 +140,7 @@ ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {
     if (len > 0 && !items) return tal_error("domain", "vec_from_raw: data pointer is null but count is %lld", ll(len));
     ref v = tal_vec_new(type, len);
     if (v.failed() || !len) return v;
-    std::memcpy(tal_raw_data(v), items, len * tal_width(v));
+    tal_copy(tal_raw_data(v), items, len * tal_width(v));
     v->len = len;
     tal_vec_mark_nulls(v);
     return v;
@@ -253,8 +254,7 @@ void copy_behind(tal_t* dest, const tal_t* src) {
             });
         });
     } else {
-        std::memcpy(tal_data<uint8_t>(dest) + dest->len * tal_width(dest), tal_raw_data(src),
-                    src->len * tal_width(src));
+        tal_copy(tal_data<uint8_t>(dest) + dest->len * tal_width(dest), tal_raw_data(src), src->len * tal_width(src));
     }
     retain_items(dest, dest->len, dest->len + src->len);
     dest->len += src->len;

@@ -11,17 +11,21 @@ ref atom_of_item(int8_t vector_type, const void* item); // an item as it lies in
 
 inline constexpr int64_t parallel_items = 1 << 17; // from here on the pool pays
 
-// part(start, end) writes those items of `out` and answers whether a null is among them.
+// part(start, end) writes those items of `out` and answers whether a null is among them. Each part begins at a multiple of
+// `in_part`.
 template <class F>
-ref fill_items(ref out, F&& part) {
+ref fill_items(ref out, F&& part, int64_t in_part = tal_task_items) {
     bool nulls = false;
     if (out->len < parallel_items) {
         nulls = part(int64_t{0}, out->len);
     } else {
         std::atomic<bool> found = false;
-        bool ran = parallel_range(out->len, [&](uint32_t, int64_t start, int64_t end) {
-            if (part(start, end)) found.store(true, std::memory_order_relaxed);
-        });
+        bool ran = parallel_range(
+            out->len,
+            [&](uint32_t, int64_t start, int64_t end) {
+                if (part(start, end)) found.store(true, std::memory_order_relaxed);
+            },
+            in_part);
         if (!ran) return tal_error("cancel", nullptr);
         nulls = found;
     }

@@ -4,6 +4,7 @@
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/column.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
 
@@ -19,10 +20,12 @@ ref reverse_fn(tal_t* x) {
     }
     ref out = tal_vec_like(x, n);
     if (out.failed()) return out;
-    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
-        const Item* from = tal_data<Item>(x);
-        std::reverse_copy(from, from + n, tal_data<Item>(out));
+    return with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
+        const Item* const end = tal_data<Item>(x) + n;
+        Item* const to = tal_data<Item>(out);
+        return fill_items(std::move(out), [=, nulls = (x->attrs & TAL_ATTR_HAS_NULLS) != 0](int64_t i, int64_t stop) {
+            std::reverse_copy(end - stop, end - i, to + i);
+            return nulls;
+        });
     });
-    out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
-    return out;
 }

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstring>
 
+#include "mem/copy.h"
 #include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "vec/sym.h"
@@ -170,7 +171,7 @@ void append_vector(tal_t* v, tal_t* more) {
         });
     } else {
         uint32_t width = tal_width(v);
-        std::memcpy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
+        tal_copy(tal_data<char>(v) + n * width, tal_raw_data(more), m * width);
     }
     v->len = n + m;
     if (v->type == TAL_LIST) retain_all(v, n);

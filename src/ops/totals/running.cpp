@@ -3,10 +3,12 @@
 #include "ops/totals/running.h"
 
 #include <cmath>
-#include <memory>
-#include <new>
+#include <functional>
+#include <vector>
 
 #include "ops/items/lanes.h"
+#include "ops/rows/carry.h"
+#include "ops/totals/reduce.h"
 
 namespace {
 
@@ -18,16 +20,63 @@ ref no_numbers(const char* verb, const tal_t* x) {
     return tal_error("type", "%s: expects a vector of numbers, got %s", verb, tal_type_name(x->type));
 }
 
-// A new vector of n items made by `item(i)`, which may carry something along.
-template <class Item, class F>
-ref make(int8_t type, int64_t n, F item) {
+// How far the items lie from 0, all together, in units so small that halves, eighths and their like are whole; infinite
+// when one is not.
+template <class T>
+FOR_EACH_PROCESSOR double units_in(const typename T::item* items, int64_t n) {
+    constexpr double units = T::is_float ? 1024 : 1;
+    return sum_up(n, [=](int64_t i) {
+        const double v = T::is_null(items[i]) ? 0 : double(items[i]) * units;
+        return v == std::trunc(v) ? std::fabs(v) : INFINITY;
+    });
+}
+
+// Whether the items add up to the same bits in any order, because no sum of them is ever rounded. So do whole numbers,
+// and prices in eighths, but not those in cents. Asked only where several threads would gain from it.
+template <class T>
+bool adds_up_exactly(const tal_t* x) {
+    if (x->len < parallel_items || tal_pool_threads() == 1) return false;
+    constexpr double limit = 0x1p52;
+    const auto* items = tal_data<typename T::item>(x);
+    if (!(units_in<T>(items, 1000) < limit)) return false;
+    struct sum {
+        double units;
+        void merge(const sum& other) { units += other.units; }
+    } all;
+    const auto block = [=](int64_t start, int64_t end) { return sum{units_in<T>(items + start, end - start)}; };
+    return fold_blocks(x->len, &all, block) && all.units < limit;
+}
+
+// A function of its own: beside other calls, g++ would keep a float that is carried along in memory.
+template <class Item, class Carried, class Next, class Shown>
+[[gnu::noinline]] Carried write_carrying(Item* to, int64_t start, int64_t end, Carried carried, Next next,
+                                         Shown shown) {
+    for (int64_t i = start; i < end; ++i) {
+        carried = next(carried, i);
+        to[i] = Item(shown(carried));
+    }
+    return carried;
+}
+
+// A new vector. What is carried along becomes next(carried, i) with each item, and shown(carried) stands in its place;
+// the rest is as `fill_carrying` wants it.
+template <class Item, class Carried, class Merge, class Next, class Shown>
+ref make_carrying(int8_t type, int64_t n, Carried first, bool apart, Merge merge, Next next, Shown shown) {
     ref out = tal_vec_of_len(type, n);
     if (out.failed()) return out;
-    Item* to = tal_data<Item>(out);
-    for (int64_t i = 0; i < n; ++i) to[i] = Item(item(i));
-    tal_vec_mark_nulls(out);
-    return out;
+    Item* const to = tal_data<Item>(out);
+    const auto total = [=](int64_t start, int64_t end) {
+        Carried carried = first;
+        for (int64_t i = start; i < end; ++i) carried = next(carried, i);
+        return carried;
+    };
+    const auto write = [=](int64_t start, int64_t end, Carried& carried) {
+        carried = write_carrying(to, start, end, carried, next, shown);
+        return lane_has_null(lane_of(type), to + start, end - start);
+    };
+    return fill_carrying(std::move(out), first, apart, total, merge, write);
 }
+const auto as_it_is = [](auto carried) { return carried; };
 
 // ---- up to each item ----
 
@@ -35,38 +84,48 @@ ref make(int8_t type, int64_t n, F item) {
 template <class T>
 ref running_sum(const tal_t* x, bool product) {
     const auto* items = tal_data<typename T::item>(x);
-    auto run = [&]<class Total>(Total total) {
-        return [=](int64_t i) mutable {
-            if (!T::is_null(items[i])) total = product ? total * Total(items[i]) : total + Total(items[i]);
-            return total;
+    const auto run = [&]<class Item, class Total>(int8_t type, Item, Total) {
+        const auto make = [&](Total first, bool apart, auto merge) {
+            const auto next = [=](Total total, int64_t i) {
+                return T::is_null(items[i]) ? total : merge(total, Total(items[i]));
+            };
+            return make_carrying<Item>(type, x->len, first, apart, merge, next, as_it_is);
         };
+        if (product) return make(1, !T::is_float, [](Total a, Total b) { return a * b; });
+        return make(0, !T::is_float || adds_up_exactly<T>(x), [](Total a, Total b) { return a + b; });
     };
-    if constexpr (T::is_float) return make<typename T::item>(x->type, x->len, run(product ? 1.0 : 0.0));
-    else if (is_duration(x)) return make<typename T::item>(x->type, x->len, run(uint64_t(0)));
-    else if (x->type == TAL_I64 || x->type == TAL_U8) return make<int64_t>(TAL_I64, x->len, run(uint64_t(product)));
-    else return make<int32_t>(TAL_I32, x->len, run(uint64_t(product)));
+    if constexpr (T::is_float) return run(x->type, typename T::item(), double());
+    else if (is_duration(x)) return run(x->type, typename T::item(), uint64_t());
+    else if (x->type == TAL_I64 || x->type == TAL_U8) return run(TAL_I64, int64_t(), uint64_t());
+    else return run(TAL_I32, int32_t(), uint64_t());
 }
 
 template <class T>
 ref running_extreme(const tal_t* x, bool greatest) {
     using item = typename T::item;
     const item* items = tal_data<item>(x);
-    item best = greatest ? extreme_start<T, false>() : extreme_start<T, true>();
-    if (x->type == TAL_B8) best = !greatest;
-    return make<item>(x->type, x->len, [=](int64_t i) mutable {
-        const item v = items[i];
-        if (!T::is_null(v) && (greatest ? v > best : v < best)) best = v;
-        return best;
-    });
+    const auto run = [&](item first, auto is_beyond) {
+        const auto better = [=](item best, item v) { return is_beyond(v, best) ? v : best; };
+        const auto next = [=](item best, int64_t i) { return T::is_null(items[i]) ? best : better(best, items[i]); };
+        return make_carrying<item>(x->type, x->len, first, true, better, next, as_it_is);
+    };
+    if (greatest) return run(extreme_start<T, false>(), [](item v, item best) { return v > best; });
+    return run(x->type == TAL_B8 ? item(1) : extreme_start<T, true>(), [](item v, item best) { return v < best; });
 }
 
 template <class T>
 ref running_average(const tal_t* x) {
     const auto* items = tal_data<typename T::item>(x);
-    return make<double>(TAL_F64, x->len, [=, sum = 0.0, count = int64_t{0}](int64_t i) mutable {
-        if (!T::is_null(items[i])) sum += double(items[i]), ++count;
-        return count ? sum / double(count) : type_row<TAL_F64>::null();
-    });
+    struct average {
+        double sum = 0;
+        int64_t count = 0;
+    };
+    const auto merge = [](average a, average b) { return average{a.sum + b.sum, a.count + b.count}; };
+    const auto next = [=](average a, int64_t i) {
+        return T::is_null(items[i]) ? a : average{a.sum + double(items[i]), a.count + 1};
+    };
+    const auto shown = [](average a) { return a.count ? a.sum / double(a.count) : type_row<TAL_F64>::null(); };
+    return make_carrying<double>(TAL_F64, x->len, average(), adds_up_exactly<T>(x), merge, next, shown);
 }
 
 // ---- windows ----
@@ -77,24 +136,23 @@ ref running_average(const tal_t* x) {
 //
 //   block before           this block
 //   . . . [ends[j] . . .] [start . . . i] . .
+//
+// The blocks from `from` to `to`.
 template <class Total, class Load, class Merge, class Emit>
-bool each_window(int64_t n, int64_t window, Total none, Load load, Merge merge, Emit emit) {
-    window = std::min(window, n);
-    std::unique_ptr<Total[]> ends(new (std::nothrow) Total[size_t(window)]);
-    if (!ends) return false;
-    for (int64_t block = 0; block < n; block += window) {
-        Total start = none;
-        const int64_t end = std::min(block + window, n);
+[[gnu::noinline]] void each_window(int64_t from, int64_t to, int64_t window, Total none, Load load, Merge merge,
+                                   Emit emit) {
+    std::vector<Total> ends(from + window < to || from ? size_t(window) : 0);
+    for (int64_t block = from; block < to; block += window) {
+        Total total = none;
+        for (int64_t j = window; block && j-- > 1;) ends[size_t(j)] = total = merge(load(block - window + j), total);
+        total = none;
+        const int64_t end = std::min(block + window, to);
         for (int64_t i = block; i < end; ++i) {
-            start = merge(start, load(i));
+            total = merge(total, load(i));
             const int64_t j = i - block + 1;
-            emit(i, block && j < window ? merge(ends[size_t(j)], start) : start);
+            emit(i, block && j < window ? merge(ends[size_t(j)], total) : total);
         }
-        if (end == n) break;
-        Total from_end = none;
-        for (int64_t j = window; j-- > 0;) ends[size_t(j)] = from_end = merge(load(block + j), from_end);
     }
-    return true;
 }
 
 // Items counted, their mean, and the squares of what lies between them and it. The mean is counted from one of the items,
@@ -102,12 +160,13 @@ bool each_window(int64_t n, int64_t window, Total none, Load load, Merge merge, 
 struct deviations {
     double count, item, mean, squares;
 };
-deviations merge_deviations(const deviations& a, const deviations& b) {
-    if (a.count == 0 || b.count == 0) return a.count == 0 ? b : a;
+constexpr auto merge_deviations = [](deviations a, deviations b) {
+    if (a.count == 0) return b;
+    if (b.count == 0) return a;
     const double count = a.count + b.count, apart = (b.item - a.item) + (b.mean - a.mean);
-    return {count, a.item, a.mean + apart * b.count / count,
-            a.squares + b.squares + apart * apart * a.count * b.count / count};
-}
+    return deviations{count, a.item, a.mean + apart * b.count / count,
+                      a.squares + b.squares + apart * apart * a.count * b.count / count};
+};
 
 int8_t moving_type(moving_total what, int8_t type) {
     switch (what) {
@@ -129,16 +188,24 @@ int8_t moving_type(moving_total what, int8_t type) {
     }
 }
 
+// On all threads, some blocks on each.
 template <class T>
-bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out) {
+ref fill_windows(moving_total what, int64_t window, const tal_t* x, ref out) {
     using item = typename T::item;
     const item* items = tal_data<item>(x);
+    window = std::min(window, x->len);
+    const int64_t in_part = window * std::max<int64_t>(1, 4 * tal_task_items / window);
     auto run = [&]<class Out>(type_tag<Out>, auto none, auto load, auto merge, auto finish) {
-        return each_window(x->len, window, none, load, merge,
-                           [&, to = tal_data<Out>(out)](int64_t i, const auto& total) { to[i] = Out(finish(total)); });
+        Out* const to = tal_data<Out>(out);
+        const int8_t lane = lane_of(out->type);
+        const auto part = [=](int64_t start, int64_t end) {
+            each_window(start, end, window, none, load, merge,
+                        [=](int64_t i, const auto& total) { to[i] = Out(finish(total)); });
+            return lane_has_null(lane, to + start, end - start);
+        };
+        return fill_items(std::move(out), part, in_part);
     };
     auto add = [](auto a, auto b) { return a + b; };
-    auto as_it_is = [](auto total) { return total; };
     switch (what) {
     case moving_total::sum: {
         using total = std::conditional_t<T::is_float, double, uint64_t>;
@@ -168,7 +235,7 @@ bool fill_windows(moving_total what, int64_t window, const tal_t* x, tal_t* out)
             merge_deviations,
             [](const deviations& s) { return s.count ? std::sqrt(s.squares / s.count) : type_row<TAL_F64>::null(); });
     }
-    return false;
+    return tal_error("type", nullptr);
 }
 
 } // namespace
@@ -200,22 +267,26 @@ ref moving_totals(moving_total what, int64_t window, tal_t* x) {
         tal_vec_mark_nulls(out);
         return out;
     }
-    const bool done =
-        with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) { return fill_windows<T>(what, window, x, out); });
-    if (!done) return tal_oom();
-    tal_vec_mark_nulls(out);
-    return out;
+    return with_lane(lane_of(x->type),
+                     [&]<class T>(type_tag<T>) { return fill_windows<T>(what, window, x, std::move(out)); });
 }
 
 ref ratios_of_items(tal_t* x) {
     if (!is_number(x)) return no_numbers("ratios", x);
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         const auto* items = tal_data<typename T::item>(x);
-        return make<double>(TAL_F64, x->len, [=, before = 1.0](int64_t i) mutable {
-            const double null = type_row<TAL_F64>::null(), now = T::is_null(items[i]) ? null : double(items[i]);
-            const double ratio = before == 0 ? null : now / before;
-            before = now;
-            return ratio;
+        constexpr double null = type_row<TAL_F64>::null();
+        return make_items(TAL_F64, x->len, [=](char* out, int64_t start, int64_t end) {
+            const auto value = [=](int64_t i) { return T::is_null(items[i]) ? null : double(items[i]); };
+            double before = start ? value(start - 1) : 1;
+            bool nulls = false;
+            for (int64_t i = start; i < end; ++i) {
+                const double now = value(i), ratio = before == 0 ? null : now / before;
+                reinterpret_cast<double*>(out)[i] = ratio;
+                nulls |= ratio != ratio;
+                before = now;
+            }
+            return nulls;
         });
     });
 }
@@ -224,9 +295,10 @@ ref decaying(double weight, tal_t* x) {
     if (!is_number(x) && x->type != TAL_CHARV) return no_numbers("ema", x);
     return with_lane(lane_of(x->type), [&]<class T>(type_tag<T>) {
         const auto* items = tal_data<typename T::item>(x);
-        return make<double>(TAL_F64, x->len, [=, average = 0.0](int64_t i) mutable {
+        const auto next = [=](double average, int64_t i) {
             const double now = T::is_null(items[i]) ? 0 : double(items[i]);
-            return average = i ? weight * now + (1 - weight) * average : now;
-        });
+            return i ? weight * now + (1 - weight) * average : now;
+        };
+        return make_carrying<double>(TAL_F64, x->len, 0.0, false, std::plus<>(), next, as_it_is);
     });
 }

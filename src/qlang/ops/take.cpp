@@ -13,6 +13,7 @@
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
 
+#include "mem/copy.h"
 #include "mem/limits.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
@@ -59,10 +60,12 @@ ref repeated(tal_t* x, int64_t from, int64_t n) {
         const Item* items = tal_data<Item>(x);
         Item* to = tal_data<Item>(out);
         int64_t done = std::min(n, x->len);
-        std::rotate_copy(items, items + from, items + x->len, to);
+        const int64_t first = std::min(done, x->len - from);
+        tal_copy(to, items + from, uint64_t(first) * sizeof(Item));
+        tal_copy(to + first, items, uint64_t(done - first) * sizeof(Item));
         while (done < n && !tal_interrupted()) {
             const int64_t at = done % x->len, more = std::min({n - done, done - at, between_looks});
-            std::copy_n(to + at, more, to + done);
+            tal_copy(to + done, to + at, uint64_t(more) * sizeof(Item));
             done += more;
         }
     });

@@ -1,7 +1,9 @@
 // Making and shifting lists, and filling their nulls: `enlist`, `til`, `where`, `xprev`, `fills`, `^`.
 #include <algorithm>
 
+#include "mem/copy.h"
 #include "ops/rows/buffer.h"
+#include "ops/rows/carry.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -35,16 +37,39 @@ ref repeated_positions(tal_t* counts) {
 }
 
 // The last item that was no null, in place of each null behind it.
-template <class From, class To, class IsNull>
-bool fill_forward(const From* x, To* out, int64_t n, To null, IsNull&& is_null) {
-    To last = null;
-    bool nulls = false, any = false;
-    for (int64_t i = 0; i < n; ++i) {
-        if (!is_null(x[i])) last = To(x[i]), any = true;
-        out[i] = last;
-        nulls |= !any;
-    }
-    return nulls;
+template <class Item, class IsNull>
+ref fill_forward(const Item* x, ref out, Item null, IsNull is_null) {
+    Item* const to = tal_data<Item>(out);
+    const auto last_in = [=](int64_t start, int64_t end) {
+        while (end > start && is_null(x[end - 1])) --end;
+        return end > start ? x[end - 1] : null;
+    };
+    const auto merge = [=](const Item& before, const Item& last) { return is_null(last) ? before : last; };
+    const auto write = [=](int64_t start, int64_t end, Item& carried) {
+        Item last = carried;
+        const bool nulls = start < end && is_null(merge(last, x[start]));
+        for (int64_t i = start; i < end; ++i) to[i] = last = merge(last, x[i]);
+        carried = last;
+        return nulls;
+    };
+    return fill_carrying(std::move(out), null, true, last_in, merge, write);
+}
+
+// The items by so many places further on, and nulls where they leave room.
+ref shifted(tal_t* y, int64_t by) {
+    constexpr int64_t nowhere = -1;
+    const ref null = gather(y, &nowhere, 1);
+    ref out = null.failed() ? null.share() : tal_vec_like(y, y->len);
+    if (out.failed()) return out;
+    with_width(tal_width(y), [&]<class Item>(type_tag<Item>) {
+        const int64_t room = std::abs(by), stay = y->len - room;
+        Item* const to = tal_data<Item>(out);
+        std::fill_n(by > 0 ? to : to + stay, room, *tal_data<Item>(null));
+        tal_copy(by > 0 ? to + room : to, by > 0 ? tal_data<Item>(y) : tal_data<Item>(y) + room,
+                 uint64_t(stay) * sizeof(Item));
+    });
+    if (tal_may_have_nulls(y) || (by && tal_may_have_nulls(null))) out->attrs |= TAL_ATTR_HAS_NULLS;
+    return out;
 }
 
 bool is_symbol(const tal_t* x) { return x->type == TAL_SYM || x->type == -TAL_SYM; }
@@ -55,11 +80,14 @@ ref fill_symbols(tal_t* x, tal_t* y, int64_t n) {
     ref out = tal_column_new(TAL_SYM, n);
     if (out.failed()) return out;
     auto id = [](tal_t* v, int64_t i) { return uint32_t(tal_is_atom(v) ? v->i64 : tal_sym_at(v, i)); };
-    for (int64_t i = 0; i < n; ++i) {
-        uint32_t own = id(y, i);
-        tal_data<uint32_t>(out)[i] = own ? own : id(x, i);
-    }
-    return out;
+    uint32_t* const to = tal_data<uint32_t>(out);
+    return fill_items(std::move(out), [=](int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            const uint32_t own = id(y, i);
+            to[i] = own ? own : id(x, i);
+        }
+        return false;
+    });
 }
 
 } // namespace
@@ -110,6 +138,7 @@ ref q_xprev(tal_t* n, tal_t* y) {
     if (!q_type_is_general(y) && (!tal_is_vector(y) || y->type > TAL_TIME)) return q_err(Q_ERR_TYPE);
     if (y->len == 0) return share(y);
     by = std::clamp(by, -y->len, y->len);
+    if (tal_is_vector(y) && y->type <= TAL_TIME) return shifted(y, by);
     ref filler;
     if (y->type == TAL_LIST) { // an empty vector of the first item's type
         tal_t* first = tal_items(y)[0];
@@ -130,17 +159,15 @@ ref q_fills(tal_t* x) {
     if (x->type == TAL_SYM) {
         ref out = tal_vec_like(x, x->len);
         if (out.failed()) return out;
-        with_ids(x, [&]<class Id>(type_tag<Id>) {
-            fill_forward(tal_data<Id>(x), tal_data<Id>(out), x->len, Id{0}, [](Id id) { return id == 0; });
-            return 0;
+        return with_ids(x, [&]<class Id>(type_tag<Id>) {
+            return fill_forward(tal_data<Id>(x), std::move(out), Id{0}, [](Id id) { return id == 0; });
         });
-        return out;
     }
     if (!tal_is_vector(x) || x->type > TAL_TIME) return q_err(Q_ERR_NYI);
     if (!tal_may_have_nulls(x) && x->type != TAL_CHARV && x->type != TAL_GUID) return share(x);
     ref out = tal_vec_of_len(x->type, x->len);
     if (out.failed()) return out;
-    const bool nulls = with_type(x->type, [&]<class T>(type_tag<T>) {
+    return with_type(x->type, [&]<class T>(type_tag<T>) {
         using item = typename T::item;
         const auto is_null = [](const item& v) {
             if constexpr (T::cls == type_class::guid) return v == item{};
@@ -152,10 +179,8 @@ ref q_fills(tal_t* x) {
             else if constexpr (T::cls == type_class::guid) return item{};
             else return item(T::null());
         }();
-        return fill_forward(tal_data<item>(x), tal_data<item>(out), x->len, before, is_null);
+        return fill_forward(tal_data<item>(x), std::move(out), before, is_null);
     });
-    if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
-    return out;
 }
 
 ref q_fill(tal_t* x, tal_t* y) {

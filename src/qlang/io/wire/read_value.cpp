@@ -6,6 +6,7 @@
 
 #include "interpreter/function.h"
 #include "interpreter/quoted.h"
+#include "mem/copy.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
@@ -349,7 +350,7 @@ ref q_wire_fixed_vec(int8_t type, const void* raw, int64_t count, bool swap) {
     if (count < 0 || type <= 0 || type > TAL_TIME || !tal_type_sizes[type]) return q_err(Q_ERR_DOMAIN);
     ref out = tal_vec_of_len(type, count);
     if (out.failed()) return q_err(Q_ERR_WSFULL);
-    if (count) std::memcpy(tal_raw_data(out), raw, size_t(count) * tal_type_sizes[type]);
+    if (count) tal_copy(tal_raw_data(out), raw, uint64_t(count) * tal_type_sizes[type]);
     if (swap && type != TAL_GUID) {
         with_type(type, [&]<class T>(type_tag<T>) {
             for (typename T::item& x : items<typename T::item>(out)) x = wire_load<typename T::item>(&x, true);

@@ -6,6 +6,7 @@
 
 #include "interpreter/function.h"
 #include "interpreter/quoted.h"
+#include "mem/copy.h"
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
@@ -101,7 +102,7 @@ private:
         return tal_data<uint8_t>(bytes) + at;
     }
     bool raw(const void* data, int64_t n) {
-        if (uint8_t* at = room(n); at && n) std::memcpy(at, data, size_t(n));
+        if (uint8_t* at = room(n); at && n) tal_copy(at, data, uint64_t(n));
         return !problem;
     }
     template <class T>
