@@ -20,10 +20,47 @@ ref grade(tal_t* x, uint8_t descending, const char* name) {
     return sort_indices(&x, &descending, nullptr, 1, x->len);
 }
 
-ref ordered(tal_t* x, const char* name, ref (*sort)(tal_t*)) {
+// Few items are put in their places one by one: less than the keys of a sort cost. Equal ones keep their order. Nothing
+// for items that are not ordered by their values.
+template <bool Descending>
+ref with_few_sorted(tal_t* x) {
+    if (x->type == TAL_SYM || x->type > TAL_TIME) return {};
+    ref sorted = tal_vec_like(x, x->len);
+    if (sorted.failed()) return sorted;
+    const bool done = with_type(x->type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (T::cls == type_class::guid) return false;
+        else {
+            const auto goes_before = [](item a, item b) {
+                if (T::is_float && (T::is_null(a) || T::is_null(b)))
+                    return Descending ? T::is_null(b) && !T::is_null(a) : T::is_null(a) && !T::is_null(b);
+                return Descending ? a > b : a < b;
+            };
+            const item* from = tal_data<item>(x);
+            item* to = tal_data<item>(sorted);
+            for (int64_t i = 0; i < x->len; ++i) {
+                int64_t at = i;
+                for (; at && goes_before(from[i], to[at - 1]); --at) to[at] = to[at - 1];
+                to[at] = from[i];
+            }
+            return true;
+        }
+    });
+    if (!done) return {};
+    if (tal_may_have_nulls(x)) tal_vec_mark_nulls(sorted);
+    return sorted;
+}
+
+template <bool Descending>
+ref ordered(tal_t* x, const char* name) {
+    constexpr int64_t few = 24;
     if (tal_is_error(x) || uint8_t(x->type) > TAL_DICT) return share(x);
     if (!is_sortable(x)) return tal_error("type", "%s expects a vector", name);
-    return x->len > 1 ? sort(x) : share(x);
+    if (x->len < 2) return share(x);
+    if (x->len <= few) {
+        if (ref sorted = with_few_sorted<Descending>(x)) return sorted;
+    }
+    return Descending ? desc_vec_eager(x) : asc_vec_eager(x);
 }
 
 // 0 and -0 are equal, so words do not tell them apart: in the sorted items they are put back in the
@@ -101,8 +138,8 @@ ref sort_columns(tal_t* const* columns, const uint8_t* descending, const uint8_t
     return gather(columns[0], tal_data<int64_t>(order), order->len);
 }
 
-ref asc_fn(tal_t* x) { return ordered(x, "asc", asc_vec_eager); }
-ref desc_fn(tal_t* x) { return ordered(x, "desc", desc_vec_eager); }
+ref asc_fn(tal_t* x) { return ordered<false>(x, "asc"); }
+ref desc_fn(tal_t* x) { return ordered<true>(x, "desc"); }
 ref iasc_fn(tal_t* x) { return grade(x, 0, "iasc"); }
 ref idesc_fn(tal_t* x) { return grade(x, 1, "idesc"); }
 

@@ -238,6 +238,16 @@ auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
 q_quick_word quick_word_of(const q_node& call) { return quick_of(call, quick_words); }
 q_quick_pair quick_pair_of(const q_node& call) { return quick_of(call, quick_pairs); }
 
+q_out plainly(const q_node& self, tal_t** locals) {
+    const bool one = self.row->monadic.plain1;
+    if (is_plain(locals[0]) && (one || is_plain(locals[1]))) {
+        ref answer = q_catch_full(
+            [&] { return one ? self.row->monadic.plain1(locals[0]) : self.row->dyadic.plain2(locals[0], locals[1]); });
+        if (answer && !answer.failed()) return q_unboxed(std::move(answer));
+    }
+    return q_run(*self.kids[0], locals);
+}
+
 void call_directly(q_node& call, int n) {
     const tal_t* f = call.value;
     if (call.row && n == 2) {

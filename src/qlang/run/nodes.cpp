@@ -64,6 +64,21 @@ public:
         return made;
     }
 
+    // The text of a word, which runs where its quick way does not do.
+    const q_node** plainly(const q_node** text, int64_t n, const q_op_row* word) {
+        q_node *made = node(run::plainly), *all = node(run::block);
+        const q_node** kids = store.make<const q_node*>(2);
+        if (!made || !all || !kids) return nullptr;
+        all->kids = text;
+        all->count = int32_t(n);
+        kids[0] = n == 1 ? text[0] : all;
+        kids[1] = made; // which is the only statement
+        made->kids = kids;
+        made->count = 1;
+        made->row = word;
+        return kids + 1;
+    }
+
 private:
     int depth = 0;
 
@@ -461,6 +476,11 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     if (statements && lambda && count) give_away(const_cast<q_node*>(statements[count - 1]));
     if (statements && q_fn_is_restricted(lambda)) {
         std::transform(statements, statements + count, statements, [&](const q_node* n) { return l.restricted(n); });
+    }
+    const q_op_row* word = statements && count ? q_registry_row_of(lambda, int(params)) : nullptr;
+    if (word && (word->monadic.plain1 || word->dyadic.plain2)) {
+        statements = l.plainly(statements, count, word);
+        code->count = 1;
     }
     code->statements = statements;
     if (statements && statements[0] && lambda && count == 1 && !code->types && code->slots == params &&

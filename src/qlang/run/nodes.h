@@ -136,6 +136,7 @@ q_out number_loop(const q_node&, tal_t**);         // a loop that q_on_registers
 bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
 q_out cond(const q_node&, tal_t**);
 q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals
+q_out plainly(const q_node&, tal_t**);        // a word written in q, its quick way first
 q_out restricted(const q_node&, tal_t**);     // kids[0] with a restricted client's rights
 q_out first_rows(const q_node&, tal_t**);     // of a table in an order: `10#`price xdesc t`
 q_out query_of_join(const q_node&, tal_t**);  // of the columns that it names: `select price from t lj u`

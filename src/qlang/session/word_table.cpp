@@ -23,6 +23,7 @@
 #include "qlang/ops/like.h"
 #include "qlang/ops/matrix_words.h"
 #include "qlang/ops/meta.h"
+#include "qlang/ops/plain_library.h"
 #include "qlang/ops/regular_expressions.h"
 #include "qlang/ops/running_words.h"
 #include "qlang/ops/sets.h"
@@ -83,6 +84,9 @@ constexpr void say(q_op_spec& s, const q_group_rule& rule) { s.by_group = rule; 
 constexpr void say(q_op_spec& s, tal_op op) { s.op = op; }
 constexpr void say(q_op_spec& s, q_sorts way) { s.sorts = way; }
 constexpr void say(q_op_spec& s, q_spread way) { s.spread = way; } // where the family speaks of the other form
+
+constexpr void say(q_op_spec& s, tal_unary_fn plain) { s.plain1 = plain; } // a word written in q has no other function
+constexpr void say(q_op_spec& s, tal_binary_fn plain) { s.plain2 = plain; }
 
 constexpr void run(q_op_spec& s, tal_unary_fn f) { s.f1 = f; }
 constexpr void run(q_op_spec& s, tal_binary_fn f) { s.f2 = f; }
@@ -229,7 +233,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("within", none, native("within", q_within, q_by_item::left), "none", {.wire = 24}),
     keyword("cut", none, native("cut", q_cut, texts), "index"),
     keyword("rotate", none, native("rotate", q_rotate, texts, positions), "index"),
-    keyword("sublist", none, qsrc("sublist"), "index"),
+    keyword("sublist", none, qsrc("sublist", plain_sublist), "index"),
     keyword("vs", none, native("vs", q_vs, each_text), "none"),
     keyword("sv", none, native("sv", q_sv, texts), "none"),
     keyword("except", none, native("except", q_except, texts, whole), "rowid"),
@@ -262,7 +266,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("mins", native("mins", q_mins), none, "map"),
     keyword("avgs", native("avgs", q_avgs), none, "map"),
     keyword("ratios", native("ratios", q_ratios), none, "map"),
-    keyword("wsum", none, qsrc("wsum", weighted_sum), "aggregate", {.wire = 29}),
+    keyword("wsum", none, qsrc("wsum", weighted_sum, plain_wsum), "aggregate", {.wire = 29}),
     keyword("wavg", none, native("wavg", wavg_fn, weighted_mean), "aggregate", {.wire = 30, .nested_fold = 3}),
     keyword("var", engine("var_pop", var_pop_fn, agg::var), none, "aggregate", {.wire = 42, .nested_fold = 3}),
     keyword("svar", engine("var", var_fn, agg::svar), none, "aggregate", {.nested_fold = 3}),
@@ -357,8 +361,8 @@ constexpr q_op_row Q_OPS[] = {
     keyword("xgroup", none, native("xgroup", q_xgroup, texts), "rowid"),
     keyword("insert", none, native("insert", q_insert, texts), "structural", {.wire = 28, .side_effect = true}),
     keyword("upsert", none, native("upsert", q_upsert, texts, carriers), "structural", {.side_effect = true}),
-    keyword("any", named(some_true), none, "aggregate"),
-    keyword("all", named(all_true), none, "aggregate"),
+    keyword("any", named(some_true, plain_any), none, "aggregate"),
+    keyword("all", named(all_true, plain_all), none, "aggregate"),
     keyword("hopen", native("hopen", q_hopen), none, "none", {.wire = 44, .side_effect = true}),
     keyword("hclose", native("hclose", q_hclose), none, "none", {.side_effect = true}),
     glyph("0:", native("read0", q_read0), native("file-text", q_io_filetext, texts), "none",
@@ -380,9 +384,11 @@ constexpr q_op_row Q_OPS[] = {
     iterator("':", Q_PRIOR),
     iterator("/:", Q_EACH_RIGHT),
     iterator("\\:", Q_EACH_LEFT),
-    row("med", Q_OP_LIBRARY, named(agg::med), none, "aggregate", {}),
-    row("asc", Q_OP_LIBRARY, named(q_sorts::upwards), none, "none", {}),
-    row("desc", Q_OP_LIBRARY, named(q_sorts::downwards), none, "none", {}),
+    row("med", Q_OP_LIBRARY, named(agg::med, plain_med), none, "aggregate", {}),
+    row("differ", Q_OP_LIBRARY, named(plain_differ), none, "none", {}),
+    row("rand", Q_OP_LIBRARY, named(plain_rand), none, "none", {.random = true}),
+    row("asc", Q_OP_LIBRARY, named(q_sorts::upwards, plain_asc), none, "none", {}),
+    row("desc", Q_OP_LIBRARY, named(q_sorts::downwards, plain_desc), none, "none", {}),
 };
 
 [[maybe_unused]] const bool installed = (q_word_rows = Q_OPS, true);

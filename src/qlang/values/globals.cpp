@@ -455,6 +455,7 @@ tal_t* q_env_get(int64_t name) {
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
     if (!env || name < 0 || name == env->dot) return nullptr;
     tal_t** slot = variable_slot(path_of(name), true);
+    if (!slot && q_registry_locked(name)) slot = slot_in(*slot_in(env->spaces, env->dotq), name);
     if (!slot || is_namespace(*slot)) return slot ? handed_out(*slot) : nullptr;
     *cell = {slot, q_env_epoch};
     return *slot;

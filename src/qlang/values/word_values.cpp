@@ -195,7 +195,7 @@ tal_err_t q_registry_bind_qsrc() {
         const q_op_row* row = &each;
         for (int valence : {1, 2}) {
             const q_op_spec& spec = row->form(valence);
-            const bool known = spec.by_group.count || spec.sorts != q_sorts::no;
+            const bool known = spec.by_group.count || spec.sorts != q_sorts::no || spec.plain1;
             if (spec.kind == Q_FORM_NONE && known) { // trees know it by name, the engine by its function
                 if (tal_t* fn = q_env_dotq(tal_sym_intern(row->name))) reg->by_fn[fn].row[valence - 1] = row;
             }

@@ -1,0 +1,84 @@
+#include "qlang/ops/plain_library.h"
+
+#include <algorithm>
+
+#include "ops/order/sort.h"
+#include "ops/totals/totals.h"
+#include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/search.h"
+#include "qlang/ops/take.h"
+#include "qlang/ops/total_words.h"
+#include "qlang/values/attribute.h"
+
+namespace {
+
+template <bool Any>
+ref some(tal_t* x) {
+    const ref flags = x->type == TAL_B8 || x->type == -TAL_B8 ? share(x) : q_dollar_cast(TAL_B8, x);
+    if (flags.failed() || flags->type != TAL_B8) return flags.share();
+    const std::span all = items<uint8_t>(flags);
+    return tal_bool(std::ranges::find(all, uint8_t(Any)) != all.end() ? Any : !Any);
+}
+
+bool is_long(const tal_t* x) { return x->type == -TAL_I64 && x->i64 != type_row<TAL_I64>::null(); }
+
+// So many items, but no more than there are.
+ref begin(int64_t n, tal_t* y) {
+    const int64_t most = y->type < 0 ? 1 : y->len;
+    const ref count = tal_i64(std::clamp(n, -most, most));
+    return q_take(count, y);
+}
+
+} // namespace
+
+ref plain_any(tal_t* x) { return some<true>(x); }
+ref plain_all(tal_t* x) { return some<false>(x); }
+
+ref plain_asc(tal_t* x) {
+    if (x->type < 0) return share(x);
+    const ref sorted = asc_fn(x);
+    return sorted.failed() ? ref() : q_attr_stamp_sorted(sorted);
+}
+ref plain_desc(tal_t* x) { return x->type < 0 ? share(x) : desc_fn(x); }
+
+ref plain_differ(tal_t* x) {
+    if (x->type < 0 || !x->len) return {};
+    ref flags = tal_vec_of_len(TAL_B8, x->len);
+    if (flags.failed()) return {};
+    const bool done = with_items(x, [&]<class T>(type_tag<T>) {
+        if constexpr (T::is_float) return false; // nearly the same is the same
+        const auto* item = tal_data<typename T::item>(x);
+        uint8_t* differs = tal_data<uint8_t>(flags);
+        differs[0] = 1;
+        for (int64_t i = 1; i < x->len; ++i) differs[i] = !(item[i] == item[i - 1]);
+        return true;
+    });
+    return done ? std::move(flags) : ref();
+}
+
+ref plain_med(tal_t* x) {
+    ref middle = x->type < 0 ? ref() : middle_fn(x);
+    return middle && tal_is_null(middle) ? ref() : std::move(middle);
+}
+
+ref plain_rand(tal_t* x) {
+    const ref one = tal_i64(1), drawn = q_roll(one, x);
+    return drawn.failed() ? ref() : q_first(drawn);
+}
+
+ref plain_sublist(tal_t* x, tal_t* y) {
+    if (is_long(x)) return begin(x->i64, y);
+    if (x->type != TAL_I64 || x->len != 2 || y->type < 0) return {};
+    const std::span range = items<int64_t>(x);
+    const ref start = tal_i64(range[0]), count = tal_i64(range[1]);
+    if (!is_long(start) || !is_long(count) || range[1] < 0) return {};
+    const ref rest = q_drop(start, y);
+    return rest.failed() ? ref() : begin(range[1], rest);
+}
+
+ref plain_wsum(tal_t* x, tal_t* y) {
+    tal_t* args[] = {x, y};
+    ref product;
+    q_wsum_columns(args, &product);
+    return !product || product.failed() ? ref() : q_sum(product);
+}
