@@ -127,13 +127,15 @@ bool glob_piece::at(std::string_view text, size_t position) const {
     return true;
 }
 
+size_t find_bytes(std::string_view text, size_t from, std::string_view piece) {
+    if (from > text.size()) return std::string_view::npos;
+    if (piece.size() > 1 && text.size() - from < 256) return find_in_short(text, from, piece);
+    const void* found = memmem(text.data() + from, text.size() - from, piece.data(), piece.size());
+    return found ? size_t(static_cast<const char*>(found) - text.data()) : std::string_view::npos;
+}
+
 size_t glob_piece::find(std::string_view text, size_t from) const {
-    if (set_of.empty()) {
-        if (from > text.size()) return std::string_view::npos;
-        if (size() > 1 && text.size() - from < 256) return find_in_short(text, from, bytes);
-        const void* found = memmem(text.data() + from, text.size() - from, bytes.data(), size());
-        return found ? size_t(static_cast<const char*>(found) - text.data()) : std::string_view::npos;
-    }
+    if (set_of.empty()) return find_bytes(text, from, bytes);
     for (; from + size() <= text.size(); ++from) {
         if (at(text, from)) return from;
     }

@@ -14,6 +14,9 @@ enum class glob_dialect : uint8_t {
     engine_nocase, // and letters of ASCII match in both cases
 };
 
+// Where `piece` begins in the text, from a place on; npos where it does not occur.
+size_t find_bytes(std::string_view text, size_t from, std::string_view piece);
+
 // What stands between two stars: one element for each byte that it matches.
 class glob_piece {
 public:

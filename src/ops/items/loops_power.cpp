@@ -15,7 +15,10 @@ struct real_function {
     }
 };
 struct power {
-    static double of(double x, double y) { return x < 0 && std::isinf(y) ? type_row<TAL_F64>::null() : std::pow(x, y); }
+    static double of(double x, double y) {
+        if (y == 2) return x * x;
+        return x < 0 && std::isinf(y) ? type_row<TAL_F64>::null() : std::pow(x, y);
+    }
 };
 struct logarithm {
     static double of(double base, double y) { return std::log(y) / std::log(base); }

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "interpreter/machine.h"
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/rows/depth.h"
@@ -19,6 +20,7 @@
 #include "qlang/values/match.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_values.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -290,6 +292,34 @@ ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
     return apply_word(verb, x, limit);
 }
 
+// Between two values of x's own type; nothing where comparing takes more than a look at the items.
+ref between(tal_t* x, tal_t* y) {
+    const int8_t type = int8_t(std::abs(x->type));
+    if (y->type != type || type > TAL_TIME || type == TAL_SYM || y->len != 2) return {};
+    if (x->type > 0 && x->len > tal_task_items) return {}; // for all threads
+    return with_type(type, [&]<class T>(type_tag<T>) -> ref {
+        using item = typename T::item;
+        if constexpr (T::cls == type_class::guid) return {};
+        else {
+            const item low = tal_data<item>(y)[0], high = tal_data<item>(y)[1];
+            if (x->type < 0) {
+                const item one = atom_item<T>(x);
+                if constexpr (T::is_float) {
+                    const auto is_clear = [one](double limit) { return one == limit || far_apart(double(one), limit); };
+                    if (!is_clear(double(low)) || !is_clear(double(high))) return {};
+                }
+                return tal_bool(low <= one && one <= high);
+            }
+            if constexpr (T::is_float) return {};
+            ref flags = tal_vec_of_len(TAL_B8, x->len);
+            if (flags.failed()) return flags;
+            std::ranges::transform(items<item>(x), tal_data<uint8_t>(flags),
+                                   [=](item i) { return uint8_t((low <= i) & (i <= high)); });
+            return flags;
+        }
+    });
+}
+
 } // namespace
 
 bool q_search_admits(const tal_t* x, const tal_t* probe) {
@@ -443,6 +473,7 @@ ref q_in(tal_t* x, tal_t* y) {
 }
 
 ref q_within(tal_t* x, tal_t* y) {
+    if (ref flags = between(x, y)) return flags;
     if (!q_iterates(y) && !q_type_is_dict(y)) return q_err(Q_ERR_TYPE);
     if (q_count(y) != 2) return q_err(Q_ERR_LENGTH);
     ref low = bound(x, y, 0, ">=");

@@ -3,6 +3,8 @@
 #include "qlang/ops/bang.h"
 
 #include <algorithm>
+#include <cmath>
+#include <span>
 
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/io/files/compressed.h"
@@ -36,9 +38,28 @@ ref show_and_pass(tal_t* y) {
     return q_console_write(chars_of(text), true) ? share(y) : q_err(Q_ERR_WSFULL);
 }
 
+// A few decimals of a number that is not huge are the digits of a whole number. None where rounding is a close thing.
+std::string_view few_decimals(int64_t decimals, double x, std::span<char, 32> text) {
+    constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
+    if (decimals >= int64_t(std::size(powers)) || !(std::fabs(x) < 1e9)) return {};
+    const double scaled = std::fabs(x) * powers[decimals], whole = std::floor(scaled), rest = scaled - whole;
+    if (std::fabs(rest - 0.5) <= scaled * 0x1p-51) return {};
+    char* at = text.data() + text.size();
+    auto digits = uint64_t(whole + (rest > 0.5));
+    for (int64_t place = 0; digits || place <= decimals; ++place) {
+        if (place == decimals && decimals) *--at = '.';
+        *--at = char('0' + digits % 10);
+        digits /= 10;
+    }
+    if (std::signbit(x)) *--at = '-';
+    return {at, size_t(text.data() + text.size() - at)};
+}
+
 // (decimals;floats) as text.
 ref fixed_decimals(int64_t decimals, double x) {
     if (std::isnan(x)) return tal_charv("nan"); // without the sign that 0n has on this machine
+    char few[32];
+    if (const std::string_view text = few_decimals(decimals, x, few); !text.empty()) return tal_charv(text);
     int n = std::snprintf(nullptr, 0, "%.*f", int(decimals), x);
     std::string text(size_t(std::max(n, 0)) + 1, 0);
     std::snprintf(text.data(), text.size(), "%.*f", int(decimals), x);

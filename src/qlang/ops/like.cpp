@@ -15,17 +15,29 @@
 ref q_like(tal_t* x, tal_t* y) {
     std::string_view text;
     if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
-    const glob pattern(text);
+    thread_local std::string last; // a loop asks for the same again and again
+    thread_local glob pattern(last);
+    if (last != text) pattern = glob(last = text);
     const size_t stars = pattern.stars();
     if (stars > 2 || (stars == 2 && (pattern.piece(0).size() || pattern.piece(2).size()))) return q_err(Q_ERR_NYI);
-    return q_str_test(x, true, [&](std::string_view subject) { return pattern.matches(subject); });
+    if (x->type == TAL_CHARV) return tal_bool(pattern.matches(chars_of(x)));
+    if (x->type == -TAL_SYM) return tal_bool(pattern.matches(tal_sym_text(x->i64)));
+    return q_str_test(x, true, [p = &pattern](std::string_view subject) { return p->matches(subject); });
 }
 
 namespace {
 
+// A pattern without sets and stars is found as it stands.
+struct plain_text {
+    std::string_view bytes;
+    bool is_plain() const { return bytes.find_first_of("*?[") == std::string_view::npos; }
+    size_t size() const { return bytes.size(); }
+    size_t find(std::string_view text, size_t from) const { return find_bytes(text, from, bytes); }
+};
+
 // Calls f with the start of each match from the left; matches do not overlap. False ends the search.
-template <class F>
-void each_match(const glob_piece& pattern, std::string_view text, F f) {
+template <class Pattern, class F>
+void each_match(const Pattern& pattern, std::string_view text, F f) {
     uint32_t found = 0;
     for (size_t at = 0; (at = pattern.find(text, at)) != std::string_view::npos; at += pattern.size()) {
         if (!f(at) || (++found % (1 << 16) == 0 && tal_interrupted())) return; // nobody gets what comes of it
@@ -37,13 +49,20 @@ void each_match(const glob_piece& pattern, std::string_view text, F f) {
 ref q_ss(tal_t* x, tal_t* y) {
     std::string_view text, pattern_text;
     if (!q_text_of(x, &text) || !q_text_of(y, &pattern_text)) return q_err(Q_ERR_TYPE);
-    const glob pattern(pattern_text);
-    if (pattern_text.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);
-    ref starts = tal_vec_new(TAL_I64, 8);
-    each_match(pattern.piece(0), text, [&](int64_t at) {
-        starts = tal_vec_append(std::move(starts), &at);
+    if (pattern_text.empty()) return q_err(Q_ERR_LENGTH);
+    ref starts = tal_vec_new(TAL_I64, 4);
+    const auto add = [&](int64_t at) {
+        if (starts.failed()) return false;
+        starts = tal_vec_push<int64_t>(std::move(starts), at);
         return !starts.failed();
-    });
+    };
+    if (const plain_text plain{pattern_text}; plain.is_plain()) {
+        each_match(plain, text, add);
+    } else {
+        const glob pattern(pattern_text);
+        if (pattern.stars()) return q_err(Q_ERR_LENGTH);
+        each_match(pattern.piece(0), text, add);
+    }
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
     return starts;
 }

@@ -9,6 +9,7 @@
 #include "ops/index/find.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/buffer.h"
+#include "ops/rows/few_items.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
@@ -31,6 +32,7 @@ bool is_list(const tal_t* column) { return column->type == TAL_LIST; }
 
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
+    if (ref items = few_members(x, y, wanted)) return items;
     ref flags;
     const auto flag = [&](ref places, int64_t n) {
         flags = places.failed() ? std::move(places) : tal_vec_of_len(TAL_B8, places->len);
@@ -117,6 +119,7 @@ ref q_distinct(tal_t* x) {
         return distinct_rows(x, q_matches);
     }
     if (!is_collection(x)) return q_err(Q_ERR_TYPE);
+    if (ref once = few_distinct(x)) return once;
     return q_unless_too_deep([&] {
         ref once = distinct_rows(x, q_matches);
         return once.failed() ? std::move(once) : q_list_collapse(std::move(once));

@@ -45,6 +45,13 @@ ref part(tal_t* x, int64_t from, int64_t n) {
     if (x->type == TAL_DICT) return both_sides(x, [&](tal_t* side) { return part(side, from, n); });
     if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return part(column, from, n); });
     if (from == 0 && n == x->len) return share(x);
+    if (tal_is_vector(x) && x->type <= TAL_TIME && !(x->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH))) {
+        ref out = tal_vec_like(x, n);
+        if (out.failed()) return out;
+        tal_copy(tal_raw_data(out), static_cast<const uint8_t*>(tal_raw_data(x)) + from * tal_width(x), uint64_t(n) * tal_width(x));
+        out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
+        return out;
+    }
     ref slice = tal_vec_slice(x, from, n);
     if (slice.failed()) return slice;
     tal_t* one = slice;

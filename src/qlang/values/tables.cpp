@@ -176,6 +176,29 @@ ref null_cell_like(tal_t* column) {
     return q_join_item(column, -1);
 }
 
+// Vectors of one type become vectors of that type. Nothing for other lists.
+static ref turn_vectors(const tal_t* x, int64_t rows) {
+    const std::span columns(tal_items(x), size_t(x->len));
+    const tal_t* first = columns[0];
+    if (!tal_is_vector(first) || first->type > TAL_TIME || rows < 1 || rows >= long_texts) return {};
+    const auto alike = [first](const tal_t* v) {
+        return v->type == first->type && ((v->attrs ^ first->attrs) & TAL_ATTR_SYM_WIDTH) == 0;
+    };
+    if (!std::ranges::all_of(columns, alike)) return {};
+    const bool nulls = std::ranges::any_of(columns, tal_may_have_nulls);
+    ref out = tal_list_new(rows);
+    for (int64_t k = 0; k < rows && !out.failed(); ++k) {
+        ref row = tal_vec_like(first, x->len);
+        if (row.failed()) return row;
+        with_width(tal_width(first), [&]<class Item>(type_tag<Item>) {
+            for (size_t i = 0; i < columns.size(); ++i) tal_data<Item>(row)[i] = tal_data<Item>(columns[i])[k];
+        });
+        if (nulls) tal_vec_mark_nulls(row);
+        out = tal_list_push(std::move(out), std::move(row));
+    }
+    return out;
+}
+
 ref q_flip(tal_t* x) {
     if (q_type_is_mounted(x)) return tal_dict_new(table_colnames(x), tal_sym(q_type_coord_sym(x)));
     if (x->type == TAL_TABLE) return tal_table_to_dict(x);
@@ -197,6 +220,7 @@ ref q_flip(tal_t* x) {
         rows = q_count(item);
     }
     if (rows < 0) return q_err(Q_ERR_RANK);
+    if (ref turned = turn_vectors(x, rows)) return turned;
     q_results out(rows);
     for (int64_t k = 0; k < rows; ++k) {
         q_results row(x->len);

@@ -1,0 +1,63 @@
+#include "ops/rows/few_items.h"
+
+#include <algorithm>
+#include <span>
+
+#include "vec/vec.h"
+
+namespace {
+
+constexpr int64_t few = 24;
+
+// The items as words, whatever they are: only whether they are equal counts.
+struct few_words {
+    uint64_t all[few];
+    int64_t n = 0;
+
+    bool open(const tal_t* v) {
+        const int type = std::abs(v->type);
+        if (type == 0 || type > TAL_TIME || type_infos[type].cls == type_class::real || type == TAL_DATETIME ||
+            type == TAL_GUID)
+            return false;
+        if (v->type < 0) {
+            all[n++] = type_infos[type].width == 1 ? v->u8 : uint64_t(v->i64);
+            return true;
+        }
+        if (v->len > few || (v->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH))) return false;
+        with_items(v, [&]<class T>(type_tag<T>) {
+            using item = typename T::item;
+            if constexpr (std::is_integral_v<item>)
+                for (; n < v->len; ++n) all[n] = uint64_t(int64_t(tal_data<item>(v)[n]));
+        });
+        return true;
+    }
+    bool has(uint64_t word) const { return std::find(all, all + n, word) != all + n; }
+};
+
+// The items whose words `stay`, each asked once.
+template <class F>
+ref kept(const tal_t* x, const few_words& words, F&& stay) {
+    ref out = tal_vec_like(x, words.n);
+    if (out.failed()) return out;
+    out->len = 0;
+    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
+        for (int64_t i = 0; i < words.n; ++i)
+            if (stay(words.all[i])) tal_data<Item>(out)[out->len++] = tal_data<Item>(x)[i];
+    });
+    if (tal_may_have_nulls(x)) tal_vec_mark_nulls(out);
+    return out;
+}
+
+} // namespace
+
+ref few_members(const tal_t* x, const tal_t* y, bool wanted) {
+    few_words mine, others;
+    if (x->type < 0 || x->type != std::abs(y->type) || !mine.open(x) || !others.open(y)) return {};
+    return kept(x, mine, [&](uint64_t word) { return others.has(word) == wanted; });
+}
+
+ref few_distinct(const tal_t* x) {
+    few_words words, seen;
+    if (x->type < 0 || !words.open(x)) return {};
+    return kept(x, words, [&](uint64_t word) { return !seen.has(word) && (seen.all[seen.n++] = word, true); });
+}
