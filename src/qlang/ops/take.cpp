@@ -48,7 +48,8 @@ ref part(tal_t* x, int64_t from, int64_t n) {
     if (tal_is_vector(x) && x->type <= TAL_TIME && !(x->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH))) {
         ref out = tal_vec_like(x, n);
         if (out.failed()) return out;
-        tal_copy(tal_raw_data(out), static_cast<const uint8_t*>(tal_raw_data(x)) + from * tal_width(x), uint64_t(n) * tal_width(x));
+        tal_copy(tal_raw_data(out), static_cast<const uint8_t*>(tal_raw_data(x)) + from * tal_width(x),
+                 uint64_t(n) * tal_width(x));
         out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
         return out;
     }
