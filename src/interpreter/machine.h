@@ -1,8 +1,8 @@
 // What runs the code of a language that lowers its trees to nodes: values that are not boxed, the stack of the calls'
 // values, the memory of the nodes, and arithmetic on two plain numbers.
 //
-// A node answers a `val`: a value, or a long, float, boolean, symbol, letter, date or int that has not been boxed into an
-// atom yet, so that `i<n` and `x+1` in a loop allocate nothing.
+// A node answers a `val`: a value, or a number, moment, letter or symbol that has not been boxed into an atom yet, so that
+// `i<n` and `x+1` in a loop allocate nothing.
 #pragma once
 
 #include <algorithm>
@@ -38,7 +38,12 @@ struct val_out {
 
 class [[nodiscard]] val {
 public:
-    enum kind : uintptr_t { none = 0, i64 = 1, f64 = 2, b8 = 3, sym = 4, c8 = 5, date = 6, i32 = 7, boxed = 8 };
+    // clang-format off
+    enum kind : uintptr_t {
+        none, i64, f64, b8, sym, c8, date, i32, i16, u8, month, minute, second, time, timespan, timestamp,
+        boxed // all from here on are pointers
+    };
+    // clang-format on
 
     val() = default;
     val(val_out given) : word(given.word), payload(given.payload) {}
@@ -49,8 +54,9 @@ public:
     static val of(bool x) { return {b8, x}; }
     static val of_sym(int64_t id) { return {sym, id}; }
     static val of_char(char x) { return {c8, uint8_t(x)}; }
-    static val of_date(int64_t x) { return {date, x}; }
-    static val of_int(int64_t x) { return {i32, x}; }
+    // What an atom is without its box; none for a real, a guid or a datetime.
+    static constexpr kind kind_of(int type) { return type < 0 && type >= -TAL_TIME ? kinds[-type] : none; }
+    static constexpr int8_t type_of(uintptr_t kind) { return types[kind]; }
     // A borrowed value: plain number atoms are copied out, anything else is shared.
     [[gnu::always_inline]] static val from(tal_t* v) {
         if (v->type < 0 && !(v->attrs & ~TAL_ATTR_NOREF)) {
@@ -89,7 +95,6 @@ public:
     double as_f64() const { return std::bit_cast<double>(payload); }
     int64_t bits() const { return payload; }
     int type() const { // of the atom or other value that it is
-        constexpr int8_t types[] = {0, -TAL_I64, -TAL_F64, -TAL_B8, -TAL_SYM, -TAL_CHARV, -TAL_DATE, -TAL_I32};
         return word >= boxed ? get()->type : types[word];
     }
     tal_t* get() const { return reinterpret_cast<tal_t*>(word); } // of a boxed one
@@ -103,15 +108,20 @@ public:
     }
 
 private:
+    static constexpr int8_t types[boxed] = {
+        0,        -TAL_I64, -TAL_F64,   -TAL_B8,     -TAL_SYM,    -TAL_CHARV, -TAL_DATE,     -TAL_I32,
+        -TAL_I16, -TAL_U8,  -TAL_MONTH, -TAL_MINUTE, -TAL_SECOND, -TAL_TIME,  -TAL_TIMESPAN, -TAL_TIMESTAMP};
+    static constexpr std::array<kind, TAL_TIME + 1> kinds = [] {
+        std::array<kind, TAL_TIME + 1> all{};
+        for (int k = i64; k < int(boxed); ++k) all[size_t(-types[k])] = kind(k);
+        return all;
+    }();
+
     [[gnu::noinline]] static tal_t* boxed_number(uintptr_t word, int64_t payload) {
-        return (word == i64    ? tal_i64(payload)
-                : word == f64  ? tal_f64(std::bit_cast<double>(payload))
-                : word == sym  ? tal_sym(payload)
-                : word == c8   ? tal_char(char(payload))
-                : word == date ? tal_date(payload)
-                : word == i32  ? tal_i32(int32_t(payload))
-                               : tal_bool(payload))
-            .detach();
+        if (word == f64) return tal_f64(std::bit_cast<double>(payload)).detach();
+        ref atom = tal_i64(payload); // where the items of all others lie
+        if (!atom.failed()) atom->type = types[word];
+        return atom.detach();
     }
 
     val(uintptr_t w, int64_t p) : word(w), payload(p) {}

@@ -122,45 +122,6 @@ inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q
     return true;
 }
 
-// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
-inline bool stays_list(const tal_t* list, int64_t i, int type) {
-    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
-    return other && other->type != type;
-}
-
-inline bool store_long(tal_t* v, int64_t i, int64_t y) {
-    if (uint64_t(i) >= uint64_t(v->len)) return false;
-    if (held_alone(v, TAL_I64)) return write_number(v, i, {val::i64, y}), true;
-    if (!held_alone(v, TAL_LIST) || !stays_list(v, i, -TAL_I64)) return false;
-    tal_t* item = reinterpret_cast<tal_t**>(v + 1)[i]; // a counter keeps its atom
-    return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
-}
-
-// The same for any value, where nothing but the item changes.
-bool store_value(tal_t* v, int64_t i, const val& y) {
-    if (!is_collection(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP)
-        return false;
-    const int type = y.type();
-    if (v->type == TAL_LIST) {
-        if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
-        tal_vec_touch(v);
-        return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
-    }
-    constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
-    if (v->attrs & marks) return false;
-    if (!y.is_boxed() && type == -v->type && v->type != TAL_SYM && tal_width(v) == 1) // letters and booleans
-        return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
-    tal_t atom{};
-    atom.type = int8_t(type);
-    atom.attrs = TAL_ATTR_NOREF;
-    atom.i64 = y.bits();
-    const bool stands_for_one = y.is(val::sym) || y.is(val::date) || y.is(val::i32);
-    tal_t* item = stands_for_one ? &atom : y.is_boxed() ? y.get() : nullptr;
-    if (!item || type >= 0 || !takes_items(v, item)) return false;
-    store_items(v, &i, 1, item);
-    return true;
-}
-
 // `d[k],:y`: a number behind those of an entry that nobody else holds.
 bool append_at(const item_place& place, q_out right) {
     if (uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST)) return false;
@@ -218,6 +179,31 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
 }
 
 } // namespace
+
+bool store_value(tal_t* v, int64_t i, q_out given) {
+    const val y = given.word < val::boxed ? val(given) : val(share(reinterpret_cast<tal_t*>(given.word)));
+    if (!is_collection(v) || uint64_t(i) >= uint64_t(v->len) || v->rc != 1 || tal_mmod(v) != TAL_MMOD_HEAP)
+        return false;
+    const int type = y.type();
+    if (v->type == TAL_LIST) {
+        if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
+        tal_vec_touch(v);
+        return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
+    }
+    constexpr uint8_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    if (v->attrs & marks) return false;
+    if (!y.is_boxed() && type == -v->type && v->type != TAL_SYM && tal_width(v) == 1) // letters and booleans
+        return tal_data<uint8_t>(v)[i] = uint8_t(y.bits()), true;
+    tal_t atom{};
+    atom.type = int8_t(type);
+    atom.attrs = TAL_ATTR_NOREF;
+    atom.i64 = y.bits();
+    const bool stands_for_one = !y.is_boxed() && !y.is_number() && !y.is(val::b8) && !y.is(val::c8);
+    tal_t* item = stands_for_one ? &atom : y.is_boxed() ? y.get() : nullptr;
+    if (!item || type >= 0 || !takes_items(v, item)) return false;
+    store_items(v, &i, 1, item);
+    return true;
+}
 
 bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& y) {
     q_out next;
@@ -419,7 +405,8 @@ static tal_t* only_text(const tal_t* x, const val& index) {
         const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;
         if (store_number(self, place.list, place.at, given, next)) answer = val(next);
-        else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = std::move(right);
+        else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look()))
+            answer = std::move(right);
         else if ((!self.value || self.quick) && add_entry(self, *x, at, given, next)) answer = val(next);
         else if (self.row && self.row->calls(q_join) && append_at(place, given))
             answer = self.flags & Q_NODE_UNUSED ? val::of(true) : val(share(tal_items(place.list)[place.at]));
@@ -520,7 +507,7 @@ q_out store_cell(const q_node& self, tal_t** locals) {
         const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
         q_out next;
         if (store_number(self, place.list, place.at, right.look(), next)) answer = val(next);
-        else if (!self.value && !may_be_known && store_value(place.list, place.at, right)) answer = right.copy();
+        else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look())) answer = right.copy();
     }
     if (!answer.is(val::none) && (!target.is_global() || q_global_place(self, locals))) return answer;
     const ref first = std::move(i).box(), second = std::move(j).box();

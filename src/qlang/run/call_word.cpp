@@ -7,6 +7,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/whole_numbers.h"
 #include "qlang/values/from_text.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
@@ -17,8 +18,20 @@ namespace {
 
 bool is_plain(const tal_t* x) { return x && x->type != 0 && -TAL_ENUM < x->type && x->type < TAL_ENUM; }
 
-using quick_word = q_quick_word;
-using quick_pair = q_quick_pair;
+using quick_word = bool (*)(q_out x, val& out);
+using quick_pair = bool (*)(q_out x, q_out y, val& out);
+
+// The same answer in registers.
+template <quick_word Quick>
+q_out only_word(q_out x) {
+    val out;
+    return Quick(x, out) ? q_out(std::move(out)) : q_out{};
+}
+template <quick_pair Quick>
+q_out only_pair(q_out x, q_out y) {
+    val out;
+    return Quick(x, y, out) ? q_out(std::move(out)) : q_out{};
+}
 
 template <class Quick>
 struct quick_row {
@@ -118,19 +131,18 @@ bool quick_match(q_out x, q_out y, val& out) {
 // `float$i, `$text and "J"$text
 bool quick_cast(q_out x, q_out y, val& out) {
     if (const tal_t* text = vector_of(y); text && text->type == TAL_CHARV) {
-        const auto* kind = reinterpret_cast<const tal_t*>(x.word);
-        if (x.word < val::boxed) return false;
-        const bool symbol = kind->type == -TAL_SYM && tal_sym_text(kind->i64).empty();
+        const q_out kind = x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word));
+        const bool symbol = kind.word == val::sym && tal_sym_text(kind.payload).empty();
         const std::string_view letters = chars_of(text);
         if (symbol && (letters.empty() || (letters.front() != ' ' && letters.back() != ' '))) { // nothing to trim
             const int64_t id = tal_sym_intern(letters);
             return id >= 0 && (out = val::of_sym(id), true);
         }
-        const int8_t type = symbol                     ? TAL_SYM
-                            : kind->type != -TAL_CHARV ? 0
-                            : kind->u8 == 'J'          ? TAL_I64
-                            : kind->u8 == 'F'          ? TAL_F64
-                                                       : 0;
+        const int8_t type = symbol                 ? TAL_SYM
+                            : kind.word != val::c8 ? 0
+                            : kind.payload == 'J'  ? TAL_I64
+                            : kind.payload == 'F'  ? TAL_F64
+                                                   : 0;
         return type && (out = q_unboxed(q_tok(type, chars_of(text))), !out.failed());
     }
     static const int64_t to_float = tal_sym_intern("float"), to_long = tal_sym_intern("long");
@@ -211,16 +223,16 @@ q_out call_quick_pair(const q_node& self, tal_t** locals) {
 
 template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
-    return quick_row<quick_pair>{word, call_quick_pair<Quick>, Quick};
+    return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<quick_pair> quick_pairs[] = {pair_row<quick_find>("?"), pair_row<quick_in>("in"),
-                                                 pair_row<quick_match>("~"), pair_row<quick_cast>("$")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_find>("?"), pair_row<quick_in>("in"),
+                                                   pair_row<quick_match>("~"), pair_row<quick_cast>("$")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
-    return quick_row<quick_word>{word, call_quick<Quick>, Quick};
+    return quick_row<q_quick_word>{word, call_quick<Quick>, only_word<Quick>};
 }
-constexpr quick_row<quick_word> quick_words[] = { // by their inner names
+constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_not>("not"),          word_row<quick_neg>("neg"),        word_row<quick_null>("nil?"),
     word_row<quick_abs>("abs"),          word_row<quick_sqrt>("sqrt"),      word_row<quick_count>("count"),
     word_row<quick_end<false>>("first"), word_row<quick_end<true>>("last"), word_row<quick_floor>("floor"),
@@ -234,6 +246,26 @@ auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
 }
 
 } // namespace
+
+// Those that evaluate a text, or by a number do what is none of a word's matter, are not among them.
+bool is_repeatable(const q_node& call) {
+    if (quick_word_of(call) || quick_pair_of(call)) return true;
+    if (call.run != (call.count == 2 ? call_word<1> : call_word<2>) || !call.row->deterministic) return false;
+    const std::string_view name = call.row->form(call.count - 1).name;
+    return name != "value" && name != "view" && name != "dict";
+}
+
+q_out answer_alone(const q_node& call, tal_t** args) {
+    const int n = call.count - 1;
+    if (!call.row->deterministic) return {};
+    const bool takes_lists = call.row->form(n).spread == q_spread::direct;
+    for (int i = 0; i < n; ++i)
+        if (!is_plain(args[i]) && !(takes_lists && args[i] && args[i]->type == TAL_LIST)) return {};
+    ref answer = q_catch_full([&] { return q_call_native(call.value, args, n); });
+    if (!answer || answer.failed()) return {};
+    if (answer->type == TAL_STR && answer->len == 0) return val(tal_list_new(0));
+    return q_unboxed(std::move(answer));
+}
 
 q_quick_word quick_word_of(const q_node& call) { return quick_of(call, quick_words); }
 q_quick_pair quick_pair_of(const q_node& call) { return quick_of(call, quick_pairs); }

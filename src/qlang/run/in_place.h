@@ -14,6 +14,21 @@ inline void write_number(tal_t* v, int64_t i, q_out x) {
     if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
+// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
+inline bool stays_list(const tal_t* list, int64_t i, int type) {
+    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
+    return other && other->type != type;
+}
+
+// `v[i]:y` for a long.
+inline bool store_long(tal_t* v, int64_t i, int64_t y) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    if (held_alone(v, TAL_I64)) return write_number(v, i, {val::i64, y}), true;
+    if (!held_alone(v, TAL_LIST) || !stays_list(v, i, -TAL_I64)) return false;
+    tal_t* item = reinterpret_cast<tal_t**>(v + 1)[i]; // a counter keeps its atom
+    return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
+}
+
 // The same behind the last item.
 inline bool append_number(tal_t*& v, q_out right) {
     if (!takes_number(v, right)) return false;
@@ -26,6 +41,10 @@ inline bool append_number(tal_t*& v, q_out right) {
 // The same under a key that a dictionary lacks, for the node of `d[k]:y` or `d[k]+:y`; false when it has to be done
 // properly.
 bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& y);
+
+// Any value, borrowed, as item i of a list or vector where nothing but that item changes; false when it has to be done
+// properly.
+bool store_value(tal_t* v, int64_t i, q_out y);
 
 // Places as in entry.h that may be written to, since nobody else holds anything on the way.
 inline item_place own_place(tal_t* x, const q_out& i) {

@@ -12,9 +12,9 @@ using q_out = val_out; // what running a node gives
 // A verb on two numbers that are not boxed; false when it has to be called properly.
 using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
 
-// What words answer for numbers, and for what is only looked at in a vector; false when the word has to be called.
-using q_quick_word = bool (*)(q_out x, val& out);
-using q_quick_pair = bool (*)(q_out x, q_out y, val& out);
+// What words answer for numbers, and for what is only looked at in a vector; nothing when the word has to be called.
+using q_quick_word = q_out (*)(q_out x);
+using q_quick_pair = q_out (*)(q_out x, q_out y);
 
 struct q_node;
 using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
@@ -124,6 +124,9 @@ void call_directly(q_node& call,
                    int n); // where it is one of a built-in word that allows it, with n arguments, all there
 q_quick_word quick_word_of(const q_node& call); // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
+bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments
+q_out answer_alone(const q_node& call,
+                   tal_t** args); // what such a call answers; nothing when it has to be made properly
 q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);

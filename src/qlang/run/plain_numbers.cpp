@@ -5,79 +5,17 @@
 
 #include "ops/items/kernels.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/whole_numbers.h"
 #include "qlang/values/word_row.h"
 
 namespace {
 
-// An atom that is counted and compared by the bits of its item: a whole number, a moment, a letter, a symbol.
-struct whole {
-    int type = 0; // of a vector of such items; 0 for any other value
-    int64_t value = 0;
-
-    bool is_temporal() const { return type_infos[type].unit_ns || type == TAL_MONTH; }
-    int64_t end() const { return type_infos[type].width == 4 ? INT32_MAX : INT64_MAX; } // infinite
-    bool is_finite() const { return -end() < value && value < end(); }
-};
-
-whole whole_of(const tal_t* v) {
-    if (v->type == -TAL_SYM) return {TAL_SYM, v->i64};
-    if (v->type >= 0 || v->type < -TAL_TIME || (v->attrs & ~TAL_ATTR_NOREF)) return {};
-    const type_info& info = type_infos[-v->type];
-    if (info.cls == type_class::real || info.cls == type_class::guid || -v->type == TAL_DATETIME) return {};
-    if (info.width == 1) return {-v->type, v->u8};
-    return {-v->type, info.width == 4 ? int32_t(v->i64) : info.width == 2 ? int16_t(v->i64) : v->i64};
-}
-
-whole whole_of(const val& x) {
-    if (x.is_boxed()) return whole_of(x.get());
-    return x.is(val::f64) ? whole() : whole{-x.type(), x.bits()};
-}
-
-// Two of them. False for two longs, and when the verb has to be called: for nulls, infinities and other units.
-template <tal_op Op>
-bool on_whole(const whole& x, const whole& y, whole& out) {
-    if (!x.type || !y.type || (x.type == TAL_I64 && y.type == TAL_I64)) return false;
-    if constexpr (is_compare(Op)) {
-        const bool same_order = Op == tal_op::eq || Op == tal_op::ne || x.type != TAL_SYM;
-        val yes;
-        const auto is_number = [](const whole& a) { return (a.type == TAL_I64 || a.type == TAL_I32) && a.is_finite(); };
-        return (x.type == y.type || (is_number(x) && is_number(y))) && same_order &&
-               on_longs<Op>(x.value, y.value, yes) && (out = {TAL_B8, yes.bits()}, true);
-    }
-    const auto counts = [](const whole& a) { return a.type != TAL_SYM && a.type != TAL_CHARV && a.type != TAL_U8; };
-    if (!counts(x) || !counts(y) || !x.is_finite() || !y.is_finite()) return false;
-    if ((x.is_temporal() && y.is_temporal()) || Op == tal_op::div || Op == tal_op::min2 || Op == tal_op::max2)
-        return false;
-    out.type = result_type(Op, int8_t(x.type), int8_t(y.type));
-    if (out.type <= 0) return false;
-    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul) {
-        const bool over = Op == tal_op::add   ? __builtin_add_overflow(x.value, y.value, &out.value)
-                          : Op == tal_op::sub ? __builtin_sub_overflow(x.value, y.value, &out.value)
-                                              : __builtin_mul_overflow(x.value, y.value, &out.value);
-        return !over && out.is_finite();
-    }
-    val result;
-    if (!on_longs<Op>(x.value, y.value, result) || !result.is(val::i64)) return false;
-    out.value = result.as_i64();
-    return out.is_finite();
-}
-
-val as_val(const whole& x) {
-    if (x.type == TAL_I64) return val::of(x.value);
-    if (x.type == TAL_B8) return val::of(x.value != 0);
-    if (x.type == TAL_DATE) return val::of_date(x.value);
-    if (x.type == TAL_I32) return val::of_int(x.value);
-    ref atom = tal_i64(x.value); // whose item lies as that of the others does
-    if (!atom.failed()) atom->type = int8_t(-x.type);
-    return val(std::move(atom));
-}
-
 // What a verb does with two atoms at once, wherever they come from.
 template <tal_op Op>
 bool on_atoms(const val& x, const val& y, val& out) {
-    if (on_numbers<Op>(x, y, out)) return true;
-    whole result;
-    return on_whole<Op>(whole_of(x), whole_of(y), result) && (out = as_val(result), true);
+    const auto without_box = [](const val& a) { return a.is_boxed() ? look_at(a.get()) : a.look(); };
+    q_out result;
+    return on_numbers<Op>(x, y, out) || (on_whole<Op>(without_box(x), without_box(y), result) && (out = result, true));
 }
 
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
@@ -85,7 +23,7 @@ template <tal_op Op>
 [[gnu::noinline]] q_out properly(const q_node& self, q_out x, q_out y) {
     val a(x), b(y);
     if (a.failed()) return a;
-    if (whole result; on_whole<Op>(whole_of(a), whole_of(b), result)) return as_val(result);
+    if (val answer; on_atoms<Op>(a, b, answer)) return answer;
     ref left = std::move(a).box(), right = std::move(b).box();
     if (tal_is_vector(left) || tal_is_vector(right)) {
         if (std::optional<ref> answer = apply_binary_in_place(Op, left, right)) return val(std::move(*answer));
@@ -162,12 +100,9 @@ inline bool counts(tal_t* x, int64_t y, val& out) {
 // `d+:1` of a date or another atom that is no plain number.
 template <tal_op Op>
 [[gnu::noinline]] q_out change_moment(const q_node& self, tal_t** locals, tal_t*& x, q_out right) {
-    val y(right);
-    whole result;
-    if (!on_whole<Op>(whole_of(x), whole_of(y), result)) return run::change_to(self, locals, std::move(y));
-    if (!held_alone(x, uint8_t(-result.type))) return q_set_slot(x, as_val(result));
-    x->i64 = result.value;
-    return self.flags & Q_NODE_UNUSED ? val() : val::from(x);
+    val y(right), next;
+    if (!on_atoms<Op>(val::from(x), y, next)) return run::change_to(self, locals, std::move(y));
+    return q_set_slot(x, std::move(next));
 }
 template <tal_op Op, q_place_fn Place>
 [[gnu::noinline]] q_out change_value(const q_node& self, tal_t** locals) {

@@ -1,0 +1,128 @@
+// Items that steps read and write where they lie. What is read is borrowed, and nothing where the step has to go aside.
+#pragma once
+
+#include "qlang/run/in_place.h"
+#include "qlang/run/steps.h"
+#include "qlang/values/tables.h"
+#include "vec/sym.h"
+
+namespace on_registers {
+
+// `r:t i` makes no dictionary as long as the loop only reads `r`c`: the register has the table, marked, and the row's
+// number. A loop that goes aside makes the dictionary.
+constexpr uintptr_t row_mark = 1;
+inline bool is_row(const q_out& x) { return x.word >= val::boxed && (x.word & row_mark); }
+inline tal_t* table_of(const q_out& row) { return reinterpret_cast<tal_t*>(row.word & ~row_mark); }
+
+// An item, borrowed; nothing where it has to go aside.
+[[gnu::noinline]] inline q_out other_item(const item_place& place) {
+    tal_t* v = place.list;
+    const int64_t i = place.at;
+    if (!v || !is_collection(v) || uint64_t(i) >= uint64_t(v->len)) return {};
+    switch (v->type) {
+    case TAL_SYM: return {val::sym, tal_sym_at(v, i)};
+    case TAL_LIST: return tal_items(v)[i] ? look_at(tal_items(v)[i]) : q_out{};
+    default: break;
+    }
+    const val::kind kind = v->type > 0 ? val::kind_of(-v->type) : val::none;
+    if (kind == val::none) return {};
+    switch (type_infos[v->type].width) {
+    case 1: return {kind, tal_data<uint8_t>(v)[i]};
+    case 2: return {kind, tal_data<int16_t>(v)[i]};
+    case 4: return {kind, tal_data<int32_t>(v)[i]};
+    default: return {kind, tal_data<int64_t>(v)[i]};
+    }
+}
+// The place of a number under a symbol; none for other dictionaries.
+inline int64_t* entry_of(const tal_t* x, const q_out& at) {
+    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
+    if (at.word != val::sym || keys->type != TAL_SYM || (values->type != TAL_I64 && values->type != TAL_F64))
+        return nullptr;
+    const int64_t i = tal_keys_find(keys, at.payload);
+    return uint64_t(i) < uint64_t(values->len) ? tal_data<int64_t>(values) + i : nullptr;
+}
+
+[[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
+    if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
+    return x->type == TAL_DICT || is_collection(x) ? other_item(q_place(x, at)) : q_out{};
+}
+[[gnu::always_inline]] inline q_out item_of(const q_out& list, const q_out& at) {
+    tal_t* v = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed) return {};
+    const int64_t i = at.payload;
+    if (at.word == val::i64 && is_collection(v) && uint64_t(i) < uint64_t(v->len)) {
+        if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[i]};
+        if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[i]};
+        if (v->type == TAL_LIST) { // a row
+            tal_t* const part = tal_items(v)[i];
+            if (part && part->type >= 0) return {uintptr_t(part), 0};
+        }
+    }
+    if (v->type == TAL_DICT) {
+        if (const int64_t* number = entry_of(v, at))
+            return {tal_items(v)[1]->type == TAL_I64 ? val::i64 : val::f64, *number};
+    }
+    return part_of(v, at);
+}
+inline bool has_row(const q_out& table, const q_out& i) {
+    const tal_t* t = reinterpret_cast<const tal_t*>(table.word);
+    return table.word >= val::boxed && t->type == TAL_TABLE && !t->word[0] && !t->word[1] && i.word == val::i64 &&
+           uint64_t(i.payload) < uint64_t(tal_table_nrows(t));
+}
+inline q_out field_of(const q_out& row, const q_out& name) {
+    tal_t* column = tal_table_get_col(table_of(row), q_name_of(name));
+    if (!column || !is_collection(column)) return {};
+    return item_of({uintptr_t(column), 0}, {val::i64, row.payload});
+}
+[[gnu::noinline]] inline q_out other_cell(tal_t* x, q_out i, q_out j) {
+    return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
+}
+[[gnu::always_inline]] inline q_out cell_of(const q_out& x, const q_out& i, const q_out& j) {
+    tal_t* v = reinterpret_cast<tal_t*>(x.word);
+    if (x.word < val::boxed) return {};
+    const bool row = v->type == TAL_LIST && i.word == val::i64 && uint64_t(i.payload) < uint64_t(v->len);
+    return row && tal_items(v)[i.payload] ? item_of({uintptr_t(tal_items(v)[i.payload]), 0}, j) : other_cell(v, i, j);
+}
+
+inline bool store_item(const item_place& place, const q_out& x) {
+    tal_t* v = place.list;
+    if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
+    if (x.word == val::i64 && store_long(v, place.at, x.payload)) return true;
+    if (takes_number(v, x)) return write_number(v, place.at, x), true;
+    const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
+    if (small) return tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true;
+    return store_value(v, place.at, x);
+}
+[[gnu::noinline]] inline bool amend_other(tal_op op, tal_t* x, q_out at, q_out y) {
+    const item_place place = own_place(x, at);
+    const q_out old = other_item(place);
+    if (!old.word || old.word >= val::boxed || y.word >= val::boxed) return false;
+    val next;
+    return q_quick(op)->fn(val(old), val(y), next) && store_item(place, next.look());
+}
+// `a[b]+:y`: most count.
+[[gnu::always_inline]] inline bool amend_at(tal_op op, const q_out& list, const q_out& at, const q_out& y) {
+    tal_t* v = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed) return false;
+    int64_t* number = nullptr;
+    if (op == tal_op::add && y.word == val::i64) {
+        if (held_alone(v, TAL_I64) && at.word == val::i64 && uint64_t(at.payload) < uint64_t(v->len))
+            number = tal_data<int64_t>(v) + at.payload;
+        else if (held_alone(v, TAL_DICT) && held_alone(tal_items(v)[1], TAL_I64)) number = entry_of(v, at);
+    }
+    if (!number || *number == INT64_MIN || y.payload == INT64_MIN) return amend_other(op, v, at, y);
+    const int64_t sum = int64_t(uint64_t(*number) + uint64_t(y.payload));
+    if (sum == INT64_MIN) return amend_other(op, v, at, y); // which marks the null
+    return *number = sum, true;
+}
+[[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
+    tal_t* v = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed) return false;
+    if (at.word == val::sym && x.word == val::i64 && x.payload != INT64_MIN && held_alone(v, TAL_DICT) &&
+        held_alone(tal_items(v)[1], TAL_I64)) {
+        if (int64_t* number = entry_of(v, at)) return *number = x.payload, true;
+    }
+    return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
+}
+
+} // namespace on_registers

@@ -1,0 +1,389 @@
+// From nodes to steps: one walk over the nodes of a loop, which says what each statement does to the registers.
+#include "qlang/run/steps.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "qlang/values/word_row.h"
+
+namespace {
+
+using namespace on_registers;
+
+class translation {
+public:
+    std::vector<step> steps;
+    std::vector<uint16_t> point_of;
+    std::vector<point> points;
+    std::vector<called> calls;
+    std::vector<q_out> constants;
+    std::vector<uint8_t> used, assigned;
+
+    bool loop(const q_node& n) {
+        const int before = temporary;
+        const bool counts = plain_run(n) == run::do_;
+        int left = -1;
+        if (counts) {
+            begin({&n});
+            const int times = expression(*n.kids[0]);
+            left = new_register();
+            if (times < 0) return false;
+            emit(turns, left, times);
+        }
+        const size_t first_point = points.size() - 1;
+        const int entry = emit(jump);
+        for (int i = 1; i < n.count; ++i)
+            if (!statement(*n.kids[i], true)) return false;
+        steps[size_t(entry)].to = here();
+        const int body = entry + 1;
+        if (counts) {
+            begin({.node = &n, .loop = &n, .yes = uint16_t(body)});
+            emit(again, body, left);
+        } else if (!test(*n.kids[0], true, body, &n)) {
+            return false;
+        }
+        points.back().no = here();
+        if (counts) points[first_point].yes = here();
+        temporary = before;
+        return steps.size() < UINT16_MAX && !full;
+    }
+
+    // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read.
+    void keep_rows() {
+        const auto has = [](const std::vector<uint8_t>& all, int slot) {
+            return std::ranges::find(all, slot) != all.end();
+        };
+        std::vector<uint8_t> rows;
+        for (size_t i = 0; i < steps.size(); ++i) {
+            step& s = steps[i];
+            if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
+            const bool stays = s.a < most_locals ? !has(assigned, s.a) && !has(grows, s.a)
+                                                 : i && steps[i - 1].op == global && steps[i - 1].to == s.a;
+            if (stays) s.op = row, add(rows, s.to);
+        }
+        for (step& s : steps)
+            if (s.op == item && s.a < most_locals && has(rows, s.a)) s.op = field;
+    }
+
+private:
+    int temporary = first_temporary;
+    bool full = false;          // more registers would be needed
+    std::vector<uint8_t> whole, // locals that are used for more than their fields
+        grows,                  // that change where they lie
+        read;                   // that the statement has looked at so far
+
+    uint16_t here() const { return uint16_t(steps.size()); }
+    void begin(point p) {
+        points.push_back(p);
+        read.clear();
+    }
+    int emit(int op, int to = 0, int a = 0, int b = 0) {
+        steps.push_back({uint16_t(op), uint16_t(to), uint16_t(a), uint16_t(b)});
+        point_of.push_back(uint16_t(points.size() - 1));
+        return int(steps.size()) - 1;
+    }
+    int new_register() {
+        full |= temporary == registers;
+        return full ? registers - 1 : temporary++;
+    }
+    static void add(std::vector<uint8_t>& to, int slot) {
+        if (std::ranges::find(to, slot) == to.end()) to.push_back(uint8_t(slot));
+    }
+    int local(int slot) {
+        full |= slot >= most_locals;
+        if (!full) add(used, slot);
+        return slot;
+    }
+    int target(int slot) { return add(assigned, local(slot)), slot; }
+    int constant(q_out x) {
+        const auto same = [&x](const q_out& y) { return x.word == y.word && x.payload == y.payload; };
+        const auto at = std::ranges::find_if(constants, same);
+        const int place = first_constant + int(at - constants.begin());
+        if (at != constants.end()) return place;
+        full |= constants.size() == most_constants;
+        if (!full) constants.push_back(x);
+        return full ? first_constant : place;
+    }
+    int call(called x) { return calls.push_back(x), int(calls.size()) - 1; }
+    int look(int slot) { return add(read, local(slot)), slot; }
+
+    static const q_quick_verb* verb_of(const q_node& n) {
+        const q_quick_verb* verb = n.count == 3 && n.kids ? q_quick(n.row) : nullptr;
+        if (!verb) return nullptr;
+        return n.run == verb->run || n.run == verb->with_constant.run || n.run == verb->with_local.run ? verb : nullptr;
+    }
+    static bool is_choice(const q_node& n) {
+        if (n.run == run::cond) return true;
+        const q_quick_verb* verb = n.count == 3 && n.kids && n.kids[0]->test ? q_quick(n.kids[0]->row) : nullptr;
+        return verb && (n.run == verb->with_constant.choose || n.run == verb->with_local.choose);
+    }
+
+    static std::string_view inner_name(const q_node& n) { // of a word with one argument
+        const bool calls = n.count == 2 && n.kids && n.row && n.value && !(n.flags & ~Q_NODE_UNUSED);
+        return calls && n.row->monadic.name && n.value == q_registry_row_value(n.row, 1) ? n.row->monadic.name : "";
+    }
+    static bool is_false(const q_node& n) { return n.kind == Q_RUN_CONST && n.value->type == -TAL_B8 && !n.value->u8; }
+
+    // The register that has its value, or -1. `want` is where the value had best be.
+    int expression(const q_node& n, int want = -1) {
+        if (n.kind == Q_RUN_LOCAL) return add(whole, n.slot), look(n.slot);
+        if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
+        if (n.run == run::set_local) return assigned_here(n);
+        if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
+        if (is_choice(n)) return choice(n, want);
+        if (n.run == run::global) return one_step(global, want, 0, call({&n}));
+        if (verb_of(n)) {
+            const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
+            return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
+        }
+        if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
+        if (n.run == run::list) return collected(n.kids, n.count, want);
+        if (n.count == 2 && run::is_repeatable(n)) {
+            if (const q_node* compared = opposite(n)) {
+                const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
+                return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
+            }
+            const int a = expression(*n.kids[1]);
+            const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
+            return a < 0 ? a : one_step(word, want, a, call({.node = &n, .word = quick ? quick : none}));
+        }
+        if (n.count == 3 && run::is_repeatable(n)) {
+            const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
+            if (a < 0) return a;
+            const int to = one_step(pair, want, a, b);
+            const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
+            emit(aside, 0, 0, call({.node = &n, .pair = quick ? quick : none}));
+            return to;
+        }
+        // Data at an index. A function there is found out when it goes aside.
+        const bool one_or_two = (n.count == 2 || n.count == 3) && n.kids && !n.value;
+        const bool indexes = one_or_two && n.kids[0]->run != run::global && n.kids[0]->run != run::self;
+        if (indexes && n.run != run::apply && n.run == run::call_of(*n.kids[0], n.count - 1)) {
+            int last = n.count == 3 ? expression(*n.kids[2]) : 0, first = last < 0 ? last : expression(*n.kids[1]);
+            const q_node &head = *n.kids[0], &index = *n.kids[1];
+            const bool named =
+                n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+            int list = first < 0 ? first : named ? look(head.slot) : expression(head);
+            if (list < 0) return list;
+            if (n.count == 3) return one_cell(want, list, first, last);
+            return one_step(list < most_locals ? item : part, want, list, first);
+        }
+        return -1;
+    }
+    // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
+    int assigned_here(const q_node& n) {
+        if (n.slot >= most_locals || !n.kids) return -1;
+        const int y = expression(*n.kids[0], target(n.slot));
+        if (y < 0 || std::ranges::find(read, n.slot) != read.end()) return -1;
+        if (y != n.slot) emit(move, n.slot, y);
+        return add(whole, n.slot), look(n.slot);
+    }
+    int collected(const q_node* const* items, int count, int want) {
+        constexpr int most = 16;
+        int from[most + 1] = {};
+        if (count > most) return -1;
+        for (int i = count - 1; i >= 0; --i)
+            if ((from[i] = expression(*items[i])) < 0) return -1;
+        const int to = one_step(collect, want, 0, count);
+        for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
+        return to;
+    }
+    // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
+    static const q_node* opposite(const q_node& n) {
+        const bool negates = inner_name(n) == "not" && verb_of(*n.kids[1]);
+        return negates && is_compare(*n.kids[1]->row->dyadic.op) ? n.kids[1] : nullptr;
+    }
+    static tal_op opposite(tal_op op) {
+        using enum tal_op;
+        constexpr tal_op opposites[] = {ne, eq, ge, gt, le, lt};
+        return opposites[int(op) - int(eq)];
+    }
+
+    int one_step(int op, int want, int a, int b = 0) {
+        const int to = want < 0 ? new_register() : want;
+        emit(op, to, a, b);
+        return to;
+    }
+
+    int one_cell(int want, int list, int first, int last) {
+        const int to = one_step(cell, want, list, first);
+        emit(aside, 0, last);
+        return to;
+    }
+
+    int choice(const q_node& n, int want) {
+        if (n.count % 2 == 0) return -1;
+        const int to = want < 0 ? new_register() : want;
+        std::vector<int> ends;
+        for (int i = 0; i < n.count; i += 2) {
+            const bool last = i == n.count - 1;
+            const int no = last ? -1 : branch(*n.kids[i], false);
+            if (no < 0 && !last) return -1;
+            const int value = expression(*n.kids[last ? i : i + 1], to);
+            if (value < 0) return -1;
+            if (value != to) emit(move, to, value);
+            if (last) break;
+            ends.push_back(emit(jump));
+            steps[size_t(no)].to = here();
+        }
+        for (int end : ends) steps[size_t(end)].to = here();
+        return to;
+    }
+
+    // A step that jumps when the condition is that; -1 when there is none.
+    int branch(const q_node& n, bool sense) {
+        if (verb_of(n) && is_compare(*n.row->dyadic.op)) {
+            const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
+            return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
+        }
+        if (inner_name(n) == "not") return branch(*n.kids[1], !sense);
+        const int a = expression(n);
+        return a < 0 ? a : emit(sense ? holds : fails, 0, a);
+    }
+    // The same for a condition that goes aside by itself; `no` of its point is to be filled in.
+    bool test(const q_node& n, bool sense, int to, const q_node* loop = nullptr) {
+        begin({.node = &n, .loop = loop, .condition = true});
+        const size_t mine = points.size() - 1;
+        if (sense && is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
+            const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
+            if (second < 0 || points.size() - 1 != mine) return false;
+            steps[size_t(second)].to = uint16_t(to);
+            steps[size_t(first)].to = here();
+            points[mine].yes = uint16_t(to);
+            return true;
+        }
+        const int at = branch(n, sense);
+        if (at < 0 || points.size() - 1 != mine) return false;
+        steps[size_t(at)].to = uint16_t(to);
+        points[mine].yes = sense ? uint16_t(to) : here();
+        return true;
+    }
+
+    // `if[c;...]` and `$[c;...;...]` for what they do.
+    bool branches(const q_node& n, bool chooses) {
+        std::vector<int> ends;
+        for (int i = 0; i < n.count; i += 2) {
+            if (chooses && i == n.count - 1) {
+                if (!statement(*n.kids[i], false)) return false;
+                break;
+            }
+            if (!test(*n.kids[i], false, 0)) return false;
+            const size_t tested = points.size() - 1;
+            const int jumps = int(steps.size()) - 1;
+            for (int k = i + 1; k < (chooses ? i + 2 : n.count); ++k)
+                if (!statement(*n.kids[k], false)) return false;
+            if (chooses) ends.push_back(emit(jump));
+            steps[size_t(jumps)].to = points[tested].no = here();
+            if (!chooses) break;
+        }
+        for (int end : ends) steps[size_t(end)].to = here();
+        return true;
+    }
+
+    // What a statement does. One that always runs has to have steps of its own.
+    bool statement(const q_node& n, bool always) {
+        const size_t length = steps.size(), known = points.size();
+        const int before = temporary;
+        const q_run_fn runs = plain_run(n);
+        bool done = n.kind >= Q_RUN_CONST; // `::` where nothing is to be done
+        if (n.kind == Q_RUN_OTHER) {
+            if (runs == run::if_) done = branches(n, false);
+            else if (is_choice(n)) done = branches(n, true);
+            else if (runs == run::while_ || runs == run::do_) done = loop(n);
+            else if (n.run == run::block)
+                done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });
+            else {
+                begin({&n});
+                done = assignment(n);
+                points[known].yes = here();
+            }
+        }
+        temporary = before;
+        if (done || full || always) return done && !full;
+        steps.resize(length);
+        point_of.resize(length);
+        points.resize(known);
+        begin({&n});
+        emit(aside);
+        points.back().yes = here();
+        return true;
+    }
+
+    bool assignment(const q_node& n) {
+        if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
+        if (n.run == run::shorten) {
+            const int count = expression(*n.kids[0]->kids[1]);
+            add(grows, n.slot);
+            if (count >= 0) emit(drop, local(n.slot), count);
+            return count >= 0;
+        }
+        const q_quick_verb* verb = q_quick(n.row);
+        const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
+        const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
+        const int levels = one ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
+        if (!sets && !changes && !levels && n.run != run::extend) return false;
+        if (!sets) add(grows, n.slot);
+        const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist";
+        const int y = expression(adds_one ? *n.kids[0]->kids[1] : *n.kids[0], sets ? target(n.slot) : -1);
+        if (y < 0) return false;
+        if (sets && y != n.slot) emit(move, n.slot, y);
+        if (changes) emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
+        if (n.run == run::extend) emit(adds_one ? add_one : push, local(n.slot), y);
+        if (!levels) return true;
+        const int last = expression(*n.kids[levels]);
+        const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
+        if (first < 0) return false;
+        if (n.value && levels == 1) {
+            emit(amend, y, list, last);
+            emit(aside, 0, 0, int(*n.row->dyadic.op));
+            return true;
+        }
+        const int value =
+            n.value ? one_step(verbs + int(*n.row->dyadic.op), -1, one_cell(-1, list, first, last), y) : y;
+        emit(levels == 1 ? store : put, value, list, first);
+        if (levels == 2) emit(aside, 0, last);
+        return true;
+    }
+};
+
+} // namespace
+
+q_node* q_on_registers(q_node* n, node_store& store) {
+    translation made;
+    if (!made.loop(*n)) return n;
+    made.keep_rows();
+    auto* loop = store.make<number_loop>();
+    const auto kept = [&store](const auto& items) {
+        using item = std::decay_t<decltype(items[0])>;
+        item* copy = store.make<item>(int64_t(items.size()) + 1);
+        if (copy) std::ranges::copy(items, copy);
+        return copy;
+    };
+    if (!loop) return nullptr;
+    static_cast<q_node&>(*loop) = *n;
+    loop->plain = n->run;
+    loop->run = run::number_loop;
+    loop->number = int64_t(made.steps.size()); // one more behind them ends it
+    for (step& s : made.steps) {
+        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || s.op >= holding;
+        constexpr uint16_t width = sizeof(q_out);
+        if (!jumps) s.to = uint16_t(s.to * width);
+        s.a = uint16_t(s.a * width);
+        if (s.op != aside && s.op != global && s.op != word && s.op != collect) s.b = uint16_t(s.b * width);
+    }
+    loop->steps = kept(made.steps);
+    loop->point_of = kept(made.point_of);
+    for (point& p : made.points) { // traces look for the node that is in the tree
+        if (p.node == n) p.node = loop;
+        if (p.loop == n) p.loop = loop;
+    }
+    loop->points = kept(made.points);
+    loop->calls = kept(made.calls);
+    loop->constants = kept(made.constants);
+    loop->used = kept(made.used);
+    loop->assigned = kept(made.assigned);
+    loop->constant_count = int(made.constants.size());
+    loop->used_count = int(made.used.size());
+    loop->assigned_count = int(made.assigned.size());
+    return store.failed() ? nullptr : loop;
+}

@@ -1,0 +1,85 @@
+// Loops over numbers and their vectors run on registers. The nodes of such a loop become steps as
+//
+//   while[i<n;s+:v i;i+:1]          jump 4 | t:v i | s:s+t | i:i+1 | when i<n to 1
+//
+// Registers hold the locals without atoms, then constants, then what is computed on the way. A step that meets anything
+// but the usual goes aside: the locals get their values back, the node of the whole statement or condition runs, and the
+// next step goes on from what it left. So errors, traces and all other values are the nodes' matter, and no step does what
+// may not be done twice. steps.cpp makes the steps, number_loops.cpp runs them.
+#pragma once
+
+#include "qlang/run/nodes.h"
+#include "qlang/run/whole_numbers.h"
+
+namespace on_registers {
+
+constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few, since each call has its own
+constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
+constexpr int registers = first_temporary + most_temporary;
+
+enum step_kind : uint16_t {
+    aside,   // always
+    jump,    // to `to`
+    move,    // to: a
+    global,  // to: the variable of call b
+    item,    // to: a b
+    part,    // to: a b, where a is no local
+    cell,    // to: a[b;c], with c in the step behind
+    row,     // to: row b of table a, which stays in the table
+    field,   // to: a b, where a may be such a row
+    store,   // a[b]: to
+    put,     // a[b;c]: to
+    amend,   // a[b] op: to, with op in the step behind
+    push,    // to,:a
+    add_one, // to,:enlist a
+    drop,    // to: a _ to
+    word,    // to: f a, with f in call b
+    pair,    // to: f[a;b], with the number of the call in the step behind
+    collect, // to: a list of b registers, two in each step behind
+    turns,   // to: a as a number of turns
+    again,   // to `to` while a is not 0 yet
+    holds,   // to `to` when a is true
+    fails,
+    verbs,                // to: a op b, by tal_op
+    holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
+    failing = holding + 6,
+};
+static_assert(int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
+
+// Registers stand here by their place in bytes. In a step behind another, b is a number and none of them.
+struct step {
+    uint16_t op, to, a, b;
+};
+
+// What a step calls, or the variable that it reads.
+struct called {
+    const q_node* node;
+    q_quick_word word = nullptr;
+    q_quick_pair pair = nullptr;
+};
+
+// Where a step goes on after it went aside.
+struct point {
+    const q_node* node;
+    const q_node* loop = nullptr; // the node is its condition
+    uint16_t yes = 0, no = 0;     // `no`: behind a condition that fails
+    bool condition = false;
+};
+
+struct number_loop : q_node {
+    q_run_fn plain;
+    const step* steps;
+    const uint16_t* point_of; // by step
+    const point* points;
+    const called* calls;
+    const q_out* constants;
+    const uint8_t *used, *assigned; // locals
+    int constant_count, used_count, assigned_count;
+    mutable bool given_up; // it went aside too often
+};
+
+inline q_run_fn plain_run(const q_node& n) {
+    return n.run == run::number_loop ? static_cast<const number_loop&>(n).plain : n.run;
+}
+
+} // namespace on_registers

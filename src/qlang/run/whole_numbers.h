@@ -1,0 +1,94 @@
+// Verbs on two atoms that are counted and compared by the bits of their items: whole numbers, moments, letters, symbols.
+// What they make, and whether they can do it here at all, stands in one table for each verb.
+#pragma once
+
+#include "interpreter/machine.h"
+
+// An atom without its box, where it has one; anything else as it is, borrowed.
+inline val_out look_at(tal_t* v) {
+    if (v->type == -TAL_SYM) return {val::sym, v->i64};
+    if (const val::kind kind = v->attrs & ~TAL_ATTR_NOREF ? val::none : val::kind_of(v->type); kind != val::none) {
+        const int width = type_infos[-v->type].width;
+        if (width == 8) return {kind, v->i64};
+        if (width < 4) return {kind, width == 1 ? v->u8 : int16_t(v->i64)};
+        if (v->i64 == int32_t(v->i64)) return {kind, v->i64};
+    }
+    return {uintptr_t(v), 0};
+}
+
+namespace whole_numbers {
+
+// What has no null and no infinity is never at its end.
+constexpr int64_t end_of(uintptr_t kind) {
+    const type_info& type = type_infos[-val::type_of(kind)];
+    if (type.width == 1) return INT16_MAX;
+    return type.width == 2 ? INT16_MAX : type.width == 4 ? INT32_MAX : INT64_MAX;
+}
+inline constexpr auto ends = [] {
+    std::array<int64_t, val::boxed> all{};
+    for (int kind = val::i64; kind < int(val::boxed); ++kind) all[size_t(kind)] = end_of(uintptr_t(kind));
+    return all;
+}();
+inline bool is_finite(uintptr_t kind, int64_t x) { return -ends[kind] < x && x < ends[kind]; }
+
+constexpr uint8_t made_by(tal_op op, int8_t x, int8_t y) { // types of vectors
+    const auto is_number = [](int8_t type) {
+        const type_class of = type_infos[type].cls;
+        return of == type_class::integer || of == type_class::byte || of == type_class::boolean;
+    };
+    const auto counts = [&](int8_t type) { return type != TAL_SYM && type != TAL_CHARV && type != TAL_U8; };
+    const auto is_real = [](int8_t type) { return type_infos[type].cls == type_class::real; };
+    const bool numbers = is_number(x) && is_number(y), alike = x == y;
+    if (is_real(x) || is_real(y) || op == tal_op::div) return val::none;
+    if (is_compare(op)) return alike || numbers ? val::b8 : val::none;
+    if (!counts(x) || !counts(y)) return val::none;
+    if (!is_number(x) && !is_number(y)) { // two moments, in one unit
+        const bool lengths = op == tal_op::add && type_infos[x].cls == type_class::duration;
+        if (!alike || (op != tal_op::sub && op != tal_op::min2 && op != tal_op::max2 && !lengths)) return val::none;
+    } else if (!numbers && (op == tal_op::min2 || op == tal_op::max2)) {
+        return val::none;
+    }
+    const int type = result_type(op, x, y);
+    return type > 0 && !is_real(int8_t(type)) ? val::kind_of(-type) : val::none;
+}
+template <tal_op Op>
+constexpr auto made = [] {
+    std::array<std::array<uint8_t, val::boxed>, val::boxed> all{};
+    for (int x = val::i64; x < int(val::boxed); ++x)
+        for (int y = val::i64; y < int(val::boxed); ++y)
+            all[size_t(x)][size_t(y)] =
+                made_by(Op, int8_t(-val::type_of(uintptr_t(x))), int8_t(-val::type_of(uintptr_t(y))));
+    return all;
+}();
+
+} // namespace whole_numbers
+
+// False when the verb has to be called: for nulls, infinities, other units and whatever has a box.
+template <tal_op Op>
+[[gnu::always_inline]] inline bool on_whole(const val_out& x, const val_out& y, val_out& out) {
+    using namespace whole_numbers;
+    if (x.word >= val::boxed || y.word >= val::boxed) return false;
+    const uintptr_t kind = made<Op>[x.word][y.word];
+    if (!kind) return false;
+    if constexpr (is_compare(Op)) {
+        if (x.word == val::sym && Op != tal_op::eq && Op != tal_op::ne) return false;
+        if (x.word != y.word && (!is_finite(x.word, x.payload) || !is_finite(y.word, y.payload))) return false;
+    } else if (!is_finite(x.word, x.payload) || !is_finite(y.word, y.payload)) {
+        return false;
+    }
+    int64_t result = 0;
+    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul) {
+        const bool over = Op == tal_op::add   ? __builtin_add_overflow(x.payload, y.payload, &result)
+                          : Op == tal_op::sub ? __builtin_sub_overflow(x.payload, y.payload, &result)
+                                              : __builtin_mul_overflow(x.payload, y.payload, &result);
+        if (over) return false;
+    } else {
+        val answer;
+        if (!on_longs<Op>(x.payload, y.payload, answer) || answer.is(val::f64)) return false;
+        result = answer.bits();
+    }
+    if (!is_compare(Op) && !is_finite(kind, result)) return false;
+    out.word = kind;
+    out.payload = result;
+    return true;
+}
