@@ -33,7 +33,7 @@ bool needs_values(const aggregate& a) {
     case agg::min:
     case agg::max: return a.column->type == TAL_STR || a.column->type == TAL_SYM || a.column->type == TAL_GUID;
     case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
-    default: return a.op >= agg::med && !a.squares.items;
+    default: return a.op >= agg::med && !a.adds_products();
     }
 }
 
@@ -86,12 +86,18 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
         break;
     }
     default:
+        if (a.pairs.items) return void(plan.need(fold::pair, a.pairs.items, a.pairs.step));
         need(fold::whole);
         if (a.other) plan.need(fold::whole, a.other);
         for (const aggregate::product& p : {a.squares, a.other_squares, a.products}) {
             if (p.items) plan.need(sum_of_products(a), p.items, p.step);
         }
     }
+}
+
+// Whether the states tell it, as items that can be copied.
+bool has_plain_answer(const aggregate& a) {
+    return !needs_values(a) && (adds_up(a) || !a.column || (tal_is_vector(a.column) && a.column->type != TAL_STR));
 }
 
 // Whether its result takes more than its own states.
@@ -154,7 +160,9 @@ public:
         }
         case agg::sum:
         case agg::avg: return total(a);
-        default: return a.long_sums ? measured<int64_t>(a) : measured<wide_total>(a);
+        default:
+            if (a.pairs.items) return measured_pairs(a);
+            return a.long_sums ? measured<int64_t>(a) : measured<wide_total>(a);
         }
     }
 
@@ -217,6 +225,15 @@ private:
             return clean(measure_of(op, whole_sums{n[g], x[g], y[g], xx[g], yy[g], xy[g]}.total()));
         };
         return fill_at<type_row<TAL_F64>>(TAL_F64, value, n, x, y, xx, yy, xy);
+    }
+
+    ref measured_pairs(const aggregate& a) const {
+        const auto* sums = groups.states.of<pair_sums>(plan.find(fold::pair, a.pairs.items));
+        const auto value = [=, op = a.op](uint32_t g) {
+            const auto [n, x, y, xx, yy, xy] = sums[g];
+            return clean(measure_of(op, whole_sums{n, x, y, xx, yy, xy}.total()));
+        };
+        return fill_at<type_row<TAL_F64>>(TAL_F64, value, sums);
     }
 
     ref total_of(const std::vector<expression::term>& terms) const {
@@ -468,10 +485,19 @@ void add_products(expression* program, int64_t rows, aggregate* a, std::vector<r
     };
     const int x = a->step >= 0 ? a->step : program->column(a->column), y = a->other ? program->column(a->other) : x;
     if (x < 0 || y < 0) return;
+    a->long_sums = std::max(*far, *other_far) * std::max(*far, *other_far) * double(rows) < 0x1p62;
+    if (a->other && a->long_sums && std::max(*far, *other_far) < 0x1p31) {
+        const ref unit = tal_i64(pair_unit);
+        const int high = program->apply(tal_op::mul, x, program->constant(unit)),
+                  both = high < 0 ? high : program->apply(tal_op::add, high, y);
+        if (both >= 0 && program->type(both) == TAL_I64) {
+            kept->push_back(program->vector_of(both, 0));
+            if (!kept->back().failed()) return void(a->pairs = {kept->back(), both});
+        }
+    }
     const aggregate::product squares = product(x, x);
     if (a->other) a->other_squares = product(y, y), a->products = product(x, y);
     if (!a->other || (a->other_squares.items && a->products.items)) a->squares = squares;
-    a->long_sums = std::max(*far, *other_far) * std::max(*far, *other_far) * double(rows) < 0x1p62;
 }
 
 bool adds_up(const aggregate& a) {
@@ -506,6 +532,21 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     key_codes keys;
     found_groups groups;
     tal_err_t status = keys.open(key_columns, key_count, rows);
+    const item_source source(computed);
+    if (!status && order == group_order::keys && !scan && std::all_of(wanted, wanted + count, has_plain_answer)) {
+        const auto make = [&](const found_groups& some) {
+            const result_column results(plan, some, source, linear, nulls);
+            ref out = tal_list_new(key_count + count);
+            for (const ref& key : some.values) out = tal_list_append(std::move(out), key);
+            for (int k = 0; k < count; ++k) {
+                ref column = results.make(wanted[k], rows);
+                if (column.failed()) return column;
+                out = tal_list_push(std::move(out), std::move(column));
+            }
+            return out;
+        };
+        if (ref answer = answer_in_parts(keys, plan, rows, computed, make)) return answer;
+    }
     if (!status) status = find_groups(keys, key_count, order, plan, rows, computed, &groups, scan);
     if (status == TAL_ERR_TYPE || status == TAL_ERR_LIMIT) return std::nullopt; // keys that are no numbers
     if (status) return failure(status);
@@ -516,7 +557,6 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (column.failed()) return column;
         out = tal_list_push(std::move(out), std::move(column));
     }
-    const item_source source(computed);
     const result_column results(plan, groups, source, linear, nulls);
     row_groups numbers;
     std::vector<std::optional<ref>> made(static_cast<size_t>(count)); // from the values of the groups

@@ -48,6 +48,8 @@ struct aggregate {
     };
     product squares{}, other_squares{}, products{};
     bool long_sums = false; // longs hold the sums of these
+    product pairs{};        // in place of them, both numbers as one item (groups/folds.h)
+    bool adds_products() const { return squares.items || pairs.items; }
 };
 
 // Adds such steps for deviations, correlations and the like, if it can: `kept` has to live as long as the aggregate.

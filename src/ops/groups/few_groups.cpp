@@ -213,7 +213,11 @@ outcome grouping::by_table(found_groups* out) {
     if (out->state_of_row.failed() || !worker_of) return outcome::oom;
     outcome o = each_block([&](uint32_t worker, input_block& b) {
         own_groups& g = own[worker];
-        if (!g.states.capacity() && !g.table.open(keys.range(), rows.extent())) return outcome::oom;
+        if (!g.states.capacity()) { // room for all at once: each size that is outgrown would leave its pages behind
+            if (!g.table.open(keys.range(), rows.extent()) || !g.table.reserve(likely) ||
+                !open_own(g.states, likely + 1))
+                return outcome::oom;
+        }
         uint64_t code[block_rows];
         uint32_t scratch[block_rows], *const group = numbered ? tal_data<uint32_t>(out->state_of_row) + b.at : scratch;
         if (numbered) worker_of[b.at / block_rows] = uint16_t(worker);
@@ -222,28 +226,27 @@ outcome grouping::by_table(found_groups* out) {
         int64_t before = g.table.count();
         if (!g.table.numbers(code, b.rows.n, group)) return outcome::oom;
         int64_t count = g.table.count();
-        if (count > g.states.capacity()) {
-            bool room = g.states.capacity() ? g.states.grow(2 * count) : open_own(g.states, 2 * count);
-            if (!room) return outcome::oom;
-        }
+        if (count > g.states.capacity() && !g.states.grow(2 * count)) return outcome::oom;
         g.states.clear(before, count);
         g.states.update(group, b.items, b.places, b.rows.n, b.next);
         return outcome::ok;
     });
     if (o != outcome::ok) return o;
     code_table all;
-    int64_t most = 0;
-    for (uint32_t w = 0; w < workers; ++w) most += own[w].table.count();
-    if (!out->states.open(plan, most)) return outcome::oom;
-    out->states.clear(0, most);
     std::vector<buffer<uint32_t>> into(workers); // from the states of each to those of all
     for (uint32_t w = 0; w < workers; ++w) {
-        int64_t n = own[w].table.count();
+        const int64_t n = own[w].table.count();
         if (!n) continue;
         into[w] = buffer<uint32_t>(n);
         if (!into[w] || !all.numbers(own[w].table.codes(), n, into[w].get())) return outcome::oom;
+    }
+    if (!out->states.open(plan, all.count())) return outcome::oom;
+    out->states.clear(0, all.count());
+    for (uint32_t w = 0; w < workers; ++w) {
+        if (!into[w]) continue;
         own[w].states.unpack();
-        out->states.merge(own[w].states, into[w].get(), n);
+        out->states.merge(own[w].states, into[w].get(), own[w].table.count());
+        own[w] = {};
     }
     const bool ran =
         !numbered || workers == 1 || parallel_range(rows.extent(), [&](uint32_t, int64_t start, int64_t end) {

@@ -122,6 +122,23 @@ struct same_value {
     static void merge(state& s, const state& other) { s.merge(other); }
 };
 
+struct add_pair {
+    using state = pair_sums;
+    static constexpr state none() { return {}; }
+    static void add(state& s, int64_t both) {
+        const int64_t y = int32_t(both), x = (both - y) / pair_unit;
+        merge(s, {1, x, y, x * x, y * y, x * y});
+    }
+    static void total(state& s, const int64_t* items, int64_t n) {
+        state all = {};
+        for (int64_t i = 0; i < n; ++i) add(all, items[i]);
+        merge(s, all);
+    }
+    static void merge(state& s, const state& other) {
+        s = {s.n + other.n, s.x + other.x, s.y + other.y, s.xx + other.xx, s.yy + other.yy, s.xy + other.xy};
+    }
+};
+
 template <bool First>
 struct outer_place {
     using state = uint32_t;
@@ -179,6 +196,7 @@ fold_plan::step choose_step(fold what, int input, const tal_t* column) {
     case fold::rows: return make_step<count_rows<int64_t>, char>(what, input); // an item that nobody reads
     case fold::first: return make_step<outer_place<true>, uint32_t>(what, input);
     case fold::last: return make_step<outer_place<false>, uint32_t>(what, input);
+    case fold::pair: return make_step<add_pair, int64_t>(what, input);
     case fold::same:
         return with_key_items(column, [&]<class T>(type_tag<T>) -> fold_plan::step {
             if constexpr (T::cls == type_class::guid) return {};

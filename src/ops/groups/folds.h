@@ -31,6 +31,7 @@ enum class fold : uint8_t {
     first, // the smallest and the largest place of a row
     last,
     same, // whether all have one value, and which
+    pair, // whole numbers that were joined to one, and all sums that their moments follow from
 };
 
 // Rows that follow each other would wait for one state, so they can take turns among several.
@@ -58,6 +59,12 @@ struct same_word {
         if constexpr (is_short) return typename T::item(word ^ top_bit);
         else return key_item<T>(word);
     }
+};
+
+// Two numbers of 32 bits as `first * pair_unit + second`.
+constexpr int64_t pair_unit = int64_t{1} << 32;
+struct pair_sums {
+    int64_t n = 0, x = 0, y = 0, xx = 0, yy = 0, xy = 0;
 };
 
 // What a set of aggregates needs: each column once, each fold of it once.

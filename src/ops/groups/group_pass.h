@@ -6,6 +6,7 @@
 //   few groups         each worker has states of its own, which are merged at the end (few_groups.cpp)
 //   many groups        rows are dealt out by their codes first, so that the states of one part fit into the cache
 //                      (many_groups.cpp)
+//   nearly as many     parts are put in order, and each makes its part of the answer (single_rows.cpp)
 //
 // For the first and the last row of each group, rows bring along their places among all that are looked at. Where there
 // are few groups, they are looked for afterwards, from that end on, which is mostly done soon.
@@ -28,6 +29,7 @@ constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
 class first_codes;
+class ordered_codes;
 
 class grouping {
 public:
@@ -49,6 +51,9 @@ public:
     }
 
     outcome run(found_groups* out);
+    // Whether nearly all rows are groups of their own, and in no order yet.
+    bool have_few_rows() const;
+    outcome in_order(const answer_maker& make, ref* answer);
     const uint32_t* first_places(const fold_states& states) const {
         return states.of<uint32_t>(plan.find(fold::first, nullptr));
     }
@@ -67,7 +72,7 @@ private:
         int64_t rows = 0, all = 0, in_looks = 0; // the last: as many as there are in each, added up
     };
     met_codes look_at_codes() const;
-    bool has_few_codes() const;
+    bool has_few_codes();
     bool stay_near() const;
     bool are_met_soon() const;
     void must_tell_occupied() { plan.counted |= !wants_places || plan.find(fold::first, nullptr) < 0; }
@@ -190,13 +195,16 @@ private:
     struct part_groups;
     int64_t expected_groups() const;
     int64_t extent_at_once(int64_t code_bytes, int64_t bytes_of_states) const;
-    template <class Code, class Part>
-    outcome deal(dealt<Code>* out, int64_t from, int64_t to, Part&& part_of, int64_t most = INT64_MAX,
+    template <class Code, class Find>
+    outcome deal(dealt<Code>* out, int64_t from, int64_t to, const Find& find, int64_t most = INT64_MAX,
                  first_codes* listed = nullptr);
+    template <class Part>
+    auto parts_by(Part part_of) const;
     template <class F>
     static outcome each_part(int64_t parts, F&& f);
     by_size choose_borders(int64_t parts, buffer<uint16_t>& part) const;
     bool are_spread(const by_size& part_of, int64_t parts) const;
+    outcome in_order(const ordered_codes& codes, const answer_maker& make, ref* answer);
     template <class Part>
     outcome by_table_in_parts(found_groups* out, int64_t parts, int64_t groups, Part&& part_of, int64_t most);
     static bool sort_codes(const code_table& table, uint64_t* code, uint32_t* place);
@@ -213,4 +221,5 @@ private:
     std::vector<int> wanted;          // all the steps in there, which `program` has to work out for a block
     std::vector<expression_run> runs;
     read_ahead ahead;
+    int64_t likely = 0; // groups, where few were met
 };

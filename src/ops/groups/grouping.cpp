@@ -86,9 +86,10 @@ grouping::met_codes grouping::look_at_codes() const {
 
 // Whether a worker's own table would stay small. Codes that come in runs are few in each look, yet the next look
 // has others.
-bool grouping::has_few_codes() const {
+bool grouping::has_few_codes() {
     if (rows.extent() < 32 * block_rows) return true;
     const met_codes met = look_at_codes();
+    likely = met.all + met.all / 8;
     if (met.all > met.in_looks / 2)
         return met.all * (rows.extent() / std::max<int64_t>(met.rows, 1)) < int64_t(few_groups);
     return met.all <= met.rows / 2;

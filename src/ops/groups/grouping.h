@@ -1,6 +1,7 @@
 // Finds the groups of rows that agree in their keys, and folds the rows into a state for each group.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include "ops/groups/folds.h"
@@ -24,9 +25,16 @@ struct found_groups {
     int64_t rows(int64_t group) const { return states.of<int64_t>(0)[state[group]]; }
 };
 
-// Of many rows so much is copied at a time, or as much as there are states. Less in tests.
-extern int64_t bytes_dealt_at_once;
+// Of many rows each thread copies so much at a time, or all together as much as there are states. Less in tests.
+extern int64_t bytes_dealt_by_thread;
 
 // TAL_ERR_TYPE stands for what another way has to do. A `scan` tests the rows on the way, unless the plan asks for places.
 tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const fold_plan& plan, const row_set& rows,
                       const expression* computed, found_groups* out, row_scan* scan = nullptr);
+
+// A list of columns for some of the groups, plain vectors that are as long as there are groups. On any thread.
+using answer_maker = std::function<ref(const found_groups& some)>;
+// Where nearly all rows are groups of their own, the answer is as large as the table, and states of all groups beside it
+// would be too much: so it is made part after part, by ascending keys. Null where another way is better.
+ref answer_in_parts(const key_codes& keys, const fold_plan& plan, const row_set& rows, const expression* computed,
+                    const answer_maker& make);

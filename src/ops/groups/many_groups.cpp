@@ -3,66 +3,16 @@
 // stay where they are.
 #include <bit>
 #include <cstring>
-#include <memory>
 #include <numeric>
-#include <utility>
 
 #include "mem/limits.h"
 #include "mem/pages.h"
-#include "ops/groups/first_codes.h"
-#include "ops/groups/group_pass.h"
+#include "ops/groups/dealing.h"
 #include "ops/order/radix.h"
 
-int64_t bytes_dealt_at_once = int64_t{80} << 20;
+int64_t bytes_dealt_by_thread = int64_t{10} << 20;
 
 static constexpr int64_t bytes_of_entry = 24; // in a table: code, state, place
-
-// Some rows, dealt out to parts: part p lies in start[p] ... start[p + 1] - 1 of every lane: codes, places if the folds
-// look at them, and inputs.
-template <class Code>
-struct grouping::dealt {
-    dealt(int64_t n, const fold_plan& plan, bool places) : parts(n), start(n + 1), with_places(places) {
-        lanes.push_back({sizeof(Code), {}});
-        if (places) lanes.push_back({sizeof(uint32_t), {}});
-        for (const tal_t* x : plan.inputs) lanes.push_back({tal_width(x), {}});
-    }
-
-    struct lane {
-        int64_t width;
-        buffer<char> items;
-    };
-    const int64_t parts;
-    buffer<int64_t> start;
-    std::vector<lane> lanes;
-    const bool with_places;
-    int64_t room = 0;
-
-    bool make_room(int64_t rows) {
-        if (rows <= room) return true;
-        const bool made = std::ranges::all_of(lanes, [&](lane& l) { return l.items.resize(rows * l.width); });
-        room = made ? rows : 0;
-        return made;
-    }
-
-    int64_t rows_of(int64_t part) const { return start[part + 1] - start[part]; }
-    Code* codes_at(int64_t i) const { return reinterpret_cast<Code*>(lanes[0].items.get()) + i; }
-    const uint32_t* places_at(int64_t i) const {
-        return with_places ? reinterpret_cast<const uint32_t*>(lanes[1].items.get()) + i : nullptr;
-    }
-    void at(int64_t i, const void** inputs) const {
-        for (size_t k = size_t(1 + with_places); k < lanes.size(); ++k)
-            *inputs++ = lanes[k].items.get() + i * lanes[k].width;
-    }
-};
-
-template <class Item>
-static void put_rows(const Item* from, const uint32_t* place, int64_t n, Item* to) {
-    for (int64_t i = 0; i < n; ++i) {
-        Item* const at = to + place[i];
-        *at = from[i];
-        fetch_to_write(at + 64 / sizeof(Item)); // where this part goes on soon
-    }
-}
 
 // How much of the extent to deal out at a time. Each time all states are fetched, so the rows are to be more than those,
 // as long as there is memory.
@@ -70,98 +20,16 @@ int64_t grouping::extent_at_once(int64_t code_bytes, int64_t bytes_of_states) co
     int64_t row_bytes = code_bytes + (wants_places ? int64_t(sizeof(uint32_t)) : 0);
     for (const tal_t* x : plan.inputs) row_bytes += tal_width(x);
     const int64_t extent = rows.extent(), n = order == group_order::rows ? extent : rows.count();
-    int64_t bytes = std::max(bytes_dealt_at_once, bytes_of_states);
-    if (n * row_bytes > bytes_dealt_at_once) {
+    // Threads wait for each other each time; one alone does not.
+    const int64_t threads = tal_pool_threads(), usual = bytes_dealt_by_thread * threads / (threads == 1 ? 2 : 1);
+    int64_t bytes = std::max(usual, bytes_of_states);
+    if (n * row_bytes > usual) {
         // Each row may also bring a group, and its columns may have to be expanded.
         const double share = double(row_bytes) / double(2 * row_bytes + plan.state_bytes + bytes_of_entry);
-        bytes = std::clamp(int64_t(double(tal_available_memory() / 2) * share), bytes_dealt_at_once / 8, bytes);
+        bytes = std::clamp(int64_t(double(tal_available_memory() / 2) * share), usual / 8, bytes);
     }
     const int64_t times = n * row_bytes / bytes + 1;
     return (extent / times / tal_task_items + 1) * tal_task_items;
-}
-
-// The rows from `from` to before `to` in the extent. `unordered` when a part has more than `most` of them. Where codes are
-// places, `listed` receives them in the order of their first rows.
-template <class Code, class Part>
-outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, Part&& part_of, int64_t most, first_codes* listed) {
-    // Each task counts its rows by part, and then knows where to put them.
-    const int64_t parts = out->parts, some = (to - from) / (8 * tal_pool_threads()) / tal_task_items * tal_task_items,
-                  chunk = std::max(some, 8 * tal_task_items), chunks = (to - from + chunk - 1) / chunk,
-                  counts = parts + 16; // threads that count in one line of the cache would wait for each other
-    buffer<int64_t> place = buffer<int64_t>::zeroed(chunks * counts);
-    if (!place || !out->start) return outcome::oom;
-    std::atomic<outcome> result = outcome::ok;
-    const auto count_chunks = [&](int64_t first, int64_t last, code_list* codes) {
-        int64_t scratch[block_rows];
-        Code code[block_rows];
-        for (int64_t c = first; c < last; ++c) {
-            const auto part = part_of; // what a closure refers to would be read again for every row
-            int64_t* count = &place[c * counts];
-            for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
-                row_block b = rows.block(at, end, scratch);
-                if (!keys.codes(b, code)) return result.store(outcome::outside, std::memory_order_relaxed);
-                for (int64_t i = 0; i < b.n; ++i) ++count[part(code[i])];
-                if constexpr (std::is_same_v<Code, uint32_t>) {
-                    if (codes) codes->add(code, b.n);
-                }
-            }
-        }
-    };
-    tal_err_t status;
-    if (listed) { // in the memory where the codes will lie
-        if (!out->make_room(to - from)) return outcome::oom;
-        auto* const room = reinterpret_cast<uint32_t*>(out->codes_at(0));
-        status = listed->add(chunks, chunk, room, count_chunks);
-    } else {
-        const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) { count_chunks(c, c + 1, nullptr); });
-        status = ran ? TAL_OK : TAL_ERR_CANCEL;
-    }
-    if (status) return status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
-    if (result != outcome::ok) return result;
-    int64_t sum = 0;
-    for (int64_t p = 0; p < parts; ++p) {
-        out->start[p] = sum;
-        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * counts + p], sum);
-        if (sum - out->start[p] > most) return outcome::unordered;
-    }
-    out->start[parts] = sum;
-    if (!out->make_room(sum)) return outcome::oom;
-    const bool ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
-        const auto part = part_of;
-        int64_t* next = &place[c * counts];
-        input_block b;
-        Code code[block_rows];
-        uint32_t to_place[block_rows];
-        for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
-            begin(b, at, end);
-            if (!read(worker, b)) return result.store(outcome::oom, std::memory_order_relaxed);
-            int64_t m = b.rows.n;
-            keys.codes(b.rows, code);
-            for (int64_t i = 0; i < m; ++i) to_place[i] = uint32_t(next[part(code[i])]++);
-            auto lane = out->lanes.begin();
-            const auto put = [&](const void* of_rows) {
-                with_width(uint32_t(lane->width), [&]<class Item>(type_tag<Item>) {
-                    put_rows(static_cast<const Item*>(of_rows), to_place, m,
-                             reinterpret_cast<Item*>(lane->items.get()));
-                });
-                ++lane;
-            };
-            put(code);
-            if (wants_places) put(b.places);
-            for (int k = 0; k < plan.input_count(); ++k) put(b.items[k]);
-        }
-    });
-    return ran ? result.load() : outcome::cancel;
-}
-
-// Runs f(part) for each; it answers whether there was memory.
-template <class F>
-outcome grouping::each_part(int64_t parts, F&& f) {
-    std::atomic<bool> oom = false;
-    bool ran = parallel_each(parts, [&](uint32_t, int64_t p) {
-        if (!f(p)) oom = true;
-    });
-    return !ran ? outcome::cancel : oom ? outcome::oom : outcome::ok;
 }
 
 namespace {
@@ -210,8 +78,8 @@ outcome grouping::by_code_in_parts(found_groups* out) {
         dealt<uint32_t> some(part_of.parts(), plan, wants_places);
         const int64_t at_once = extent_at_once(sizeof(uint32_t), range * plan.state_bytes);
         for (int64_t from = 0; from < extent; from += at_once) {
-            outcome o =
-                deal(&some, from, std::min(extent, from + at_once), part_of, INT64_MAX, by_rows ? &listed : nullptr);
+            outcome o = deal(&some, from, std::min(extent, from + at_once), parts_by(part_of), INT64_MAX,
+                             by_rows ? &listed : nullptr);
             if (o != outcome::ok) return o;
             o = each_part(some.parts, [&](int64_t p) {
                 part_of.each_stretch(p, [&](int64_t start, int64_t end) {
@@ -314,7 +182,7 @@ outcome grouping::by_table_in_parts(found_groups* out, int64_t parts, int64_t gr
     for (int64_t from = 0, to; from < extent; from = to) {
         const int64_t bytes = std::max(groups, count.load()) * (plan.state_bytes + bytes_of_entry);
         to = std::min(extent, from + extent_at_once(sizeof(uint64_t), bytes));
-        outcome o = deal(&some, from, to, part_of, from ? INT64_MAX : most);
+        outcome o = deal(&some, from, to, parts_by(part_of), from ? INT64_MAX : most);
         if (o != outcome::ok) return o;
         const int64_t room = count + some.start[parts]; // as each row may have a group of its own
         fold_states& states = out->states;

@@ -29,7 +29,7 @@ public:
         return bool(slot);
     }
 
-    bool reserve(int64_t n) { return n == 0 || grow(n); }
+    bool reserve(int64_t n) { return n == 0 || (direct ? grow_codes(n / 2) : grow(n)); }
 
     // The numbers of n codes; false without memory.
     bool numbers(const uint64_t* words, int64_t n, uint32_t* out) {

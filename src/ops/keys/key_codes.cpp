@@ -164,7 +164,11 @@ tal_err_t key_codes::fit(bool look_at_all) {
         if (i < count - 1 && d.beyond && d.range >= 512) d.range += 8;
         d.stride = std::max<uint64_t>(uint64_t(product), 1); // above 64 bits only a digit that is always 0 has room
         const bool beyond = __builtin_mul_overflow(product, d.range ? wide(d.range) : wide(1) << 64, &product);
-        if (beyond || product > wide(1) << 64) return guess ? fit(true) : TAL_ERR_TYPE;
+        if (beyond || product > wide(1) << 64) {
+            double met = 1;
+            for (const digit& each : std::span(digits, size_t(count))) met *= each.met;
+            return guess && met < 0x1.1p64 ? fit(true) : TAL_ERR_TYPE; // all rows can only have more
+        }
     }
     all = uint64_t(product);
     return TAL_OK;
@@ -227,9 +231,11 @@ tal_err_t key_codes::fit(digit& d, bool guess, bool may_step) const {
     if (all_rows.low > all_rows.high) all_rows = {1, 1}; // no value at all
     uint64_t span = all_rows.high - all_rows.low;
     d.beyond = 0;
+    d.met = double(span) + 1;
     d.step = may_step && span >= worth_steps && extent >= worth_steps ? step_from(d, all_rows.low) : 1;
     if (d.step > 1 && span / d.step < ~uint64_t{0} / d.step / 8) {
         span /= d.step;
+        d.met = double(span) + 1;
         const uint64_t margin = guess && span >= sampled_blocks * block_rows / 64 ? span / 16 : 0;
         d.base = all_rows.low - std::min(margin, (all_rows.low - 1) / d.step) * d.step;
         span += 2 * margin;

@@ -73,6 +73,7 @@ private:
         uint64_t range; // 0: 64 bits
         uint64_t stride;
         uint64_t beyond; // bits that no digit within a guessed range has
+        double met;      // at least so large is the range
         bool nulls;
         uint64_t step = 1;
         uint64_t inverse = 1; // of the step's odd factor, modulo 2^64

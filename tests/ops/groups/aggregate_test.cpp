@@ -5,6 +5,7 @@
 
 #include <map>
 #include <random>
+#include <tuple>
 
 #include "ops/groups/group_parts.h"
 #include "ops/groups/grouping.h"
@@ -25,13 +26,13 @@ class aggregates : public testing::TestWithParam<shape> {
 protected:
     void SetUp() override {
         tal_pool_init(3);
-        bytes_dealt_at_once = 1 << 20;
+        bytes_dealt_by_thread = 1 << 18;
     }
     void TearDown() override {
         tal_pool_destroy();
-        bytes_dealt_at_once = usual;
+        bytes_dealt_by_thread = usual;
     }
-    const int64_t usual = bytes_dealt_at_once;
+    const int64_t usual = bytes_dealt_by_thread;
 };
 
 struct expected {
@@ -165,6 +166,66 @@ TEST(aggregate, groups_by_keys_of_any_width) {
     tal_pool_destroy();
 }
 
+// Nearly every row is a group of its own: the answer is made part after part, in the order of symbols' texts. The codes have
+// few bits, more than 64, and too many in the last case.
+TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
+    constexpr int64_t rows = 300'000;
+    std::vector<int64_t> ids;
+    for (int k = 0; k < 300; ++k) ids.push_back(tal_sym_intern("s" + std::to_string(k * 7919 % 1009)));
+    for (const auto& [range, factor] : {std::pair{uint64_t{5000}, int64_t{1}},
+                                        {uint64_t{1} << 48, int64_t{1}},
+                                        {uint64_t{1} << 40, int64_t{1} << 22}}) {
+        std::mt19937_64 random(7);
+        ref a = tal_column_new(TAL_SYM, rows), b = tal_vec_of_len(TAL_I32, rows), c = tal_vec_of_len(TAL_I64, rows),
+            value = tal_vec_of_len(TAL_F64, rows), name = tal_column_new(TAL_SYM, rows);
+        struct group {
+            int64_t count = 0, first = 0;
+            double sum = 0;
+        };
+        std::map<std::tuple<std::string_view, int32_t, int64_t>, group> want;
+        auto bits = buffer<uint64_t>::zeroed(rows / 64 + 1);
+        for (int64_t i = 0; i < rows; ++i) {
+            const int64_t id = ids[random() % ids.size()], y = int64_t(random() % 500) - 100,
+                          z = int64_t(random() % range) * factor;
+            const std::tuple key{tal_sym_text(id), y == 9 ? INT32_MIN : int32_t(y), z % 13 ? z : INT64_MIN};
+            tal_data<uint32_t>(a)[i] = uint32_t(id);
+            tal_data<int32_t>(b)[i] = std::get<1>(key);
+            tal_data<int64_t>(c)[i] = std::get<2>(key);
+            tal_data<double>(value)[i] = double(i % 1000);
+            tal_data<uint32_t>(name)[i] = uint32_t(ids[size_t(i) % ids.size()]);
+            if (i % 5 == 0) continue;
+            bits[i / 64] |= uint64_t{1} << (i % 64);
+            group& g = want[key];
+            if (!g.count++) g.first = i;
+            g.sum += double(i % 1000);
+        }
+        tal_vec_mark_nulls(b);
+        tal_vec_mark_nulls(c);
+        const row_set some = row_set::bits(std::move(bits), rows);
+        tal_t* keys[] = {a, b, c};
+        const aggregate wanted[] = {{agg::sum, value}, {agg::count, nullptr}, {agg::first, name}};
+        for (const int workers : {0, 3}) {
+            tal_pool_init(uint32_t(workers));
+            const ref got = aggregate_by(keys, 3, wanted, 3, some).value();
+            tal_pool_destroy();
+            ASSERT_EQ(got->len, 6);
+            ASSERT_EQ(tal_items(got)[0]->len, int64_t(want.size()));
+            EXPECT_TRUE(tal_may_have_nulls(tal_items(got)[1]) && tal_may_have_nulls(tal_items(got)[2]));
+            int64_t at = 0;
+            for (const auto& [key, g] : want) {
+                const std::tuple found{tal_sym_text(tal_sym_at(tal_items(got)[0], at)),
+                                       tal_data<int32_t>(tal_items(got)[1])[at],
+                                       tal_data<int64_t>(tal_items(got)[2])[at]};
+                ASSERT_EQ(found, key) << at;
+                ASSERT_EQ(tal_data<double>(tal_items(got)[3])[at], g.sum) << at;
+                ASSERT_EQ(tal_data<int64_t>(tal_items(got)[4])[at], g.count) << at;
+                ASSERT_EQ(tal_sym_at(tal_items(got)[5], at), tal_sym_at(name, g.first)) << at;
+                ++at;
+            }
+        }
+    }
+}
+
 TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
     ref key = longs({1, 2, 1, 1, 2, 1}), value = longs({5, 4, 9, INT64_MIN, 2, 9});
     tal_t* keys[] = {key};
@@ -195,7 +256,7 @@ TEST(aggregate, without_keys_is_of_all_rows) {
 // A few, many with small codes, and many whose codes are far apart.
 TEST(aggregate, takes_memory_for_groups_not_for_rows) {
     constexpr int64_t rows = 8'000'000;
-    const int64_t bytes = std::exchange(bytes_dealt_at_once, 1 << 20);
+    const int64_t bytes = std::exchange(bytes_dealt_by_thread, 1 << 18);
     tal_pool_init(3);
     for (const auto& [groups, factor] : {std::pair{10, int64_t{1}}, {40'000, int64_t{1}}, {40'000, int64_t{1} << 40}}) {
         ref key = tal_vec_of_len(TAL_I64, rows), value = tal_vec_of_len(TAL_I64, rows);
@@ -215,7 +276,7 @@ TEST(aggregate, takes_memory_for_groups_not_for_rows) {
         ASSERT_EQ(tal_items(got)[0]->len, groups);
     }
     tal_pool_destroy();
-    bytes_dealt_at_once = bytes;
+    bytes_dealt_by_thread = bytes;
 }
 
 // One key has few groups, two have many that are far apart; each way of dealing the rows out answers the same.

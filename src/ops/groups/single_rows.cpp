@@ -1,0 +1,281 @@
+// Nearly as many groups as rows. Their answer is as large as the table, and as little as can be lies beside it: rows are
+// dealt out by the order of their keys, each part is put in order where it lies, and then the parts become the answer one
+// after the other. What was dealt out goes as the answer grows:
+//
+//     dealt    | 3 1 2 | 6 4 5 4 | ...    keys, and what the folds read of their rows
+//     ordered  | 1 2 3 | 4 4 5 6 | ...    each part in the cache; now the number of groups is known
+//     answer   | 1 2 3 | 4 5 6 | ...      keys and results
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <numeric>
+
+#include "mem/pages.h"
+#include "ops/groups/dealing.h"
+#include "ops/groups/ordered_codes.h"
+#include "ops/order/radix.h"
+
+namespace {
+
+constexpr int64_t least_rows = 1 << 17;
+constexpr int64_t groups_at_once = 4096; // whose states and answers stay in the cache
+constexpr int step_bits = 14;
+
+// Parts of the codes in ascending order, which have equally many of some rows that were looked at. The highest bits lead to
+// the few parts that a code can be in, mostly one.
+class code_parts {
+public:
+    // The codes' highest 64 bits, in ascending order; beneath there are some more.
+    bool open(const std::vector<uint64_t>& seen, int64_t parts, int bits) {
+        beneath = std::max(0, bits - 64);
+        shift = std::max(0, bits - beneath - step_bits);
+        const int64_t steps = int64_t{1} << std::min(bits, step_bits);
+        border = buffer<uint64_t>(parts + (int64_t{1} << beneath));
+        step = buffer<uint16_t>(steps + 1);
+        if (!border || !step) return false;
+        border[0] = 0;
+        const auto add = [&](uint64_t word) {
+            if (border[count - 1] < word) border[count++] = word;
+        };
+        // The codes of one part differ by less than 2^64.
+        uint64_t farthest = 1;
+        for (int64_t p = 1; p < parts; ++p) {
+            const uint64_t word = seen[seen.size() * size_t(p) / size_t(parts)];
+            for (; beneath && farthest < uint64_t{1} << beneath && farthest << (64 - beneath) <= word; ++farthest)
+                add(farthest << (64 - beneath));
+            add(word);
+        }
+        for (; beneath && farthest < uint64_t{1} << beneath; ++farthest) add(farthest << (64 - beneath));
+        for (int64_t s = 0, part = 0; s <= steps; ++s) {
+            while (part + 1 < count && (s == steps || border[part + 1] <= uint64_t(s) << shift)) ++part;
+            step[s] = uint16_t(part);
+        }
+        return true;
+    }
+    int64_t size() const { return count; }
+    uint64_t top(uint64_t low, uint8_t high) const {
+        return beneath ? low >> beneath | uint64_t{high} << (64 - beneath) : low;
+    }
+    void find(const uint64_t* low, const uint8_t* high, int64_t n, uint32_t* part) const {
+        const uint16_t* const at = step.get();
+        const uint64_t* const borders = border.get();
+        for (int64_t i = 0; i < n; ++i) {
+            const uint64_t word = top(low[i], beneath ? high[i] : 0), s = word >> shift;
+            const uint32_t first = at[s], last = at[s + 1];
+            part[i] = first;
+            if (first != last)
+                part[i] = uint32_t(std::upper_bound(borders + first + 1, borders + last + 1, word) - borders) - 1;
+        }
+    }
+    // Where a part begins: the lower 64 bits, and those above.
+    uint64_t low(int64_t part) const { return border[part] << beneath; }
+    uint8_t high(int64_t part) const { return beneath ? uint8_t(border[part] >> (64 - beneath)) : 0; }
+
+private:
+    buffer<uint64_t> border; // by part: where it begins, without the bits beneath
+    buffer<uint16_t> step;   // by the highest bits: the part of the first such code
+    int64_t count = 1;
+    int beneath = 0, shift = 0;
+};
+
+// The places of n codes in ascending order from `base` on; equal ones keep theirs.
+bool order_of(const uint64_t* code, int64_t n, uint64_t base, uint32_t* place) {
+    buffer<uint64_t> word(n), other(n);
+    if (!word || !other) return false;
+    uint64_t low = ~uint64_t{0}, high = 0;
+    for (int64_t i = 0; i < n; ++i) low = std::min(low, code[i] - base), high = std::max(high, code[i] - base);
+    const uint64_t first = base + low;
+    const int number_bits = int(std::bit_width(uint64_t(n - 1))), code_bits = int(std::bit_width(high - low)),
+              dropped = std::max(0, number_bits + code_bits - 64);
+    for (int64_t i = 0; i < n; ++i) word[i] = (code[i] - first) >> dropped << number_bits | uint64_t(i);
+    radix_sort_here(word.get(), other.get(), n, number_bits, number_bits + code_bits - dropped);
+    const uint64_t mask = (uint64_t{1} << number_bits) - 1;
+    for (int64_t i = 0; i < n; ++i) place[i] = uint32_t(word[i] & mask);
+    for (int64_t start = 0, end; dropped && start < n; start = end) { // which agree in all bits that had room
+        for (end = start + 1; end < n && word[end] >> number_bits == word[start] >> number_bits;) ++end;
+        if (end - start == 1) continue;
+        std::sort(place + start, place + end, [=](uint32_t a, uint32_t b) {
+            return code[a] != code[b] ? code[a] - first < code[b] - first : a < b;
+        });
+    }
+    return true;
+}
+
+// Gives back what lies in whole large pages between them.
+void give_back(const buffer<char>& items, int64_t from, int64_t to) {
+    constexpr uintptr_t page = uintptr_t{1} << 21;
+    const auto start = (reinterpret_cast<uintptr_t>(items.get()) + uintptr_t(from) + page - 1) & -page,
+               end = (reinterpret_cast<uintptr_t>(items.get()) + uintptr_t(to)) & -page;
+    if (start < end) tal_vm_release(reinterpret_cast<void*>(start), end - start);
+}
+
+} // namespace
+
+bool grouping::have_few_rows() const {
+    const int64_t n = rows.extent();
+    if (n < least_rows || n >= int64_t(UINT32_MAX) || keys.none()) return false;
+    if (keys.range() && keys.range() <= 4 * uint64_t(n)) return false; // codes are places
+    return expected_groups() > rows.count() / 4 && !seem_to_ascend();
+}
+
+outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make, ref* answer) {
+    const int64_t extent = rows.extent(), wanted = std::clamp<int64_t>(rows.count() >> 13, 16, 2048);
+    std::vector<uint64_t> seen;
+    const int beneath = std::max(0, codes.bits() - 64);
+    for (int64_t k = 0, looks = 64; k < looks; ++k) {
+        int64_t scratch[block_rows], at = extent / looks * k / 64 * 64;
+        uint64_t low[block_rows];
+        uint8_t high[block_rows];
+        const row_block b = rows.block(at, std::min(extent, at + block_rows / 2), scratch);
+        if (!codes.codes(b, low, high)) return outcome::outside;
+        for (int64_t i = 0; i < b.n; ++i)
+            seen.push_back(beneath ? low[i] >> beneath | uint64_t{high[i]} << (64 - beneath) : low[i]);
+    }
+    if (seen.empty()) return outcome::unordered;
+    std::ranges::sort(seen);
+    code_parts by;
+    if (!by.open(seen, wanted, codes.bits())) return outcome::oom;
+    const auto find = [&](const row_block& b, uint64_t* low, uint32_t* part) {
+        uint8_t high[block_rows];
+        if (!codes.codes(b, low, high)) return false;
+        by.find(low, high, b.n, part);
+        return true;
+    };
+    const int64_t parts = by.size();
+    dealt<uint64_t> some(parts, plan, wants_places);
+    outcome o = deal(&some, 0, extent, find, 8 * (rows.count() / wanted) + tal_task_items);
+    if (o != outcome::ok) return o;
+
+    buffer<int64_t> place(parts + 1); // of each part's groups
+    if (!place) return outcome::oom;
+    o = each_part(parts, [&](int64_t p) {
+        const int64_t start = some.start[p], n = some.rows_of(p);
+        buffer<uint32_t> from(n);
+        place[p] = 0;
+        if (!from || !n) return !n;
+        if (!order_of(some.codes_at(start), n, by.low(p), from.get())) return false;
+        for (auto& lane : some.lanes) {
+            buffer<char> old(n * lane.width);
+            if (!old) return false;
+            char* const here = lane.items.get() + start * lane.width;
+            memcpy(old.get(), here, size_t(n * lane.width));
+            with_width(uint32_t(lane.width), [&]<class Item>(type_tag<Item>) {
+                for (int64_t i = 0; i < n; ++i)
+                    reinterpret_cast<Item*>(here)[i] = reinterpret_cast<const Item*>(old.get())[from[i]];
+            });
+        }
+        const uint64_t* const code = some.codes_at(start);
+        int64_t groups = 1;
+        for (int64_t i = 1; i < n; ++i) groups += code[i] != code[i - 1];
+        place[p] = groups;
+        return true;
+    });
+    if (o != outcome::ok) return o;
+    int64_t count = 0;
+    for (int64_t p = 0; p < parts; ++p) count += std::exchange(place[p], count);
+    place[parts] = count;
+
+    const auto columns_of = [&](found_groups& g, const uint64_t* low, const uint8_t* high) -> ref {
+        for (int k = 0; k < codes.columns(); ++k) {
+            g.values.push_back(codes.decode(k, low, high, g.count));
+            if (g.values.back().failed()) return g.values.back().share();
+        }
+        return make(g);
+    };
+    found_groups none;
+    none.state = buffer<uint32_t>(0);
+    if (!none.states.open(plan, 0)) return outcome::oom;
+    const ref empty = columns_of(none, nullptr, nullptr);
+    if (empty.failed()) return outcome::oom;
+    ref out = tal_list_new(empty->len);
+    for (int64_t k = 0; k < empty->len && !out.failed(); ++k)
+        out = tal_list_push(std::move(out), tal_vec_like(tal_items(empty)[k], count));
+    if (out.failed()) return outcome::oom;
+
+    std::atomic<uint64_t> with_nulls = 0; // a bit for each column
+    const auto answer_part = [&](int64_t p) {
+        found_groups g;
+        g.state = buffer<uint32_t>(groups_at_once);
+        if (!g.state || !g.states.open(plan, groups_at_once)) return false;
+        std::iota(g.state.get(), g.state.get() + groups_at_once, 0);
+        int64_t to = place[p];
+        buffer<uint64_t> first(groups_at_once); // of each group: its code
+        buffer<uint8_t> high(groups_at_once);
+        if (!first || !high) return false;
+        for (int64_t at = some.start[p], end = some.start[p + 1]; at < end;) {
+            const uint64_t* const code = some.codes_at(0);
+            g.count = 0;
+            g.states.clear(0, groups_at_once);
+            while (at < end) {
+                uint32_t group[block_rows];
+                int64_t n = 0;
+                for (const int64_t most = std::min(block_rows, end - at); n < most; ++n) {
+                    const uint64_t mine = code[at + n];
+                    if (!g.count || mine != first[g.count - 1]) {
+                        if (g.count == groups_at_once) break;
+                        first[g.count++] = mine;
+                    }
+                    group[n] = uint32_t(g.count - 1);
+                }
+                if (!n) break;
+                const void* items[fold_plan::most_inputs];
+                some.at(at, items);
+                g.states.update(group, items, some.places_at(at), n);
+                at += n;
+            }
+            g.values.clear();
+            for (int64_t i = 0; i < g.count; ++i) high[i] = uint8_t(by.high(p) + (first[i] < by.low(p)));
+            const ref made = columns_of(g, first.get(), high.get());
+            if (made.failed()) return false;
+            uint64_t nulls = 0;
+            for (int64_t k = 0; k < made->len; ++k) {
+                const tal_t *const column = tal_items(made)[k], *const all_of_it = tal_items(out)[k];
+                const int64_t width = tal_width(column);
+                memcpy(tal_data<char>(all_of_it) + to * width, tal_data<char>(column), size_t(g.count * width));
+                if (column->type != TAL_SYM && tal_may_have_nulls(column)) nulls |= uint64_t{1} << k;
+            }
+            if (nulls) with_nulls |= nulls;
+            to += g.count;
+        }
+        return true;
+    };
+    const int64_t rounds = std::clamp<int64_t>(count >> 19, 1, 16);
+    for (int64_t r = 0, from = 0, to; r < rounds; ++r, from = to) {
+        to = parts * (r + 1) / rounds;
+        o = each_part(to - from, [&](int64_t p) { return answer_part(from + p); });
+        if (o != outcome::ok) return o;
+        for (const auto& lane : some.lanes)
+            give_back(lane.items, some.start[from] * lane.width, some.start[to] * lane.width);
+    }
+    for (int64_t k = 0; k < out->len; ++k) {
+        if (with_nulls >> k & 1) tal_items(out)[k]->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+    *answer = std::move(out);
+    return outcome::ok;
+}
+
+outcome grouping::in_order(const answer_maker& make, ref* answer) {
+    ordered_codes codes;
+    wants_places = plan.places;
+    tal_err_t status = codes.open(keys, rows);
+    for (int look = 0; !status; ++look) {
+        const outcome o = in_order(codes, make, answer);
+        if (o != outcome::outside || look) return o;
+        status = codes.measure();
+    }
+    return status == TAL_ERR_OOM ? outcome::oom : status == TAL_ERR_CANCEL ? outcome::cancel : outcome::unordered;
+}
+
+ref answer_in_parts(const key_codes& keys, const fold_plan& plan, const row_set& rows, const expression* computed,
+                    const answer_maker& make) {
+    if (rows.extent() < least_rows) return ref();
+    grouping way(keys, group_order::keys, plan, rows, computed, nullptr);
+    ref answer;
+    if (!way.have_few_rows()) return answer;
+    switch (way.in_order(make, &answer)) {
+    case outcome::ok: return answer;
+    case outcome::oom: return tal_oom();
+    case outcome::cancel: return tal_error("cancel", nullptr);
+    default: return ref();
+    }
+}
