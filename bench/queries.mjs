@@ -170,7 +170,7 @@ const columns = {
 const numbers = process.argv.slice(2).filter(Number).map(Number), word = process.argv.slice(2).find(x => !Number(x)) ?? '';
 for (const million of numbers.length ? numbers : [10, 100]) {
     const rows = Math.round(million * 1e6);
-    const chosen = Object.entries(queries).filter(([name]) => name.match(word)), texts = chosen.map(([, [query]]) => query);
+    const chosen = Object.entries(queries).filter(([name]) => name.match(word)), texts = chosen.flatMap(([, both]) => both);
     const whole = texts.some(query => /^select(\[.*?\])? from|select from/.test(query));
     const read = Object.keys(columns).filter(name => whole || texts.some(query => new RegExp(`\\b${name}\\b`).test(query)));
     const grouped = texts.some(query => query.includes('from u')) ? ['u'] : [];

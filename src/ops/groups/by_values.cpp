@@ -53,7 +53,11 @@ tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set
     if (out->group.failed() || !out->start) return TAL_ERR_OOM;
     auto* group = tal_data<uint32_t>(out->group);
     out->start[0] = 0;
-    for (int64_t g = 0; g < count; ++g) out->start[g + 1] = out->start[g] + groups.rows(g);
+    const bool counted = parallel_range(count, [&](uint32_t, int64_t start, int64_t end) {
+        for (int64_t g = start; g < end; ++g) out->start[g + 1] = groups.rows(g); // their states may lie in no order
+    });
+    if (!counted) return TAL_ERR_CANCEL;
+    for (int64_t g = 0; g < count; ++g) out->start[g + 1] += out->start[g];
     if (known) return number_states(groups, out->group);
 
     code_numbers number;

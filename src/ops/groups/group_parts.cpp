@@ -208,6 +208,24 @@ static std::optional<ref> by_one_part(std::span<const ref> columns, const row_gr
     return out;
 }
 
+// The answers of the parts, one behind the other. Lists that nobody else holds hand over their items: to count the many
+// small ones of as many groups would take longer than to make them.
+static ref join_answers(const ref& parts) {
+    const std::span<tal_t*> all = items<tal_t*>(parts);
+    if (!std::ranges::all_of(all, [](const tal_t* x) { return x->type == TAL_LIST && x->rc == 1 && !x->attrs; }))
+        return join_alike(parts);
+    std::vector<int64_t> start;
+    int64_t count = 0;
+    for (const tal_t* x : all) start.push_back(std::exchange(count, count + x->len));
+    ref out = tal_vec_of_len(TAL_LIST, count);
+    if (out.failed()) return out;
+    const bool ran = parallel_each(int64_t(all.size()), [&](uint32_t, int64_t p) {
+        std::copy_n(tal_items(all[size_t(p)]), all[size_t(p)]->len, tal_items(out) + start[size_t(p)]);
+        all[size_t(p)]->len = 0;
+    });
+    return ran ? std::move(out) : tal_error("cancel", nullptr);
+}
+
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f) {
     if (numbers.count && numbers.start[numbers.count] <= part_rows) return by_one_part(columns, numbers, answers, f);
@@ -239,7 +257,7 @@ std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numb
     }
     ref out = tal_list_new(int64_t(answers));
     for (ref& parts : made) {
-        ref column = join_alike(parts);
+        ref column = join_answers(parts);
         if (!column) return std::nullopt;
         if (column.failed()) return column;
         parts = ref();

@@ -416,6 +416,11 @@ ref union_fn(tal_t* x, tal_t* y) {
     return answer;
 }
 
+static tal_err_t open_rows(key_rows& keys, tal_t* x, equality same) {
+    const bool table = x->type == TAL_TABLE;
+    return keys.open(table ? tal_items(tal_items(x)[1]) : &x, table ? int(tal_table_ncols(x)) : 1, same);
+}
+
 ref distinct_rows(tal_t* x, equality same) {
     if (const tal_t* index = index_of_rows(x); index && mark_of_index(index) == index_mark::unique) {
         index_asked(index_route::distinct, true);
@@ -428,13 +433,24 @@ ref distinct_rows(tal_t* x, equality same) {
         const ref& first = *known;
         return first.failed() ? std::move(*known) : gather(x, tal_data<int64_t>(first), first->len);
     }
-    const bool table = x->type == TAL_TABLE;
     key_rows keys;
     row_groups groups;
-    tal_err_t status = keys.open(table ? tal_items(tal_items(x)[1]) : &x, table ? int(tal_table_ncols(x)) : 1, same);
+    tal_err_t status = open_rows(keys, x, same);
     if (!status) status = find_first_rows(keys, &groups);
     if (status) return failure(status);
-    return groups.count == x->len && !table ? share(x) : gather(x, groups.first.get(), groups.count);
+    return groups.count == x->len && x->type != TAL_TABLE ? share(x) : gather(x, groups.first.get(), groups.count);
+}
+
+ref count_distinct_rows(tal_t* x, equality same) {
+    if (index_of_rows(x)) {
+        const ref once = distinct_rows(x, same);
+        return once.failed() ? once.share() : tal_i64(once->len);
+    }
+    key_rows keys;
+    int64_t count = 0;
+    tal_err_t status = open_rows(keys, x, same);
+    if (!status) status = count_groups(keys, &count);
+    return status ? ref(failure(status)) : tal_i64(count);
 }
 
 // Each value once: numbers and times ascend, everything else in the order of first appearance.

@@ -23,3 +23,4 @@ ref sect_fn(tal_t* x, tal_t* y);
 ref distinct_fn(tal_t* x);
 // Each value once, or each row of a table, in the order of first appearance.
 ref distinct_rows(tal_t* x, equality same = atom_eq);
+ref count_distinct_rows(tal_t* x, equality same = atom_eq); // how many those are

@@ -128,6 +128,54 @@ private:
 
 } // namespace
 
+// Of words that say everything and lie between `low` and `low + range`: a bit for every word, of each thread's own as long
+// as they are few.
+static tal_err_t count_seen(const key_rows& keys, uint64_t low, uint64_t range, int64_t* count) {
+    constexpr int64_t block = 512, most_words = 1 << 20;
+    const int64_t places = int64_t(range / 64 + 1), threads = tal_pool_threads();
+    const bool shared = threads > 1 && places > most_words;
+    std::vector<buffer<uint64_t>> seen(size_t(shared ? 1 : threads));
+    if (!(seen[0] = buffer<uint64_t>::zeroed(places))) return TAL_ERR_OOM;
+    const bool ran = parallel_range(keys.len(), [&](uint32_t worker, int64_t start, int64_t end) {
+        buffer<uint64_t>& own = seen[shared ? 0 : worker];
+        if (!own && !(own = buffer<uint64_t>::zeroed(places))) throw std::bad_alloc();
+        uint64_t* const mine = own.get();
+        const uint64_t* const in_place = keys.in_place();
+        uint64_t made[block];
+        for (int64_t at = start; at < end; at += block) {
+            const int64_t some = std::min(block, end - at);
+            if (!in_place) keys.words(at, some, made);
+            for (const uint64_t word : std::span(in_place ? in_place + at : made, size_t(some))) {
+                uint64_t &here = mine[(word - low) / 64], bit = uint64_t{1} << (word - low) % 64;
+                if (!shared) here |= bit;
+                else if (!(__atomic_load_n(&here, __ATOMIC_RELAXED) & bit))
+                    __atomic_fetch_or(&here, bit, __ATOMIC_RELAXED);
+            }
+        }
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    *count = 0;
+    for (int64_t i = 0; i < places; ++i) {
+        uint64_t any = 0;
+        for (const buffer<uint64_t>& mine : seen) any |= mine ? mine[i] : 0;
+        *count += std::popcount(any);
+    }
+    return TAL_OK;
+}
+
+tal_err_t count_groups(const key_rows& keys, int64_t* count) {
+    if (const int64_t n = keys.len(); n && keys.exact()) {
+        int64_t low, high;
+        if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
+        const uint64_t range = uint64_t(high) - uint64_t(low);
+        if (range < 8 * uint64_t(n) + 32) return count_seen(keys, uint64_t(low), range, count);
+    }
+    row_table table;
+    const tal_err_t status = table.build(keys);
+    *count = table.count();
+    return status;
+}
+
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
     if (const int64_t n = keys.len(); n >= worth_a_look && keys.exact()) {
         int64_t low, high;

@@ -18,9 +18,11 @@ struct row_groups {
     int64_t size(int64_t g) const { return start[g + 1] - start[g]; }
 };
 
+// How many rows differ.
+tal_err_t count_groups(const key_rows& keys, int64_t* count);
 // Equal rows are a group; groups are numbered in the order in which they first occur. Fills in `first`.
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out);
-// The same and `group`.
+// Fills in `first` and `group`.
 tal_err_t group_rows(const key_rows& keys, row_groups* out);
 // The same, and leaves a table in which so many rows will be looked up.
 tal_err_t group_rows(const key_rows& keys, row_table* table, int64_t searches, row_groups* out);

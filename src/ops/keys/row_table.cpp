@@ -74,7 +74,6 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slo
             most = int64_t(enough / 4 * 3);
             const tal_err_t status = fill(n, enough);
             if (status || taken <= most) return status;
-            taken = 0;
         }
     }
     most = INT64_MAX;
@@ -92,6 +91,7 @@ tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
     if (!slots) return TAL_ERR_OOM;
     mask = int64_t(capacity) - 1;
     repeats = false;
+    taken = 0;
     if (n <= 2 * tal_task_items || tal_pool_threads() == 1) {
         constexpr int64_t between_looks = 1 << 20;
         for (int64_t at = 0; at < n; at += between_looks) {
@@ -206,7 +206,7 @@ bool row_table::insert(int64_t begin, int64_t count) {
             if (slot_of) slot_of[at + i] = uint32_t(place);
         }
         if (equal) repeats = true;
-        if (most < INT64_MAX && taken.fetch_add(fresh, std::memory_order_relaxed) + fresh > most) return false;
+        if (taken.fetch_add(fresh, std::memory_order_relaxed) + fresh > most) return false;
     }
     return true;
 }

@@ -30,6 +30,7 @@ public:
     void find(const key_rows& probes, int64_t start, int64_t n, int64_t* out) const;
 
     bool all_differ() const { return !repeats; } // the rows that were entered
+    int64_t count() const { return taken; }      // how many of them differ, unless it is direct
     int64_t slot_count() const { return mask + 1; }
     int64_t row_at(int64_t slot) const { return int64_t(slots[slot] & row_bits) - 1; } // -1 when empty
 
@@ -60,7 +61,7 @@ private:
     uint32_t* slot_of = nullptr;
     int64_t mask = 0, most = INT64_MAX;
     std::atomic<bool> repeats = false;
-    std::atomic<int64_t> taken = 0; // slots, counted where there is a `most`
+    std::atomic<int64_t> taken = 0; // slots, unless it is direct
     uint64_t lowest = 0;            // direct: the value of slot 0
     bool direct = false;
     word_set present; // so that most misses need no look at a slot
