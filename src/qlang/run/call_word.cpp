@@ -7,8 +7,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
-#include "qlang/run/whole_numbers.h"
-#include "qlang/values/from_text.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -67,6 +66,18 @@ bool quick_sqrt(q_out x, val& out) {
     const auto root = [](auto y) { return std::sqrt(double(y)); };
     const bool below = x.word == val::f64 ? std::signbit(std::bit_cast<double>(x.payload)) : x.payload < 0;
     return !below && of_number(x, out, root, root);
+}
+
+template <double (*F)(double)>
+bool quick_real(q_out x, val& out) {
+    const auto f = [](auto y) { return F(double(y)); };
+    return of_number(x, out, f, f) && out.as_f64() == out.as_f64();
+}
+double exponential(double x) { return std::exp(x); }
+double logarithm(double x) { return std::log(x); }
+bool quick_ceiling(q_out x, val& out) {
+    const double y = x.word == val::f64 ? std::ceil(std::bit_cast<double>(x.payload)) : NAN;
+    return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
 
 const tal_t* vector_of(q_out x) {
@@ -128,31 +139,6 @@ bool quick_match(q_out x, q_out y, val& out) {
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
     return v->type == TAL_CHARV && w->type == TAL_CHARV && (out = val::of(chars_of(v) == chars_of(w)), true);
 }
-// `float$i, `$text and "J"$text
-bool quick_cast(q_out x, q_out y, val& out) {
-    if (const tal_t* text = vector_of(y); text && text->type == TAL_CHARV) {
-        const q_out kind = x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word));
-        const bool symbol = kind.word == val::sym && tal_sym_text(kind.payload).empty();
-        const std::string_view letters = chars_of(text);
-        if (symbol && (letters.empty() || (letters.front() != ' ' && letters.back() != ' '))) { // nothing to trim
-            const int64_t id = tal_sym_intern(letters);
-            return id >= 0 && (out = val::of_sym(id), true);
-        }
-        const int8_t type = symbol                 ? TAL_SYM
-                            : kind.word != val::c8 ? 0
-                            : kind.payload == 'J'  ? TAL_I64
-                            : kind.payload == 'F'  ? TAL_F64
-                                                   : 0;
-        return type && (out = q_unboxed(q_tok(type, chars_of(text))), !out.failed());
-    }
-    static const int64_t to_float = tal_sym_intern("float"), to_long = tal_sym_intern("long");
-    const int64_t name = q_name_of(x);
-    if (name != to_float && name != to_long) return false;
-    if (y.word == (name == to_float ? val::f64 : val::i64)) return out = val(y), true;
-    return name == to_float && y.word == val::i64 && y.payload != INT64_MIN && y.payload != INT64_MAX &&
-           y.payload != -INT64_MAX && (out = val::of(double(y.payload)), true);
-}
-
 // A variable or a constant is only looked at.
 q_out borrowed(tal_t* x) {
     if (x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF)) return {val::i64, x->i64};
@@ -225,18 +211,30 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_find>("?"), pair_row<quick_in>("in"),
-                                                   pair_row<quick_match>("~"), pair_row<quick_cast>("$")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_find>("?"),        pair_row<quick_in>("in"),
+                                                   pair_row<quick_match>("~"),       pair_row<quick_cast>("$"),
+                                                   pair_row<quick_within>("within"), pair_row<quick_power>("xexp")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
     return quick_row<q_quick_word>{word, call_quick<Quick>, only_word<Quick>};
 }
 constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
-    word_row<quick_not>("not"),          word_row<quick_neg>("neg"),        word_row<quick_null>("nil?"),
-    word_row<quick_abs>("abs"),          word_row<quick_sqrt>("sqrt"),      word_row<quick_count>("count"),
-    word_row<quick_end<false>>("first"), word_row<quick_end<true>>("last"), word_row<quick_floor>("floor"),
-    word_row<quick_key>("key"),          word_row<quick_string>("string")};
+    word_row<quick_not>("not"),
+    word_row<quick_neg>("neg"),
+    word_row<quick_null>("nil?"),
+    word_row<quick_abs>("abs"),
+    word_row<quick_sqrt>("sqrt"),
+    word_row<quick_count>("count"),
+    word_row<quick_end<false>>("first"),
+    word_row<quick_end<true>>("last"),
+    word_row<quick_floor>("floor"),
+    word_row<quick_key>("key"),
+    word_row<quick_string>("string"),
+    word_row<quick_type>("type"),
+    word_row<quick_real<exponential>>("exp"),
+    word_row<quick_real<logarithm>>("log"),
+    word_row<quick_ceiling>("ceiling")};
 
 template <class Row>
 auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
@@ -290,8 +288,9 @@ void call_directly(q_node& call, int n) {
     }
     if (!call.row || n > 2 || f->type != (n == 1 ? TAL_UNARY : TAL_BINARY)) return;
     const q_op_spec& form = call.row->form(n);
-    if ((f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)) || call.row->side_effect || form.kind != Q_FORM_NATIVE ||
-        call.row->iterator != Q_NO_ITER)
+    const bool only_looks = n == 1 && form.name == std::string_view("type"); // while `x@y` may do anything
+    if ((f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)) || (call.row->side_effect && !only_looks) ||
+        form.kind != Q_FORM_NATIVE || call.row->iterator != Q_NO_ITER)
         return;
     call.run = n == 1 ? call_word<1> : call_word<2>;
     for (const auto& known : quick_words) {

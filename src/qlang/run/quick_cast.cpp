@@ -1,0 +1,113 @@
+// `x$y` for an atom or a text: what x names is looked up by its number, and the item is cast where it stands.
+#include <vector>
+
+#include "ops/items/temporal.h"
+#include "qlang/run/entry.h"
+#include "qlang/run/quick_words.h"
+#include "qlang/run/whole_numbers.h"
+#include "qlang/values/from_text.h"
+#include "vec/sym.h"
+
+namespace {
+
+// A type, or a part of a moment below 0; 0 for what takes longer.
+using wish = int8_t;
+
+wish named(int64_t name) {
+    static const std::vector<wish> wishes = [] {
+        std::vector<wish> all;
+        const auto add = [&all](std::string_view text, wish w) {
+            const auto id = size_t(tal_sym_intern(text));
+            constexpr size_t most = 1 << 16; // words are interned at the start
+            if (id < most && id >= all.size()) all.resize(id + 1);
+            if (id < most) all[id] = w;
+        };
+        for (int8_t type = TAL_B8; type <= TAL_TIME; ++type)
+            if (val::kind_of(-type) != val::none) add(type_infos[type].name, type);
+        constexpr std::string_view parts[] = {"year", "mm", "dd", "hh", "uu", "ss"}; // as time_part
+        for (int8_t part = 0; part < int8_t(std::size(parts)); ++part) add(parts[part], wish(-1 - part));
+        return all;
+    }();
+    return uint64_t(name) < wishes.size() ? wishes[size_t(name)] : wish(0);
+}
+
+bool is_moment(int8_t type) {
+    return type_infos[type].cls == type_class::instant || type_infos[type].cls == type_class::duration;
+}
+
+// The count that an item has as one of another type.
+std::optional<int64_t> counted_as(int8_t to, int8_t from, int64_t x) {
+    const type_info &a = type_infos[from], &b = type_infos[to];
+    if (to == from) return x;
+    if (to == TAL_SYM || from == TAL_SYM) return std::nullopt;
+    if (to == TAL_B8 || to == TAL_U8 || to == TAL_CHARV) {
+        if (is_moment(from) || (to == TAL_B8 && from == TAL_CHARV)) return std::nullopt;
+        return to == TAL_B8 ? x != 0 : uint64_t(x) < 256 ? std::optional(x) : std::nullopt;
+    }
+    if (!is_moment(to)) return x;
+    if (!is_moment(from)) return a.cls == type_class::integer ? std::optional(x) : std::nullopt;
+    if (b.cls == type_class::duration) {
+        if (from == TAL_TIMESTAMP) return floor_mod(x, ns_per_day) / b.unit_ns;
+        if (a.cls != type_class::duration) return std::nullopt;
+        if (a.unit_ns < b.unit_ns) return floor_div(x, b.unit_ns / a.unit_ns);
+        int64_t finer;
+        return __builtin_mul_overflow(x, a.unit_ns / b.unit_ns, &finer) ? std::nullopt : std::optional(finer);
+    }
+    if (a.cls != type_class::instant || to == TAL_TIMESTAMP) return std::nullopt;
+    const int64_t day = from == TAL_TIMESTAMP ? floor_div(x, ns_per_day) : from == TAL_MONTH ? days_from_month(x) : x;
+    return to == TAL_DATE ? day : month_from_days(day);
+}
+
+std::optional<int64_t> part_in(time_part part, int8_t from, int64_t x) {
+    const type_info& type = type_infos[from];
+    const bool clock = part >= time_part::hour;
+    if (!is_moment(from) || (from != TAL_TIMESTAMP && clock != (type.cls == type_class::duration))) return std::nullopt;
+    if (from == TAL_TIMESTAMP) return part_of(timestamp_split(x), part);
+    if (from == TAL_TIMESPAN) return part_of({0, x}, part);
+    if (!clock) return part_of({from == TAL_MONTH ? days_from_month(x) : x, 0}, part);
+    const int64_t units = ns_per_day / type.unit_ns;
+    return part_of({0, floor_mod(x, units) * type.unit_ns}, part);
+}
+
+bool cast_atom(wish to, q_out y, val& out) {
+    if (y.word == val::f64) {
+        const double x = std::nearbyint(std::bit_cast<double>(y.payload)); // to the even one on a tie
+        if (to == TAL_F64) return out = val(y), true;
+        if (to < TAL_I16 || to > TAL_I64 || !(std::fabs(x) < 1e18)) return false;
+        y = {val::i64, int64_t(x)};
+    }
+    if (!whole_numbers::is_finite(y.word, y.payload)) return false;
+    const auto from = int8_t(-val::type_of(y.word));
+    if (to == TAL_F64) return from != TAL_SYM && (out = val::of(double(y.payload)), true);
+    const std::optional<int64_t> made =
+        to > 0 ? counted_as(to, from, y.payload) : part_in(time_part(-1 - to), from, y.payload);
+    const val::kind kind = val::kind_of(to > 0 ? -to : -TAL_I32);
+    if (!made || !whole_numbers::is_finite(kind, *made)) return false;
+    return out = val(q_out{kind, *made}), true;
+}
+
+bool read_text(q_out kind, std::string_view text, val& out) {
+    if (kind.word == val::sym && tal_sym_text(kind.payload).empty()) {
+        if (text.empty() || (text.front() != ' ' && text.back() != ' ')) { // nothing to trim
+            const int64_t id = tal_sym_intern(text);
+            return id >= 0 && (out = val::of_sym(id), true);
+        }
+        return out = q_unboxed(q_tok(TAL_SYM, text)), !out.failed();
+    }
+    const int8_t type = kind.word != val::c8 ? 0 : kind.payload == 'J' ? TAL_I64 : kind.payload == 'F' ? TAL_F64 : 0;
+    return type && (out = q_unboxed(q_tok(type, text)), !out.failed());
+}
+
+q_out unboxed(q_out x) { return x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word)); }
+
+} // namespace
+
+bool run::quick_cast(q_out x, q_out y, val& out) {
+    const q_out kind = unboxed(x), value = unboxed(y);
+    if (value.word >= val::boxed) {
+        const auto* text = reinterpret_cast<const tal_t*>(value.word);
+        return text->type == TAL_CHARV && read_text(kind, chars_of(text), out);
+    }
+    const wish to = kind.word == val::sym ? named(kind.payload) : wish(0);
+    return to && cast_atom(to, value, out);
+}

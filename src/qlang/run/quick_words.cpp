@@ -1,0 +1,52 @@
+#include "qlang/run/quick_words.h"
+
+#include "qlang/run/whole_numbers.h"
+#include "qlang/values/function_value.h"
+
+namespace {
+
+q_out unboxed(q_out x) { return x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word)); }
+
+// A number as a float; false for nulls and for what is none.
+bool as_float(q_out x, double* to) {
+    if (x.word == val::f64) return *to = std::bit_cast<double>(x.payload), *to == *to;
+    *to = double(x.payload);
+    return x.word == val::i64 && whole_numbers::is_finite(x.word, x.payload);
+}
+
+} // namespace
+
+bool run::quick_type(q_out x, val& out) {
+    const int type = x.word < val::boxed ? val::type_of(x.word) : q_type_num(reinterpret_cast<tal_t*>(x.word));
+    return out = val(q_out{val::i16, type}), true;
+}
+
+// Between two of its own kind.
+bool run::quick_within(q_out x, q_out y, val& out) {
+    x = unboxed(x);
+    const auto* range = reinterpret_cast<const tal_t*>(y.word);
+    if (x.word >= val::boxed || x.word == val::sym || y.word < val::boxed || range->len != 2 ||
+        range->type != -val::type_of(x.word))
+        return false;
+    if (x.word == val::f64) {
+        const double one = std::bit_cast<double>(x.payload), *limit = tal_data<double>(range);
+        const auto is_clear = [one](double limit) { return one == limit || far_apart(one, limit); };
+        return one == one && is_clear(limit[0]) && is_clear(limit[1]) &&
+               (out = val::of(limit[0] <= one && one <= limit[1]), true);
+    }
+    return with_width(type_infos[range->type].width, [&]<class Item>(type_tag<Item>) {
+        if constexpr (!std::is_integral_v<Item>) return false;
+        else {
+            using item = std::conditional_t<sizeof(Item) == 1, uint8_t, std::make_signed_t<Item>>;
+            const item* limit = tal_data<item>(range);
+            return out = val::of(limit[0] <= x.payload && x.payload <= limit[1]), true;
+        }
+    });
+}
+
+bool run::quick_power(q_out x, q_out y, val& out) {
+    double base, power;
+    if (!as_float(x, &base) || !as_float(y, &power) || std::isinf(power)) return false;
+    const double result = power == 2 ? base * base : std::pow(base, power);
+    return result == result && (out = val::of(result), true);
+}

@@ -1,0 +1,13 @@
+// Words that answer plain atoms at once, for calls and for loops on registers. False where the word has to be called.
+#pragma once
+
+#include "qlang/run/nodes.h"
+
+namespace run {
+
+bool quick_cast(q_out x, q_out y, val& out); // `` `long$c ``, `` `minute$t ``, `` `year$d ``, `` `$text ``, "J"$text
+bool quick_type(q_out x, val& out);
+bool quick_within(q_out x, q_out y, val& out);
+bool quick_power(q_out x, q_out y, val& out);
+
+} // namespace run
