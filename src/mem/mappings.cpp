@@ -46,6 +46,12 @@ int64_t memory_limit() {
     return machine;
 }
 
+int64_t milliseconds() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return now.tv_sec * 1000 + now.tv_nsec / 1000000 + 1;
+}
+
 struct large {
     char* p;
     size_t mapped;
@@ -101,11 +107,6 @@ public:
 
 private:
     static constexpr int64_t patience = 500;
-    static int64_t milliseconds() {
-        timespec now;
-        clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-        return now.tv_sec * 1000 + now.tv_nsec / 1000000 + 1;
-    }
     void offer_older(int64_t than) {
         for (int i = 0; i < count && all[i]->died < than; ++i) {
             if (!std::exchange(all[i]->died, 0) || !huge_pages()) continue;
@@ -149,6 +150,14 @@ void leave(large* it) {
     --memory.large_count;
 }
 
+// Whether it fits, after all that nobody needs has gone.
+template <class F>
+bool fits_in_the_end(F&& fits) {
+    if (fits()) return true;
+    dead.empty();
+    return fits() || (tal_vm_give_way && tal_vm_give_way() && fits());
+}
+
 // What can still be had, without what values were given and have not filled yet.
 int64_t pages_left() {
     const int64_t filled = int64_t(tal_written_memory()) - tal_expanded_memory;
@@ -171,25 +180,34 @@ bool room_for(int64_t bytes) {
     // is asked for beforehand.
     // Small ones ask each time that together they took as much.
     static std::atomic<int64_t> granted = 0; // `held` may grow up to here
-    auto fits = [&] {
-        const int64_t now = memory.held, then = now + bytes, more = bytes ? std::max(bytes, worth_asking) : 0;
-        if (then > memory_limit()) return false;
-        const int64_t known = granted.load(std::memory_order_relaxed);
-        if (then <= known && known - now <= 2 * worth_asking) return true; // more was given back meanwhile
+    // Who makes many items may see only in the end that some were not made, and must not ask for each of them.
+    struct {
+        std::atomic<int64_t> at = 0, held, more;
+    } static refused;
+    constexpr int64_t valid = 20; // milliseconds
+    const int64_t more = bytes ? std::max(bytes, worth_asking) : 0;
+    const auto is_granted = [&] {
+        const int64_t now = memory.held, known = granted.load(std::memory_order_relaxed);
+        return now + bytes <= known && known - now <= 2 * worth_asking; // else more was given back meanwhile
+    };
+    if (memory.held + bytes <= memory_limit() && is_granted()) return true;
+    if (refused.at && memory.held >= refused.held && more >= refused.more && milliseconds() - refused.at < valid)
+        return false;
+    const bool fits = fits_in_the_end([&] {
+        const int64_t now = memory.held;
+        if (now + bytes > memory_limit()) return false;
+        if (is_granted()) return true;
         if (more + spare > pages_left()) return false;
         granted = now + more;
         return true;
-    };
-    if (fits()) return true;
-    dead.empty();
-    return fits();
+    });
+    if (!fits) refused.held = memory.held.load(), refused.more = more;
+    if (!fits || refused.at) refused.at = fits ? 0 : milliseconds();
+    return fits;
 }
 
 bool tal_vm_has_room(size_t bytes) {
-    auto fits = [&] { return int64_t(bytes) + spare <= pages_left(); };
-    if (fits()) return true;
-    dead.empty();
-    return fits();
+    return fits_in_the_end([&] { return int64_t(bytes) + spare <= pages_left(); });
 }
 
 bool huge_pages() {

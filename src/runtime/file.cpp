@@ -76,16 +76,20 @@ tal_err_t lock(const tal_file& file, int how) {
 
 template <class F>
 tal_err_t write_all(const void* bytes, size_t n, F&& write_some) {
+    constexpr size_t at_once = 4 << 20;
+    constexpr int patience = 100;
     auto* at = static_cast<const char*>(bytes);
-    bool touched = false;
+    int touched = 0;
     while (n) {
-        const ssize_t written = patiently([&] { return write_some(at, n); });
-        if (written < 0 && errno == EFAULT && !touched) {
-            tal_touch(at, n);
-            touched = true;
+        const size_t some = touched ? std::min(n, at_once) : n;
+        const ssize_t written = patiently([&] { return write_some(at, some); });
+        if (written < 0 && errno == EFAULT && touched < patience) { // it may give way again meanwhile
+            tal_touch(at, std::min(n, at_once));
+            ++touched;
             continue;
         }
         if (written <= 0) return TAL_ERR_IO;
+        touched = touched ? 1 : 0;
         at += written;
         n -= size_t(written);
     }

@@ -203,7 +203,7 @@ static bool dispatch_with_breaks(tal_pool_fn fn, void* argument, int64_t n, int6
         };
         if (!dispatch(run_stretch, &here, std::min(some, n - start), items, false)) return false;
         if (dispatching.exchange(true, std::memory_order_acquire)) continue;
-        tal_pool_break.take();
+        tal_pool_break.take(n - start <= some);
         dispatching.store(false, std::memory_order_release);
     }
     return true;

@@ -1,6 +1,7 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
 #include "qlang/session/dot_q.h"
 #include "qlang/io/files/column_map.h"
+#include "qlang/io/files/late_pages.h"
 #include "qlang/ops/meta.h"
 #include "qlang/show/console.h"
 #include "qlang/show/value_text.h"
@@ -100,7 +101,7 @@ ref q_dotq_ops_fn(tal_t**, int64_t) {
     return table.finish();
 }
 
-ref q_dotq_zblocks_fn(tal_t**, int64_t) { return tal_i64(q_column_expanded_blocks()); }
+ref q_dotq_zblocks_fn(tal_t**, int64_t) { return tal_i64(late_blocks_filled()); }
 
 ref q_dotq_w_fn(tal_t**, int64_t) {
     tal_mem_stats_t stats;
@@ -121,7 +122,7 @@ ref q_dotq_w_fn(tal_t**, int64_t) {
 ref q_dotq_gc_fn(tal_t**, int64_t) {
     const uint64_t before = tal_heap_pool_bytes();
     tal_heap_gc();
-    q_column_collect();
+    late_collect();
     const uint64_t after = tal_heap_pool_bytes();
     return tal_i64(before > after ? int64_t(before - after) : 0);
 }

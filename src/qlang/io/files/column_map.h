@@ -32,5 +32,3 @@ private:
 };
 
 int64_t q_column_mapped_bytes();
-int64_t q_column_expanded_blocks();
-void q_column_collect(); // gives back the pages that are kept for the next compressed column

@@ -1,6 +1,7 @@
 // Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
 // columns first cuts the text into fields, and then parses each column's fields as its type (lines.h).
 #include <algorithm>
+#include <atomic>
 #include <sys/stat.h>
 
 #include "interpreter/function.h"
@@ -119,21 +120,22 @@ ref lines_of(tal_t* y, char delimiter) {
         }
         *lines++ = tal_charv(header).detach();
     }
+    std::atomic<bool> full = false;
     const bool all = parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
         std::string line;
-        for (int64_t i = start; i < end; ++i) {
+        for (int64_t i = start; i < end && !full; ++i) {
             line.clear();
             for (size_t c = 0; c < columns.size(); ++c) {
                 if (c) line += delimiter;
                 put_field(line, columns[c], i, delimiter);
             }
-            lines[i] = tal_charv(line).detach();
+            ref made = tal_charv(line);
+            if (made.failed()) full = true;
+            lines[i] = made.detach();
         }
     });
     if (!all) return q_err(Q_ERR_STOP);
-    const bool whole =
-        std::all_of(tal_items(out), tal_items(out) + out->len, [](tal_t* line) { return line && !tal_is_error(line); });
-    return whole ? std::move(out) : q_err(Q_ERR_WSFULL);
+    return full || (table && tal_is_error(tal_items(out)[0])) ? tal_oom() : std::move(out);
 }
 
 // ---- reading ----

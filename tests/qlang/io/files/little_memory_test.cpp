@@ -16,3 +16,26 @@ TEST(little_memory, compressed_columns_are_read_in_passing) {
                   {.directory = folder});
     EXPECT_EQ(found.output, "100003 6006000000 6006000000\n");
 }
+
+// Together they take more than there is: what one statement has read gives way within it. Answers that do not fit are refused
+// soon, and what is there stays.
+TEST(little_memory, loops_of_any_kind_read_what_does_not_fit) {
+    const memory_group group(300'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const temporary_folder folder;
+    run_code("n:24000000;.z.zd:17 2 1;`:k set til[n]mod 1009;`:v set n#1+til 1000", {.directory = folder});
+    const process_outcome found = run_shell(group.enter() + "vorlen -q -s 7", R"q(k:get`:k;v:get`:v
+try:{-1 .Q.s1 @[value;x;`$];}
+try"(k;v)~(get`:k;get`:v)"
+try"(last sums k)+last sums v"
+try"`:t/ set([]k;v)"
+try"exec(sum k;sum v)from get`:t/"
+try"desc v"
+try"count string v"
+try"csv 0:([]k;v)"
+try"(sum k;sum v)"
+)q",
+                                            {.directory = folder});
+    EXPECT_EQ(found.output, "1b\n24107965405\n`:t/\n12095965405 12012000000\n`oom\n`oom\n`oom\n"
+                            "12095965405 12012000000\n");
+}
