@@ -50,6 +50,9 @@ template <tal_op Op>
         if (x.word == y.word && x.word < val::boxed) // letters, symbols, booleans
             return set(to, val::b8, (x.payload == y.payload) == (Op == tal_op::eq)), true;
     }
+    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mod) { // `d+1`, `d mod 7`
+        if (x.word != val::f64 && y.word != val::f64) return on_whole<Op>(x, y, to);
+    }
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
 }
@@ -68,6 +71,15 @@ template <tal_op Op>
     }
     q_out yes;
     return computes<Op>(x, y, yes) ? int(yes.payload) : -1;
+}
+
+// `and` or `or` of a comparison and what else has been found.
+template <tal_op Op>
+[[gnu::always_inline]] inline bool adds_truth(int yes, q_out& so_far) {
+    if (__builtin_expect(so_far.word != val::b8, 0))
+        return so_far.word < val::boxed && on_counted<Op>({val::b8, yes}, so_far, so_far);
+    so_far.payload = Op == tal_op::min2 ? so_far.payload & yes : so_far.payload | yes;
+    return true;
 }
 
 class registers_of {
@@ -257,7 +269,9 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
         &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
-        &&failing_ne, &&failing_lt, &&failing_le, &&failing_gt, &&failing_ge};
+        &&failing_ne, &&failing_lt, &&failing_le, &&failing_gt, &&failing_ge, &&counting_eq, &&counting_ne,
+        &&counting_lt, &&counting_le, &&counting_gt, &&counting_ge, &&also_eq, &&also_ne, &&also_lt, &&also_le,
+        &&also_gt, &&also_ge, &&or_else_eq, &&or_else_ne, &&or_else_lt, &&or_else_le, &&or_else_gt, &&or_else_ge};
     registers_of all(loop, locals);
     uint8_t* const base = reinterpret_cast<uint8_t*>(all.r);
     const auto r = [base](uint16_t offset) -> q_out& { return *reinterpret_cast<q_out*>(base + offset); };
@@ -331,6 +345,23 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
         ++rounds;                                                                                                      \
         if (__builtin_expect(tal_interrupted() || leaves, 0)) goto turn;                                               \
         GO(steps + at->to);                                                                                            \
+    }                                                                                                                  \
+    counting_##name : {                                                                                                \
+        const q_out& x = r(at->a);                                                                                     \
+        if (__builtin_expect(x.word != val::i64 || x.payload == INT64_MIN, 0)) goto add_;                              \
+        set(r(at->to), val::i64, int64_t(uint64_t(x.payload) + uint64_t(r(at->b).payload)));                           \
+        ++at;                                                                                                          \
+        goto holding_##name;                                                                                           \
+    }                                                                                                                  \
+    also_##name : {                                                                                                    \
+        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                    \
+        if (__builtin_expect(yes < 0 || !adds_truth<tal_op::min2>(yes, r(at->to)), 0)) goto aside_;                    \
+        GO(at + 1);                                                                                                    \
+    }                                                                                                                  \
+    or_else_##name : {                                                                                                 \
+        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                    \
+        if (__builtin_expect(yes < 0 || !adds_truth<tal_op::max2>(yes, r(at->to)), 0)) goto aside_;                    \
+        GO(at + 1);                                                                                                    \
     }
     TEST(eq) TEST(ne) TEST(lt) TEST(le) TEST(gt) TEST(ge)
 #undef TEST

@@ -42,6 +42,7 @@ public:
         } else if (!test(*n.kids[0], true, body, &n)) {
             return false;
         }
+        if (!counts) join_counter(steps[size_t(entry)].to);
         points.back().no = here();
         if (counts) points[first_point].yes = here();
         temporary = before;
@@ -71,6 +72,18 @@ private:
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
         read;                   // that the statement has looked at so far
+
+    // `i+:1` at the end of `while[i<n;...]` goes on with the condition by itself.
+    void join_counter(int condition) {
+        if (condition + 1 != here() || steps.back().op < holding || steps.back().op >= failing) return;
+        step& last = steps[size_t(condition) - 1];
+        const bool adds = last.op == verbs + int(tal_op::add), takes = last.op == verbs + int(tal_op::sub);
+        if ((!adds && !takes) || last.b < first_constant || last.b >= first_temporary) return;
+        const q_out by = constants[size_t(last.b - first_constant)];
+        if (by.word != val::i64 || by.payload == INT64_MIN) return;
+        if (takes) last.b = uint16_t(constant({val::i64, -by.payload}));
+        last.op = uint16_t(steps.back().op - holding + counting);
+    }
 
     uint16_t here() const { return uint16_t(steps.size()); }
     void begin(point p) {
@@ -230,6 +243,24 @@ private:
         return to;
     }
 
+    // `(a<b)and c` as a condition: what is compared adds to the truth of c where that lies.
+    int truth(const q_node& n) {
+        const q_quick_verb* verb = verb_of(n);
+        const tal_op op = verb ? *n.row->dyadic.op : tal_op::add;
+        if (op != tal_op::min2 && op != tal_op::max2) return expression(n);
+        const int so_far = truth(*n.kids[2]);
+        if (so_far < 0) return so_far;
+        const q_node& compared = opposite(*n.kids[1]) ? *opposite(*n.kids[1]) : *n.kids[1];
+        if (so_far < first_temporary || !verb_of(compared) || !is_compare(*compared.row->dyadic.op)) {
+            const int a = truth(*n.kids[1]);
+            return a < 0 ? a : one_step(verbs + int(op), -1, a, so_far);
+        }
+        const int b = expression(*compared.kids[2]), a = b < 0 ? b : expression(*compared.kids[1]);
+        tal_op by = *compared.row->dyadic.op;
+        if (&compared != n.kids[1]) by = opposite(by);
+        if (a >= 0) emit((op == tal_op::min2 ? also : or_else) + int(by) - int(tal_op::eq), so_far, a, b);
+        return a < 0 ? a : so_far;
+    }
     // A step that jumps when the condition is that; -1 when there is none.
     int branch(const q_node& n, bool sense) {
         if (verb_of(n) && is_compare(*n.row->dyadic.op)) {
@@ -237,7 +268,7 @@ private:
             return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
         }
         if (inner_name(n) == "not") return branch(*n.kids[1], !sense);
-        const int a = expression(n);
+        const int a = truth(n);
         return a < 0 ? a : emit(sense ? holds : fails, 0, a);
     }
     // The same for a condition that goes aside by itself; `no` of its point is to be filled in.
@@ -365,7 +396,8 @@ q_node* q_on_registers(q_node* n, node_store& store) {
     loop->run = run::number_loop;
     loop->number = int64_t(made.steps.size()); // one more behind them ends it
     for (step& s : made.steps) {
-        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || s.op >= holding;
+        const bool compares = s.op >= holding && s.op < counting;
+        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || compares;
         constexpr uint16_t width = sizeof(q_out);
         if (!jumps) s.to = uint16_t(s.to * width);
         s.a = uint16_t(s.a * width);

@@ -43,6 +43,9 @@ enum step_kind : uint16_t {
     verbs,                // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
     failing = holding + 6,
+    counting = failing + 6, // to: a + b, where b is a constant long, and then the step behind, which is of `holding`
+    also = counting + 6,    // to: to and a op b
+    or_else = also + 6,     // to: to or a op b
 };
 static_assert(int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
 
