@@ -8,6 +8,7 @@
 #include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -213,7 +214,8 @@ constexpr auto pair_row(std::string_view word) {
 }
 constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_find>("?"),        pair_row<quick_in>("in"),
                                                    pair_row<quick_match>("~"),       pair_row<quick_cast>("$"),
-                                                   pair_row<quick_within>("within"), pair_row<quick_power>("xexp")};
+                                                   pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
+                                                   pair_row<q_short_take>("#"),      pair_row<q_short_drop>("_")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -234,7 +236,8 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_type>("type"),
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),
-    word_row<quick_ceiling>("ceiling")};
+    word_row<quick_ceiling>("ceiling"),
+    word_row<q_short_sum>("sum")};
 
 template <class Row>
 auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {

@@ -3,7 +3,9 @@
 #include "ops/items/kernels.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/run/call.h"
 #include "qlang/run/register_items.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/values/items.h"
 
 namespace {
@@ -115,14 +117,29 @@ public:
     [[gnu::noinline]] bool keeps_part(const step& s, const q_out& x) {
         return x.word >= val::boxed && keep(s.to, val(share(reinterpret_cast<tal_t*>(x.word))));
     }
+    // Items of a list at several places, or at one that is no plain number or not there.
+    [[gnu::noinline]] bool items(const step& s) {
+        const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
+        if (at(s.a).word < val::boxed || is_row(at(s.a)) || !is_collection(list)) return false;
+        const ref x = take(s.a), index = take(s.b);
+        tal_t* args[] = {index};
+        if (!is_plain(index)) return false;
+        ref found = q_catch_full([&] { return q_noun_index(x, args, 1); });
+        return found && keep(s.to, val(std::move(found)));
+    }
     [[gnu::noinline]] bool part(const step& s) {
         const q_out list = at(s.a), x = item_of(list, at(s.b));
-        if (!x.word) return false;
+        if (!x.word) return items(s);
         if (x.word >= val::boxed && !keeps_part(s, x)) return false;
         if (x.word < val::boxed) set(at(s.to), x.word, x.payload);
         return done_with(list, s.a, s.to);
     }
     [[gnu::noinline]] bool verb(tal_op op, const step& s) {
+        if (ref* made = holder(s.to); made && q_short_verb(op, at(s.a), at(s.b), *made)) {
+            const q_out a = at(s.a), b = at(s.b);
+            at(s.to) = {uintptr_t(made->get()), 0};
+            return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
+        }
         ref x = take(s.a), y = take(s.b);
         const bool plain = is_plain(x) && is_plain(y) && (tal_is_vector(x) || tal_is_vector(y));
         if (!plain || x.failed() || y.failed()) return false;
@@ -135,6 +152,20 @@ public:
     }
     [[gnu::noinline]] bool pair(const step& s, q_out x) {
         return x.word ? answers(s, s.b, x) : pair_itself(s, *loop.calls[(&s)[1].b].node);
+    }
+    [[gnu::noinline]] bool between(const step& s) {
+        const uint16_t text = (&s)[1].a;
+        val out;
+        if (!q_short_part(at(s.a), at(s.b), at(text), out)) {
+            const q_node& call = *loop.calls[(&s)[1].b].node;
+            const ref x = take(text), from = take(s.b), count = take(s.a);
+            tal_t* dropped[] = {from, x};
+            const ref rest = val(run::answer_alone(*call.kids[2], dropped)).box();
+            tal_t* args[] = {count, rest};
+            return rest && keep(s.to, run::answer_alone(call, args));
+        }
+        const q_out x = at(text);
+        return keep(s.to, std::move(out)) && done_with(x, text, s.to);
     }
     [[gnu::noinline]] bool collect(const step& s) {
         constexpr int most = 16;
@@ -176,7 +207,7 @@ public:
 
     bool was_made(uint16_t offset) {
         const ref* made = holder(offset);
-        return made && *made;
+        return made && *made && !is_room(*made);
     }
 
 private:
@@ -204,10 +235,14 @@ private:
         return !x.failed() && !y.failed() && keep(s.to, run::answer_alone(call, args));
     }
 
+    // Few numbers stay where they are, since the next round writes as many over them.
+    static bool is_room(const tal_t* v) {
+        return v->len <= few_items && (held_alone(v, TAL_F64) || held_alone(v, TAL_I64));
+    }
     // Lets go what was made for the register that had x, when the answer has not taken its place.
     bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
         if (x.word >= val::boxed && offset != to) {
-            if (ref* made = holder(offset)) *made = ref();
+            if (was_made(offset)) *holder(offset) = ref();
         }
         return true;
     }
@@ -264,7 +299,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&collect_,   &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&between_, &&collect_,   &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -384,7 +419,7 @@ global_: {
 item_: {
     const q_out x = item_of(r(at->a), r(at->b));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local()), 1)) set(r(at->to), x.word, x.payload);
-    else if (!all.keeps_part(*at, x)) goto aside_;
+    else if (!(x.word ? all.keeps_part(*at, x) : all.items(*at))) goto aside_;
     GO(at + 1);
 }
 cell_: {
@@ -443,6 +478,9 @@ pair_: {
     else if (!all.pair(*at, out)) goto aside_;
     GO(at + 2);
 }
+between_:
+    if (!all.between(*at)) goto aside_;
+    GO(at + 2);
 collect_:
     if (!all.collect(*at)) goto aside_;
     GO(at + 1 + (at->b + 1) / 2);

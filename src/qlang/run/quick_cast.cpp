@@ -86,6 +86,15 @@ bool cast_atom(wish to, q_out y, val& out) {
     return out = val(q_out{kind, *made}), true;
 }
 
+bool read_digits(std::string_view text, val& out) { // and nothing else
+    int64_t number = 0;
+    if (text.size() - 1 >= 18) return false;
+    for (const char digit : text) {
+        if (digit < '0' || digit > '9') return false;
+        number = number * 10 + (digit - '0');
+    }
+    return out = val::of(number), true;
+}
 bool read_text(q_out kind, std::string_view text, val& out) {
     if (kind.word == val::sym && tal_sym_text(kind.payload).empty()) {
         if (text.empty() || (text.front() != ' ' && text.back() != ' ')) { // nothing to trim
@@ -95,6 +104,7 @@ bool read_text(q_out kind, std::string_view text, val& out) {
         return out = q_unboxed(q_tok(TAL_SYM, text)), !out.failed();
     }
     const int8_t type = kind.word != val::c8 ? 0 : kind.payload == 'J' ? TAL_I64 : kind.payload == 'F' ? TAL_F64 : 0;
+    if (type == TAL_I64 && read_digits(text, out)) return true;
     return type && (out = q_unboxed(q_tok(type, text)), !out.failed());
 }
 

@@ -135,6 +135,9 @@ private:
         const bool calls = n.count == 2 && n.kids && n.row && n.value && !(n.flags & ~Q_NODE_UNUSED);
         return calls && n.row->monadic.name && n.value == q_registry_row_value(n.row, 1) ? n.row->monadic.name : "";
     }
+    static bool is_word(const q_node& n, std::string_view name) {
+        return n.kind == Q_RUN_OTHER && n.row && n.row->name == name && run::is_repeatable(n);
+    }
     static bool is_false(const q_node& n) { return n.kind == Q_RUN_CONST && n.value->type == -TAL_B8 && !n.value->u8; }
 
     // The register that has its value, or -1. `want` is where the value had best be.
@@ -159,6 +162,15 @@ private:
             const int a = expression(*n.kids[1]);
             const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
             return a < 0 ? a : one_step(word, want, a, call({.node = &n, .word = quick ? quick : none}));
+        }
+        if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
+            dropped && dropped->count == 3 && is_word(*dropped, "_")) { // a part of a text
+            const int x = expression(*dropped->kids[2]), from = x < 0 ? x : expression(*dropped->kids[1]);
+            const int count = from < 0 ? from : expression(*n.kids[1]);
+            if (count < 0) return count;
+            const int to = one_step(between, want, count, from);
+            emit(aside, 0, x, call({&n}));
+            return to;
         }
         if (n.count == 3 && run::is_repeatable(n)) {
             const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);

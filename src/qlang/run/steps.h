@@ -35,6 +35,7 @@ enum step_kind : uint16_t {
     drop,    // to: a _ to
     word,    // to: f a, with f in call b
     pair,    // to: f[a;b], with the number of the call in the step behind
+    between, // to: a#b _ c, with c and the number of the call in the step behind
     collect, // to: a list of b registers, two in each step behind
     turns,   // to: a as a number of turns
     again,   // to `to` while a is not 0 yet

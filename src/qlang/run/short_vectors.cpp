@@ -1,0 +1,106 @@
+#include "qlang/run/short_vectors.h"
+
+#include <cstring>
+
+#include "ops/totals/block_totals.h"
+#include "ops/totals/totals.h"
+
+namespace {
+
+const tal_t* plain_vector(const val_out& x) { // whose items lie in it, without a mark on them but that of nulls
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    const bool plain = x.word >= val::boxed && v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM;
+    return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
+}
+
+// One side of a verb: an atom has no step from item to item.
+template <class T>
+struct side {
+    using item = typename T::item;
+    const item* items = nullptr;
+    int64_t count = -1; // of an atom
+
+    side(const val_out& x, val::kind kind) {
+        if (x.word == kind) {
+            items = reinterpret_cast<const item*>(&x.payload);
+        } else if (const tal_t* v = plain_vector(x); v && v->type == T::code && !v->attrs) {
+            items = tal_data<item>(v);
+            count = v->len;
+        }
+        if (count < 0 && items && T::is_null(*items)) items = nullptr;
+    }
+    item operator[](int64_t i) const { return items[count < 0 ? 0 : i]; }
+};
+
+template <class T, class F>
+bool each_item(const side<T>& a, const side<T>& b, ref& room, F&& f) {
+    using item = typename T::item;
+    const int64_t n = std::max(a.count, b.count);
+    if (n < 1 || n > few_items || (a.count >= 0 && b.count >= 0 && a.count != b.count)) return false;
+    const bool fits = room && held_alone(room, T::code) && room->len == n;
+    if (!fits) room = tal_vec_of_len(T::code, n);
+    if (room.failed()) return false;
+    item* const out = tal_data<item>(room);
+    bool nulls = false;
+    for (int64_t i = 0; i < n; ++i) {
+        out[i] = f(a[i], b[i]);
+        nulls |= T::is_null(out[i]);
+    }
+    room->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
+    return true;
+}
+
+template <class T, class Wide>
+bool compute(tal_op op, const val_out& x, const val_out& y, val::kind kind, ref& room) {
+    using item = typename T::item;
+    const side<T> a(x, kind), b(y, kind);
+    if (!a.items || !b.items) return false;
+    switch (op) {
+    case tal_op::add: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) + Wide(q)); });
+    case tal_op::sub: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) - Wide(q)); });
+    case tal_op::mul: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) * Wide(q)); });
+    default: return false;
+    }
+}
+
+} // namespace
+
+bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
+    if (compute<type_row<TAL_F64>, double>(op, x, y, val::f64, room)) return true;
+    return compute<type_row<TAL_I64>, uint64_t>(op, x, y, val::i64, room);
+}
+
+bool q_short_sum(val_out x, val& out) {
+    const tal_t* v = plain_vector(x);
+    if (!v || v->attrs || v->len > few_items) return false;
+    if (v->type == TAL_I64) {
+        uint64_t sum = 0;
+        for (int64_t i = 0; i < v->len; ++i) sum += tal_data<uint64_t>(v)[i];
+        return out = val::of(int64_t(sum)), true;
+    }
+    if (v->type != TAL_F64) return false;
+    const double sum = total_of_reals(tal_data<double>(v), v->len).value();
+    return sum == sum && (out = val::of(sum), true);
+}
+
+bool q_short_part(val_out n, val_out from, val_out x, val& out) {
+    const tal_t* v = plain_vector(x);
+    if (!v || n.word != val::i64 || from.word != val::i64 || from.payload < 0 || n.payload < 1) return false;
+    if (n.payload > v->len || from.payload > v->len - n.payload) return false;
+    const size_t width = tal_width(v);
+    ref part = tal_vec_of_len(v->type, n.payload);
+    if (part.failed()) return false;
+    std::memcpy(tal_data<char>(part), tal_data<char>(v) + size_t(from.payload) * width, size_t(n.payload) * width);
+    part->attrs |= v->attrs;
+    return out = val(std::move(part)), true;
+}
+bool q_short_take(val_out n, val_out x, val& out) {
+    const tal_t* v = plain_vector(x);
+    if (!v || n.word != val::i64 || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
+    return n.payload >= -v->len && q_short_part({val::i64, -n.payload}, {val::i64, v->len + n.payload}, x, out);
+}
+bool q_short_drop(val_out n, val_out x, val& out) {
+    const tal_t* v = plain_vector(x);
+    if (!v || n.word != val::i64 || n.payload <= -v->len || n.payload >= v->len) return false;
+    return q_short_part({val::i64, v->len - std::abs(n.payload)}, {val::i64, std::max<int64_t>(n.payload, 0)}, x, out);
+}

@@ -1,0 +1,17 @@
+// Verbs and words on vectors of a few items, for loops that make them again and again: nothing but the loop over the items.
+// Each answers false for other values, which go the general way to the same answer.
+#pragma once
+
+#include "interpreter/machine.h"
+
+constexpr int64_t few_items = 64;
+
+// Longs or floats without nulls, one of them alone, added, subtracted or multiplied. The answer is written over `room`
+// where that has the size.
+bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
+
+bool q_short_sum(val_out x, val& out);
+// `n#x` and `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
+bool q_short_take(val_out n, val_out x, val& out);
+bool q_short_drop(val_out n, val_out x, val& out);
+bool q_short_part(val_out n, val_out from, val_out x, val& out);
