@@ -200,7 +200,8 @@ namespace {
 // How often each number below `places` occurs. `numbers(start, end)` gives those of some rows.
 template <class Count, class F>
 bool count_numbers(int64_t n, int64_t places, F&& numbers, Count* count) {
-    constexpr int64_t block = 1024, few = 1 << 17;
+    constexpr int64_t block = 1024;
+    const int64_t few = std::max<int64_t>(1 << 17, n / tal_pool_threads());
     const bool alone = tal_pool_threads() == 1;
     // Few are counted by each thread aside, so that they do not wait for each other at the frequent ones.
     std::vector<buffer<Count>> own(!alone && places <= few ? tal_pool_threads() : 0);
