@@ -309,21 +309,25 @@ bool takes_moments(agg op) {
     return takes_pairs(op) || op == agg::dev || op == agg::var || op == agg::sdev || op == agg::svar;
 }
 
-// Deviations, variances, correlations and covariances of a few large groups.
-std::optional<ref> from_moments(const aggregate& a, const item_source& source, const row_set& rows,
-                                const row_groups& numbers) {
+// What deviations, variances, correlations and covariances of a few large groups follow from. Empty for other aggregates.
+failure find_moments(const aggregate& a, const item_source& source, const row_set& rows, const row_groups& numbers,
+                     std::vector<moments>* out) {
     const bool pairs = takes_pairs(a.op);
     if (!takes_moments(a.op) || !measures_by_group(rows.count(), numbers.count) || !is_measurable(a.column->type))
-        return std::nullopt;
-    if (has_exact_products(a.column->type) && (!pairs || has_exact_products(a.other->type))) return std::nullopt;
+        return {};
+    if (has_exact_products(a.column->type) && (!pairs || has_exact_products(a.other->type))) return {};
     const ref x = pairs ? rows.column(a.other) : source.at(a, rows), y = pairs ? source.at(a, rows) : ref();
     if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
-    const std::vector<moments> found = moments_by_group(x, y, numbers);
-    if (found.empty()) return std::nullopt;
-    ref out = tal_vec_of_len(TAL_F64, numbers.count);
-    for (int64_t g = 0; g < numbers.count && !out.failed(); ++g) {
+    *out = moments_by_group(x, y, numbers);
+    return {};
+}
+
+std::optional<ref> from_moments(const aggregate& a, const std::vector<moments>& found) {
+    if (found.empty() || !takes_moments(a.op)) return std::nullopt;
+    ref out = tal_vec_of_len(TAL_F64, int64_t(found.size()));
+    for (int64_t g = 0; g < out->len && !out.failed(); ++g) {
         const moments& m = found[size_t(g)];
-        if (pairs && a.op != agg::cor && !std::isfinite(m.xy)) return std::nullopt; // the word knows better
+        if (takes_pairs(a.op) && a.op != agg::cor && !std::isfinite(m.xy)) return std::nullopt; // the word knows better
         const double value = measure_of(a.op, m);
         tal_data<double>(out)[g] = value == value ? value : type_row<TAL_F64>::null();
     }
@@ -356,12 +360,16 @@ std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& o
 failure from_values(std::span<const aggregate> alike, const item_source& source, const row_set& rows,
                     const row_groups& numbers, null_rule nulls, std::optional<ref>* made) {
     std::vector<size_t> left;
+    std::vector<moments> found_moments; // the same for all of them
     for (size_t k = 0; k < alike.size(); ++k) {
         const aggregate& a = alike[k];
+        if (found_moments.empty()) {
+            if (failure problem = find_moments(a, source, rows, numbers, &found_moments)) return problem;
+        }
         if (a.op == agg::distinct) {
             const ref column = source.at(a, rows);
             made[k] = column.failed() ? column.share() : distinct_in_groups(column, numbers.group, numbers.count);
-        } else if (!(made[k] = from_moments(a, source, rows, numbers))) {
+        } else if (!(made[k] = from_moments(a, found_moments))) {
             left.push_back(k);
         }
     }
@@ -470,10 +478,13 @@ static std::optional<double> greatest_distance(const tal_t* x) {
     });
 }
 
-void add_products(expression* program, int64_t rows, aggregate* a, std::vector<ref>* kept) {
+void add_products(expression* program, int64_t rows, aggregate* a, std::vector<ref>* kept, known_distances* distances) {
     if (!takes_moments(a->op)) return;
-    const std::optional<double> far = greatest_distance(a->column),
-                                other_far = a->other && far ? greatest_distance(a->other) : far;
+    const auto distance = [&](const tal_t* x) {
+        const auto known = distances->find(x);
+        return known != distances->end() ? known->second : distances->emplace(x, greatest_distance(x)).first->second;
+    };
+    const std::optional<double> far = distance(a->column), other_far = a->other && far ? distance(a->other) : far;
     if (!far || !other_far) return;
     const ref one = tal_i64(1);
     const auto product = [&](int x, int y) -> aggregate::product {

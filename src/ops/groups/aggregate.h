@@ -1,6 +1,7 @@
 // Aggregates by group: one value for each group of rows that agree in their keys.
 #pragma once
 
+#include <map>
 #include <optional>
 
 #include "ops/index/row_scan.h"
@@ -52,8 +53,11 @@ struct aggregate {
     bool adds_products() const { return squares.items || pairs.items; }
 };
 
-// Adds such steps for deviations, correlations and the like, if it can: `kept` has to live as long as the aggregate.
-void add_products(expression* program, int64_t rows, aggregate* wanted, std::vector<ref>* kept);
+// Adds such steps for deviations, correlations and the like, if it can: `kept` has to live as long as the aggregate. How
+// far the items of a column are from 0 is looked up once; columns that are known have to live as well.
+using known_distances = std::map<const tal_t*, std::optional<double>>;
+void add_products(expression* program, int64_t rows, aggregate* wanted, std::vector<ref>* kept,
+                  known_distances* distances);
 
 // What becomes of a group that has nothing but nulls. The words answer an infinity or 1, a report has a null there. Among
 // the distinct values a null is one, for both.

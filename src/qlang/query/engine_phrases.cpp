@@ -155,6 +155,7 @@ failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, r
         } else {
             aggregates.erase(aggregates.begin() + before, aggregates.end());
             columns.erase(columns.begin() + before, columns.end());
+            distances.clear(); // of columns that may be gone
         }
         if (problem) return problem;
     }
@@ -272,7 +273,7 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
     if (!aggregate_admits(a)) return false;
     if (op == agg::distinct && has_atoms(column)) return false;
     std::vector<ref> kept;
-    if (scope->source.rows >= q_few_rows) add_products(program, scope->source.rows, &a, &kept);
+    if (scope->source.rows >= q_few_rows) add_products(program, scope->source.rows, &a, &kept, &distances);
     aggregates.push_back(a);
     if (other) kept.push_back(std::move(other));
     for (ref& items : kept) column = tal_list_of(std::move(column), std::move(items));

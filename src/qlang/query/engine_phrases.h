@@ -79,4 +79,5 @@ private:
     std::vector<ref> taken; // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
+    known_distances distances;
 };

@@ -227,7 +227,7 @@ bool q_scope::wait_for(int step) {
 // A word takes far longer for a symbol than a comparison for a row. So what waits is tested first when the symbols are many;
 // when they are not, it goes on waiting, as an index may answer a later condition.
 bool q_scope::leaves_few(int64_t symbols) {
-    if (!waiting.empty() && symbols > source.rows / 16) rows();
+    if ((!waiting.empty() || untested) && symbols > source.rows / 16) rows();
     return in_force.count() < symbols / 4; // symbols in the order of their domain are read faster
 }
 
