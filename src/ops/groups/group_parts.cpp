@@ -43,8 +43,11 @@ ref group_part::arranged(size_t k) const {
     with_width(tal_width(column), [&, items = items]<class Item>(type_tag<Item>) {
         const Item* const from = reinterpret_cast<const Item*>(items);
         Item* const to = tal_data<Item>(out);
-        if (!group) memcpy(to, from, size_t(n) * sizeof(Item));
-        for (int64_t i = 0; group && i < n; ++i) to[next[group[i] - first]++] = from[i];
+        const uint32_t* const number = group; // all in registers: they would be read again behind each item
+        const uint32_t begin = first;
+        int64_t* const place = next.get();
+        if (!number) memcpy(to, from, size_t(n) * sizeof(Item));
+        for (int64_t i = 0; number && i < n; ++i) to[place[number[i] - begin]++] = from[i];
     });
     return out;
 }

@@ -179,11 +179,13 @@ private:
     // Calls f(codes, n) for blocks from all over the rows; answers how many rows that were.
     template <class F>
     int64_t each_sample(int64_t looks, F&& f) const {
+        constexpr int64_t some = block_rows / 2;
         int64_t n = rows.extent(), sum = 0;
+        looks = std::clamp<int64_t>(n / some, 1, looks); // no row is looked at twice
         for (int64_t k = 0; k < looks; ++k) {
             int64_t scratch[block_rows], at = n / looks * k / 64 * 64;
             uint64_t code[block_rows];
-            row_block b = rows.block(at, std::min(n, at + block_rows / 2), scratch);
+            row_block b = rows.block(at, std::min(n, at + some), scratch);
             if (keys.codes(b, code)) f(code, b.n), sum += b.n;
         }
         return sum;

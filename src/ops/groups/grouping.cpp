@@ -16,7 +16,7 @@ outcome grouping::run(found_groups* out) {
     const bool few = range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n));
     if (scan && !few) return outcome::limit; // which other way is best depends on the rows that are left
     wants_places = plan.places;
-    if (!few && seem_to_ascend()) {
+    if (!few && n > block_rows && seem_to_ascend()) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;
     }
     const bool few_codes = !few && has_few_codes();
