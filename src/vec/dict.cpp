@@ -1,95 +1,168 @@
 // Dictionaries: searching keys, and changing entries in place where nobody else holds them. Few keys are looked
-// through one by one, many symbols through a hash table that hangs on them.
+// through one by one, many through a hash table that hangs on them.
 #include "vec/dict.h"
 
 #include <algorithm>
 
 #include "vec/str.h"
 
-// ---- the hash table of symbol keys -------------------------------------------------------------
+// ---- the hash table of keys --------------------------------------------------------------------
 
 namespace {
 
-// A long vector with a power of two of slots, at most half of them taken. A slot is 0 while free,
-// else the symbol's id above its position plus 1. Of equal keys the first counts.
-uint64_t home(const tal_t* table, uint64_t sym) {
-    return sym * 0x9e3779b97f4a7c15 >> (64 - std::countr_zero(uint64_t(table->len)));
-}
+// A long vector with a power of two of slots, at most half of them taken. A slot is 0 while free, else the lower half
+// of the key's word above its position plus 1. Of equal keys the first counts. word[1] says how many keys are entered.
+struct key_table {
+    uint64_t *slots, mask;
+    int shift;
 
-int64_t lookup(const tal_t* table, uint64_t sym) {
-    const uint64_t *slots = tal_data<uint64_t>(table), mask = table->len - 1;
-    for (uint64_t i = home(table, sym); slots[i]; i = (i + 1) & mask) {
-        if (slots[i] >> 32 == sym) return uint32_t(slots[i]) - 1;
+    explicit key_table(tal_t* table)
+        : slots(tal_data<uint64_t>(table)), mask(uint64_t(table->len) - 1),
+          shift(64 - std::countr_zero(uint64_t(table->len))) {}
+
+    uint64_t home(uint64_t word) const { return word * 0x9e3779b97f4a7c15 >> shift; }
+    static int64_t position(uint64_t slot) { return int64_t(uint32_t(slot)) - 1; }
+
+    // The slot of the key, else the free one where it would be.
+    template <class Word>
+    uint64_t find(const Word* words, int64_t wanted) const {
+        uint64_t i = home(uint64_t(wanted));
+        for (; slots[i]; i = (i + 1) & mask) {
+            if (slots[i] >> 32 != uint32_t(wanted)) continue;
+            if (sizeof(Word) < 8 || int64_t(words[position(slots[i])]) == wanted) break;
+        }
+        return i;
     }
-    return -1;
-}
-
-void enter(tal_t* table, uint64_t sym, int64_t position) {
-    uint64_t *slots = tal_data<uint64_t>(table), mask = table->len - 1, i = home(table, sym);
-    for (; slots[i]; i = (i + 1) & mask) {
-        if (slots[i] >> 32 == sym) return;
+    template <class Word>
+    void enter(const Word* words, int64_t at) const {
+        uint64_t& slot = slots[find(words, int64_t(words[at]))];
+        if (!slot) slot = uint64_t(words[at]) << 32 | uint64_t(at + 1);
     }
-    slots[i] = sym << 32 | uint64_t(position + 1);
-}
-
-tal_t* attached_table(const tal_t* keys) {
-    return tal_has_index(keys) && keys->index->type == TAL_I64 ? keys->index : nullptr;
-}
+    // Those behind a slot that becomes free move up, where they were kept from.
+    template <class Word>
+    void free(const Word* words, uint64_t i) const {
+        for (uint64_t j = (i + 1) & mask; slots[j]; j = (j + 1) & mask) {
+            const uint64_t at = home(uint64_t(int64_t(words[position(slots[j])])));
+            if (((j - at) & mask) < ((j - i) & mask)) continue;
+            slots[i] = slots[j];
+            i = j;
+        }
+        slots[i] = 0;
+    }
+};
 
 void attach_table(tal_t* keys, ref table) {
     keys->index = table.detach();
     keys->attrs |= TAL_ATTR_INDEX;
 }
 
+// With the keys from `start` on.
+ref with_keys(ref table, const tal_t* keys, int64_t start) {
+    if (table.failed()) return table;
+    const key_table to(table);
+    with_key_words(keys, [&]<class Word>(type_tag<Word>) {
+        for (int64_t i = start; i < keys->len; ++i) to.enter(tal_data<Word>(keys), i);
+    });
+    table->word[1] = uint64_t(keys->len);
+    return table;
+}
 ref make_table(const tal_t* keys) {
     ref table = tal_vec_of_len(TAL_I64, int64_t(std::bit_ceil(uint64_t(keys->len) * 3)));
-    if (table.failed()) return table;
-    std::ranges::fill(items<int64_t>(table), 0);
-    bool sound = with_key_ids(keys, [&]<class Id>(type_tag<Id>) {
-        for (int64_t i = 0; i < keys->len; ++i) {
-            int64_t sym = int64_t(tal_data<Id>(keys)[i]);
-            if (sym < 0 || sym > UINT32_MAX) return false;
-            enter(table, uint64_t(sym), i);
-        }
-        return true;
-    });
-    return sound ? std::move(table) : ref(); // ids of damaged data are searched one by one
+    if (!table.failed()) std::ranges::fill(items<int64_t>(table), 0);
+    return with_keys(std::move(table), keys, 0);
 }
 
-// The table of many keys. It is made by the second search: a dictionary made for one is not worth it.
-tal_t* table_for_search(tal_t* keys) {
-    if (tal_t* table = attached_table(keys)) return table;
+// The table of many keys. It is not made by the first search: a dictionary made for one is not worth it.
+tal_t* table_for_search(tal_t* keys, int searches) {
+    if (tal_t* table = tal_keys_table(keys)) return table;
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF;
-    if ((keys->attrs & fixed) || tal_mmod(keys) != TAL_MMOD_HEAP || tal_parallel_flag) return nullptr;
-    if (!keys->spare) {
-        keys->spare = 1;
+    if ((keys->attrs & fixed) || tal_mmod(keys) != TAL_MMOD_HEAP || tal_parallel_flag || keys->len >= UINT32_MAX ||
+        ++keys->spare < searches)
         return nullptr;
-    }
+    keys->spare = 0;
     ref table = make_table(keys);
-    if (!table || table.failed()) return nullptr;
+    if (table.failed()) return nullptr;
     attach_table(keys, std::move(table));
     return keys->index;
 }
 
 } // namespace
 
-ref tal_keys_append(ref&& keys, int64_t sym) {
-    ref table = share(attached_table(keys)), wide;
-    if (tal_width(keys) < sizeof sym && sym >> 8 * tal_width(keys)) {
+namespace {
+
+template <class Word>
+int64_t find_in(tal_t* table, const tal_t* keys, int64_t word) {
+    const key_table all(table);
+    return key_table::position(all.slots[all.find(reinterpret_cast<const Word*>(keys + 1), word)]);
+}
+
+[[gnu::noinline]] int64_t search_first(tal_t* keys, int64_t word, int searches) {
+    if (keys->len > 32) {
+        if (table_for_search(keys, searches)) return tal_keys_search(keys, word);
+        if (tal_vec_index(keys) && index_finds_word) {
+            if (const std::optional<int64_t> at = index_finds_word(keys, word)) return *at;
+        }
+    }
+    return with_key_words(keys, [&]<class Word>(type_tag<Word>) -> int64_t {
+        const int64_t at = first_match(tal_data<Word>(keys), keys->len, [word](Word x) { return int64_t(x) == word; });
+        return at < keys->len ? at : -1;
+    });
+}
+
+} // namespace
+
+int64_t tal_keys_search(tal_t* keys, int64_t word, int searches) {
+    tal_t* table = tal_keys_table(keys);
+    if (!table) return search_first(keys, word, searches);
+    if (keys->type == TAL_I64) return find_in<int64_t>(table, keys, word);
+    return with_key_words(keys, [&]<class Word>(type_tag<Word>) { return find_in<Word>(table, keys, word); });
+}
+
+bool tal_keys_extend(ref& table, const tal_t* keys) {
+    const int64_t known = int64_t(table->word[1]);
+    if (known > keys->len || keys->len >= UINT32_MAX) return false;
+    ref longer = table->len < keys->len * 2 ? make_table(keys) : with_keys(tal_cow(std::move(table)), keys, known);
+    return !longer.failed() && (table = std::move(longer), true);
+}
+
+ref tal_keys_append(ref&& keys, int64_t word) {
+    const bool fits = keys->type != TAL_SYM || tal_width(keys) == sizeof word || !(word >> 8 * tal_width(keys));
+    if (fits && !(keys->attrs & TAL_ATTR_INDEX)) {
+        return with_key_words(
+            keys, [&]<class Word>(type_tag<Word>) { return tal_vec_push<Word>(std::move(keys), Word(word)); });
+    }
+    ref table = share(tal_keys_table(keys)), wide;
+    if (!fits) {
         wide = tal_sym_vec_new(TAL_SYM_W64, 0);
         if (!wide.failed()) wide = tal_vec_concat(wide, keys);
         if (wide.failed()) return wide;
     }
-    ref out = tal_vec_append(std::move(wide ? wide : keys), &sym);
-    if (out.failed() || !table) return out;
-    if (table->len < out->len * 2) {
-        table = make_table(out);
-    } else {
-        table = tal_cow(std::move(table));
-        if (!table.failed()) enter(table, uint64_t(sym), out->len - 1);
-    }
-    if (table && !table.failed()) attach_table(out, std::move(table));
+    if (table && !tal_is_shared(keys)) tal_vec_detach_index(keys); // so that both grow where they are
+    ref out = with_key_words(wide ? wide : keys, [&]<class Word>(type_tag<Word>) {
+        return tal_vec_push<Word>(std::move(wide ? wide : keys), Word(word));
+    });
+    if (table && !out.failed() && tal_keys_extend(table, out)) attach_table(out, std::move(table));
     return out;
+}
+
+void tal_keys_remove(tal_t* keys, int64_t at) {
+    const int64_t last = keys->len - 1;
+    with_key_words(keys, [&]<class Word>(type_tag<Word>) {
+        Word* words = tal_data<Word>(keys);
+        tal_t* table = tal_keys_table(keys);
+        const auto is_equal = [word = words[at]](Word x) { return x == word; };
+        if (table && !tal_is_shared(table) && first_match(words + at + 1, last - at, is_equal) == last - at) {
+            const key_table all(table);
+            all.free(words, all.find(words, int64_t(words[at])));
+            if (at < last)
+                for (int64_t i = 0; i < table->len; ++i) all.slots[i] -= uint32_t(all.slots[i]) > uint32_t(at + 1);
+            --table->word[1];
+        } else if (tal_has_index(keys)) {
+            tal_vec_detach_index(keys);
+        }
+        if (at < last) std::copy(words + at + 1, words + last + 1, words + at);
+    });
+    keys->len = last;
 }
 
 // ---- reading -----------------------------------------------------------------------------------
@@ -115,16 +188,6 @@ int64_t tal_dict_len(const tal_t* dict) {
     tal_t* keys = tal_dict_keys(dict);
     if (!keys) return 0;
     return keys->type == TAL_TABLE ? tal_table_nrows(keys) : keys->len;
-}
-
-int64_t tal_keys_search(tal_t* keys, int64_t sym) {
-    if (keys->len > 32 && uint64_t(sym) <= UINT32_MAX) {
-        if (tal_t* table = table_for_search(keys)) return lookup(table, uint64_t(sym));
-    }
-    int64_t at = with_key_ids(keys, [&]<class Id>(type_tag<Id>) {
-        return first_match(tal_data<Id>(keys), keys->len, [sym](Id id) { return int64_t(id) == sym; });
-    });
-    return at < keys->len ? at : -1;
 }
 
 int64_t tal_dict_find_sym(const tal_t* dict, int64_t sym) {

@@ -1,4 +1,5 @@
 // Tables: the names of the columns, a long vector of symbol ids, and the list of the columns.
+#include <algorithm>
 #include <numeric>
 
 #include "vec/dict.h"
@@ -50,7 +51,12 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
 }
 
 int64_t tal_table_find_col(const tal_t* table, int64_t name) {
-    return is_table(table) ? tal_keys_find(names_of(table), name) : -1;
+    if (!is_table(table)) return -1;
+    tal_t* names = names_of(table);
+    if (names->len > 32) return tal_keys_find(names, name);
+    const std::span<const int64_t> all = items<int64_t>(names);
+    const auto at = std::find(all.begin(), all.end(), name);
+    return at == all.end() ? -1 : at - all.begin();
 }
 
 tal_t* tal_table_get_col(const tal_t* table, int64_t name) {

@@ -240,6 +240,26 @@ std::optional<ref> find_by_attribute(const tal_t* x, tal_t* y) {
         if (!index_find_all(x, y, tal_data<int64_t>(rows))) return failure(TAL_ERR_CANCEL);
         return misses_as_null(std::move(rows));
     }
+    constexpr int64_t most = 16; // of so many rows: more are sooner found together
+    if (tal_keys_table(x) && type_infos[x->type].cls != type_class::real) {
+        tal_t* const keys = const_cast<tal_t*>(x);
+        const auto place = [keys](int64_t word) {
+            const int64_t at = tal_keys_search(keys, word);
+            return at < 0 ? INT64_MIN : at;
+        };
+        if (tal_is_atom(y)) return tal_i64(place(tal_key_word(y)));
+        if (y->len <= x->len / most) {
+            return with_key_words(y, [&]<class Word>(type_tag<Word>) {
+                return make_items(TAL_I64, y->len, [&](char* out, int64_t start, int64_t end) {
+                    int64_t* const rows = reinterpret_cast<int64_t*>(out);
+                    bool missing = false;
+                    for (int64_t i = start; i < end; ++i)
+                        missing |= (rows[i] = place(int64_t(tal_data<Word>(y)[i]))) < 0;
+                    return missing;
+                });
+            });
+        }
+    }
     if (!(x->attrs & TAL_ATTR_SORTED) || !tal_is_atom(y) || x->type >= TAL_ENUM || x->type == TAL_SYM)
         return std::nullopt;
     return with_items(x, [&]<class T>(type_tag<T>) -> std::optional<ref> {
@@ -320,7 +340,7 @@ ref in_fn(tal_t* x, tal_t* y) {
     if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
     ref found, set = is_collection(y) ? share(y) : one_item(y);
     if (set.failed()) return set;
-    if (x->type == set->type && member_set::admits(x->type) && !tal_has_index(set)) {
+    if (x->type == set->type && member_set::admits(x->type) && !tal_vec_index(set)) {
         member_set members;
         if (failure problem = members.open(set)) return problem;
         return make_items(TAL_B8, x->len, [&](char* out, int64_t start, int64_t end) {

@@ -8,6 +8,7 @@
 #include "ops/index/kinds.h"
 #include "ops/order/sort.h"
 #include "ops/rows/write.h"
+#include "vec/dict.h"
 
 namespace {
 
@@ -16,6 +17,14 @@ const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,
 
 [[maybe_unused]] const bool installed = [] {
     index_grows = index_extend;
+    index_finds_word = [](const tal_t* keys, int64_t word) -> std::optional<int64_t> {
+        if (!index_of_kind(keys, index_kind::hash)) return std::nullopt;
+        tal_t atom{};
+        atom.type = int8_t(-keys->type);
+        atom.attrs = TAL_ATTR_NOREF;
+        atom.i64 = word;
+        return index_find(keys, &atom);
+    };
     known_order = [](const tal_t* column) {
         const tal_t* order = index_order(column);
         if (order) index_asked(index_route::sort, true);
@@ -62,6 +71,7 @@ ref index_attach(ref&& v, index_kind kind) {
 ref index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), index_build(v, mark)); }
 
 bool index_extend(ref& index, const tal_t* v) {
+    if (index->type == TAL_I64) return tal_keys_extend(index, v);
     if (index->type != TAL_INDEX) return keyed_rows_extend(index, const_cast<tal_t*>(v));
     int64_t known = int64_t(index->word[1]);
     const index_kind_row& kind = row_of(index);

@@ -344,7 +344,7 @@ bool q_drop_in_place(tal_t* x, int64_t n) {
         return false; // the memory of what is mostly gone can serve others
     if (x->type == TAL_LIST) {
         tal_t** items = tal_items(x);
-        if (!items[first] || items[first]->type < 0) return false; // atoms that are left may make a vector
+        if (!is_collection(items[first])) return false; // atoms that are left may make a vector, records a table
         tal_vec_touch(x);
         std::for_each_n(items + (n < 0 ? left : 0), dropped, [](tal_t* item) { tal_release(item); });
     }

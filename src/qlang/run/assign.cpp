@@ -129,11 +129,11 @@ bool append_at(const item_place& place, q_out right) {
     return item && append_number(item, right);
 }
 
-// `d[k]:y` and `d[k]+:y` for a key that is new: a number behind the others, when nobody else holds the dictionary.
+// `d[k]:y` and `d[k]+:y` for a key that is known to be new: a number behind the others, when nobody else holds the dictionary.
 bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& next) {
     if (!held_alone(dict, TAL_DICT) || right.word >= val::boxed) return false;
     ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
-    if (keys->type == TAL_TABLE || keys->len != values->len || q_entry_of(keys, key) != -1) return false;
+    if (keys->type == TAL_TABLE || keys->len != values->len) return false;
     next = right;
     if (self.value) {
         const ref none = self.quick ? q_ops_identity(self.row, Q_IDENTITY_ANY) : ref();
@@ -146,12 +146,7 @@ bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& n
     if (values->len >= tal_vec_capacity(values) &&
         replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2)))
         return false;
-    if (keys->type == TAL_SYM) {
-        if (replace(keys, tal_keys_append(std::move(keys), q_name_of(key)))) return false;
-    } else if (!append_number(tal_items(dict)[0], key)) {
-        const ref item = key.word >= val::boxed ? share(reinterpret_cast<tal_t*>(key.word)) : val(key).box();
-        if (item.failed() || replace(keys, q_catch_full([&] { return q_append(std::move(keys), item); }))) return false;
-    }
+    if (!q_add_key(keys, key)) return false;
     write_number(values, values->len++, next);
     return true;
 }
@@ -259,14 +254,16 @@ q_out set_local(const q_node& self, tal_t** locals) {
     return v;
 }
 
-// `x:1_x` and `x:-1_x`: the number needs no call.
-q_out shorten(const q_node& self, tal_t** locals) {
-    const q_node& count = *self.kids[0]->kids[1];
-    const tal_t* n = count.kind == Q_RUN_LOCAL ? locals[count.slot] : count.value;
-    tal_t* x = locals[self.slot];
-    if (!is_plain_long(n) || !is_collection(x) || !q_drop_in_place(x, n->i64)) return set_local(self, locals);
-    return self.flags & Q_NODE_UNUSED ? val() : val::from(x);
+// `x:1_x`, `d:`a _ d` and `d:d _ k`: what stays need not move to a value of its own.
+template <q_place_fn Place, q_run_fn Otherwise>
+static q_out drop_at(const q_node& self, tal_t** locals) {
+    const q_node &drop = *self.kids[0], &given = *drop.kids[self.number ? 2 : 1];
+    tal_t** x = Place(self, locals);
+    const val y = x ? q_run(given, locals) : val();
+    if (!x || y.failed() || !q_drop_in_place(*x, y.look(), self.number != 0)) return Otherwise(self, locals);
+    return self.flags & Q_NODE_UNUSED ? val() : val::from(*x);
 }
+q_out shorten(const q_node& self, tal_t** locals) { return drop_at<q_local_place, set_local>(self, locals); }
 
 q_out set_name(const q_node& self, tal_t** locals) {
     variable target(self, locals);
@@ -407,7 +404,8 @@ static tal_t* only_text(const tal_t* x, const val& index) {
         if (store_number(self, place.list, place.at, given, next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look()))
             answer = std::move(right);
-        else if ((!self.value || self.quick) && add_entry(self, *x, at, given, next)) answer = val(next);
+        else if (place.at == -1 && (!self.value || self.quick) && add_entry(self, *x, at, given, next))
+            answer = val(next);
         else if (self.row && self.row->calls(q_join) && append_at(place, given))
             answer = self.flags & Q_NODE_UNUSED ? val::of(true) : val(share(tal_items(place.list)[place.at]));
     }

@@ -1,32 +1,40 @@
 #include "qlang/run/entry.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
-#include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/rows/item_kinds.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/join_values.h"
+#include "qlang/values/enumeration.h"
+#include "qlang/values/frame.h"
 
 namespace {
 
-constexpr int64_t few = 64; // looked through sooner than hashed
+constexpr int64_t few = 64, few_words = 32; // looked through sooner than hashed
 constexpr int64_t unknown = -2;
 
-int64_t place_of_long(tal_t* items, int64_t wanted) {
-    const int64_t* all = tal_data<int64_t>(items);
-    if (items->len <= few) {
-        const int64_t* at = std::find(all, all + items->len, wanted);
-        return at == all + items->len ? -1 : at - all;
-    }
-    index_on_search(items, 1);
-    tal_t atom{};
-    atom.type = -TAL_I64;
-    atom.attrs = TAL_ATTR_NOREF;
-    atom.i64 = wanted;
-    if (index_of_kind(items, index_kind::hash) && !index_promised(items)) return index_find(items, &atom);
-    const int64_t at = first_match(all, items->len, [wanted](int64_t x) { return x == wanted; });
-    return at < items->len ? at : -1;
+int64_t place_of_word(tal_t* items, int64_t word, int searches) {
+    return items->len > few_words ? tal_keys_search(items, word, searches) : tal_keys_find(items, word);
+}
+int64_t place_of_float(tal_t* items, int64_t bits, int searches) {
+    const double x = std::bit_cast<double>(bits);
+    if (x != x) return unknown; // nulls are equal whatever their bits
+    const int64_t at = place_of_word(items, bits, searches);
+    if (x != 0) return at;
+    const int64_t other = place_of_word(items, bits ^ INT64_MIN, searches); // the zero of the other sign
+    return at < 0 || (other >= 0 && other < at) ? other : at;
+}
+
+// A symbol among enumerated ones, by its place in their list.
+int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
+    tal_t* list = nullptr;
+    if (name < 0 || q_enum_domain_kind(q_enum_domain(items), &list) != Q_ENUM_SYMBOLS || tal_sym_text(name).empty())
+        return unknown;
+    const int64_t place = place_of_word(list, name, few_searches);
+    return place < 0 ? -1 : place_of_word(items, place, searches);
 }
 
 int64_t place_of_text(tal_t* items, const tal_t* wanted) {
@@ -40,8 +48,8 @@ int64_t place_of_text(tal_t* items, const tal_t* wanted) {
     return -1;
 }
 
-int64_t place_of_letter(const tal_t* items, char wanted) {
-    const void* at = items->len ? std::memchr(tal_data<char>(items), wanted, size_t(items->len)) : nullptr;
+int64_t place_of_byte(const tal_t* items, int64_t wanted) {
+    const void* at = items->len ? std::memchr(tal_data<char>(items), int(wanted), size_t(items->len)) : nullptr;
     return at ? static_cast<const char*>(at) - tal_data<char>(items) : -1;
 }
 
@@ -64,17 +72,95 @@ bool q_holds_only_texts(tal_t* items) {
     return items->type == TAL_STR || (items->type == TAL_LIST && item_kinds(items).only_texts());
 }
 
-int64_t q_place_of_one(tal_t* items, val_out wanted) {
+namespace {
+
+// The word that an atom has among the items of a vector of its type (vec/dict.h); nothing for any other value.
+std::optional<int64_t> word_among(const tal_t* items, val_out x) {
+    const auto* v = x.word >= val::boxed ? reinterpret_cast<const tal_t*>(x.word) : nullptr;
+    const int type = v ? v->type : val(x).type();
+    if (type != -items->type || (v && v->attrs & ~TAL_ATTR_NOREF && type != -TAL_SYM)) return std::nullopt;
+    if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return std::nullopt;
+    return v ? tal_key_word(v) : x.payload;
+}
+bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
+
+} // namespace
+
+int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
     if (!is_collection(items) || tal_is_slice(items)) return unknown;
-    const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;
-    switch (items->type) {
-    case TAL_I64: return wanted.word == val::i64 ? place_of_long(items, wanted.payload) : unknown;
-    case TAL_SYM: return q_name_of(wanted) >= 0 ? tal_keys_find(items, q_name_of(wanted)) : unknown;
-    case TAL_CHARV:
-        if (wanted.word == val::c8) return place_of_letter(items, char(wanted.payload));
-        return v && v->type == -TAL_CHARV ? place_of_letter(items, char(v->u8)) : unknown;
-    case TAL_STR:
-    case TAL_LIST: return v && v->type == TAL_CHARV ? place_of_text(items, v) : unknown;
-    default: return unknown;
+    if (q_type_is_general(items)) {
+        const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;
+        return v && v->type == TAL_CHARV ? place_of_text(items, v) : unknown;
     }
+    if (items->type == TAL_ENUM) return place_of_symbol(items, q_name_of(wanted), searches);
+    const std::optional<int64_t> word = word_among(items, wanted);
+    if (!word) return unknown;
+    if (tal_width(items) == 1 && items->type != TAL_SYM) return place_of_byte(items, *word);
+    return is_real(items) ? place_of_float(items, *word, searches) : place_of_word(items, *word, searches);
+}
+
+int64_t q_other_entry_of(tal_t* keys, val_out key) {
+    if (keys->type == TAL_I64 && key.word == val::i64) return place_of_word(keys, key.payload, few_searches);
+    if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
+    return q_place_of_one(keys, key, few_searches);
+}
+
+bool q_add_key(ref& keys, val_out key) {
+    if ((keys->type == TAL_SYM && key.word == val::sym) ||
+        (keys->type == TAL_I64 && key.word == val::i64 && !tal_vec_index(keys)))
+        return !replace(keys, tal_keys_append(std::move(keys), key.payload));
+    const std::optional<int64_t> word = tal_is_vector(keys) ? word_among(keys, key) : std::nullopt;
+    if (word && !(is_real(keys) && std::isnan(std::bit_cast<double>(*word))) && !tal_vec_index(keys))
+        return !replace(keys, tal_keys_append(std::move(keys), *word));
+    const ref item = key.word >= val::boxed ? share(reinterpret_cast<tal_t*>(key.word)) : val(key).box();
+    return !item.failed() && !replace(keys, q_catch_full([&] { return q_append(std::move(keys), item); }));
+}
+
+// ---- leaving -----------------------------------------------------------------------------------
+
+namespace {
+
+// Whether an item can leave a vector or list, and what stays is what it was: a list may become a vector or a table, and
+// the memory of what is mostly gone can serve others.
+bool can_leave(const tal_t* v, int64_t at) {
+    constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
+    if (!is_collection(v) || v->type >= TAL_ENUM || v->type == TAL_GUID || tal_is_shared(v)) return false;
+    if ((v->attrs & ~harmless) && !(tal_keys_table(v) && !(v->attrs & ~harmless & ~TAL_ATTR_INDEX))) return false;
+    constexpr int64_t few_items = 64;
+    const int64_t left = v->len - 1;
+    if (v->len > few_items && left < tal_vec_capacity(v) / 8) return false;
+    if (v->type != TAL_LIST || left == 0) return true;
+    const tal_t *first = tal_items(v)[at == 0], *last = tal_items(v)[left - (at == left)];
+    return first && last && (is_collection(first) || first->type != last->type);
+}
+
+void leave(tal_t* v, int64_t at) {
+    if (v->type != TAL_LIST) return tal_keys_remove(v, at);
+    tal_vec_touch(v);
+    tal_t** items = tal_items(v);
+    const ref gone(items[at]);
+    std::copy(items + at + 1, items + v->len, items + at);
+    --v->len;
+}
+
+bool drop_entry(tal_t* dict, val_out key) {
+    if (!held_alone(dict, TAL_DICT)) return false;
+    tal_t *keys = tal_items(dict)[0], *values = tal_items(dict)[1];
+    if (!is_collection(keys) || !is_collection(values) || keys->len != values->len) return false;
+    const int64_t at = q_entry_of(keys, key);
+    if (at < 0) return at == -1;
+    if (!can_leave(keys, at) || !can_leave(values, at)) return false;
+    return leave(keys, at), leave(values, at), true;
+}
+
+} // namespace
+
+bool q_drop_in_place(tal_t* x, val_out y, bool behind) {
+    if (x->type == TAL_DICT) { // before it, a number counts entries
+        const auto* text = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
+        return (behind || q_name_of(y) >= 0 || (text && text->type == TAL_CHARV)) && drop_entry(x, y);
+    }
+    if (y.word != val::i64 || !is_collection(x)) return false;
+    if (!behind) return q_drop_in_place(x, y.payload);
+    return can_leave(x, y.payload) && (uint64_t(y.payload) >= uint64_t(x->len) || (leave(x, y.payload), true));
 }

@@ -4,9 +4,9 @@
 #include "interpreter/machine.h"
 #include "qlang/values/type_letters.h"
 
-// The first place of a number, symbol, letter or text in a vector of its kind or a list of texts: -1 when it is not there,
-// and -2 where only a whole search can tell.
-int64_t q_place_of_one(tal_t* items, val_out wanted);
+// The first place of an atom or text in a vector of its kind or a list of texts: -1 when it is not there, and -2 where
+// only a whole search can tell. After so many searches the vector gets a table.
+int64_t q_place_of_one(tal_t* items, val_out wanted, int searches = some_searches);
 bool q_holds_only_texts(tal_t* items); // and at least one
 // The symbol that a value is; -1 for any other.
 inline int64_t q_name_of(val_out x) {
@@ -15,11 +15,17 @@ inline int64_t q_name_of(val_out x) {
     return x.word >= val::boxed && v->type == -TAL_SYM ? v->i64 : -1;
 }
 // Among the keys of a dictionary, or of a table with one key column.
+int64_t q_other_entry_of(tal_t* keys, val_out key);
 inline int64_t q_entry_of(tal_t* keys, val_out key) {
-    if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
-    const int64_t name = keys->type == TAL_SYM ? q_name_of(key) : -1;
-    return name >= 0 ? tal_keys_find(keys, name) : q_place_of_one(keys, key);
+    return keys->type == TAL_SYM && key.word == val::sym ? tal_keys_find(keys, key.payload)
+                                                         : q_other_entry_of(keys, key);
 }
+// Puts a key that is not there behind the others, which nobody else holds; false when it has to be done properly.
+bool q_add_key(ref& keys, val_out key);
+
+// `x:y _ x`, or with `behind` `x:x _ y`, where items and entries lie; false, and nothing has changed, when that takes a
+// value of its own.
+bool q_drop_in_place(tal_t* x, val_out y, bool behind);
 
 // Where `x i` lies: in the list itself, or among the values of a dictionary that has the key.
 struct item_place {

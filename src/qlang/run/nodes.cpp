@@ -362,9 +362,11 @@ private:
 
     // ---- assignment ----
 
-    static bool drops_own(const q_node& n, int slot) {
-        return n.row && n.row->name == std::string_view("_") && n.count == 3 && !(n.flags & ~Q_NODE_UNUSED) &&
-               n.kids[1]->kind >= Q_RUN_CONST && n.kids[2]->kind == Q_RUN_LOCAL && n.kids[2]->slot == slot;
+    // `y _ x` or, with `behind`, `x _ y` for the variable x, and a y that is there already.
+    static bool drops_own(const q_node& n, int slot, bool behind) {
+        if (!n.row || n.row->name != std::string_view("_") || n.count != 3 || n.flags & ~Q_NODE_UNUSED) return false;
+        const q_node &x = *n.kids[behind ? 1 : 2], &y = *n.kids[behind ? 2 : 1];
+        return x.kind == Q_RUN_LOCAL && x.slot == slot && y.kind >= Q_RUN_CONST;
     }
 
     static bool is_target(const tal_t* x) {
@@ -416,7 +418,10 @@ private:
         const bool free_global = (made->flags & Q_NODE_FREE) && (made->flags & Q_NODE_GLOBAL);
         if (made->run == run::set_name && free_global) made->run = run::set_global;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        if (made->run == run::set_local && drops_own(*kids[0], slot)) made->run = run::shorten;
+        for (const bool behind : {false, true}) {
+            if (made->run == run::set_local && drops_own(*kids[0], slot, behind))
+                made->run = run::shorten, made->number = behind;
+        }
         const q_quick_verb* quick = q_quick(op);
         if (levels == 1 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op)) {
             if (slot >= 0) made->run = op ? run::change_at_local : run::store_local;

@@ -148,7 +148,7 @@ q_out end_of_split(const q_node&, tal_t**);   // `first each","vs/:a`
 q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
 
 q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
-q_out shorten(const q_node&, tal_t**);          // slot: number _ slot
+q_out shorten(const q_node&, tal_t**);          // slot: y _ slot, or slot _ y with a number
 q_out set_name(const q_node&, tal_t**);         // name: kids[0]
 q_out set_global(const q_node&, tal_t**);       // the same for a global that may be assigned
 q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]

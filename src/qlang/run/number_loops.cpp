@@ -200,9 +200,8 @@ public:
     }
     [[gnu::noinline]] bool drop(const step& s) {
         tal_t* x = locals[s.to / sizeof(q_out)];
-        const q_out count = at(s.a);
-        return at(s.to).word >= val::boxed && !is_row(at(s.to)) && count.word == val::i64 && is_collection(x) &&
-               q_drop_in_place(x, count.payload);
+        return at(s.to).word >= val::boxed && !is_row(at(s.to)) && !is_row(at(s.a)) &&
+               q_drop_in_place(x, at(s.a), s.b != 0);
     }
 
     bool was_made(uint16_t offset) {
@@ -298,7 +297,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&push_,      &&add_one_,
+        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&between_, &&collect_,   &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -336,10 +335,8 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
         if (p.loop && (tal_interrupted() || leaves)) return loop_turns;
         return rounds += p.loop != nullptr, p.yes;
     };
-    const auto adds = [&](const q_out& dict, const q_out& key, const q_out& y) { // an entry
-        tal_t* d = reinterpret_cast<tal_t*>(dict.word);
-        return dict.word >= val::boxed && d->type == TAL_DICT &&
-               add_number(*loop.points[loop.point_of[at - steps]].node, d, key, y);
+    const auto adds = [&](tal_t* dict, const q_out& key, const q_out& y) { // an entry
+        return add_number(*loop.points[loop.point_of[at - steps]].node, dict, key, y);
     };
     const auto without_steps = [&]() -> int { // the rest of a loop that is no good here, or shall stop
         const point& p = loop.points[loop.point_of[at - steps]];
@@ -440,7 +437,7 @@ field_: {
     GO(at + 1);
 }
 store_:
-    if (!store_at(r(at->a), r(at->b), r(at->to)) && !adds(r(at->a), r(at->b), r(at->to))) goto aside_;
+    if (!store_at(r(at->a), r(at->b), r(at->to), adds)) goto aside_;
     GO(at + 1);
 put_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
@@ -448,10 +445,14 @@ put_: {
     GO(at + 2);
 }
 amend_:
-    if (!amend_at(tal_op(at[1].b), r(at->a), r(at->b), r(at->to)) &&
-        !adds(r(at->a), r(at->b), r(at->to)))
-        goto aside_;
+    if (!amend_at(tal_op(at[1].b), r(at->a), r(at->b), r(at->to), adds)) goto aside_;
     GO(at + 2);
+alter_: {
+    tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
+    if (r(at->a).word < val::boxed) goto aside_;
+    if (!amend_in(tal_op(at[1].b), own_place(x, r(at->b), r(at[1].a)), r(at->to))) goto aside_;
+    GO(at + 2);
+}
 push_:
     if (!all.push(*at, false)) goto aside_;
     GO(at + 1);

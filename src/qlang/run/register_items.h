@@ -33,12 +33,11 @@ inline tal_t* table_of(const q_out& row) { return reinterpret_cast<tal_t*>(row.w
     default: return {kind, tal_data<int64_t>(v)[i]};
     }
 }
-// The place of a number under a symbol; none for other dictionaries.
-inline int64_t* entry_of(const tal_t* x, const q_out& at) {
+// The number under a key; null for other dictionaries.
+inline const int64_t* entry_of(const tal_t* x, const q_out& at) {
     tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
-    if (at.word != val::sym || keys->type != TAL_SYM || (values->type != TAL_I64 && values->type != TAL_F64))
-        return nullptr;
-    const int64_t i = tal_keys_find(keys, at.payload);
+    if (values->type != TAL_I64 && values->type != TAL_F64) return nullptr;
+    const int64_t i = q_entry_of(keys, at);
     return uint64_t(i) < uint64_t(values->len) ? tal_data<int64_t>(values) + i : nullptr;
 }
 
@@ -93,34 +92,46 @@ inline bool store_item(const item_place& place, const q_out& x) {
     if (small) return tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true;
     return store_value(v, place.at, x);
 }
-[[gnu::noinline]] inline bool amend_other(tal_op op, tal_t* x, q_out at, q_out y) {
-    const item_place place = own_place(x, at);
+[[gnu::noinline]] inline bool amend_in(tal_op op, const item_place& place, const q_out& y) {
     const q_out old = other_item(place);
     if (!old.word || old.word >= val::boxed || y.word >= val::boxed) return false;
     val next;
     return q_quick(op)->fn(val(old), val(y), next) && store_item(place, next.look());
 }
-// `a[b]+:y`: most count.
-[[gnu::always_inline]] inline bool amend_at(tal_op op, const q_out& list, const q_out& at, const q_out& y) {
+// `a[b]+:y`: most count. `adds` is for a key that a dictionary lacks.
+template <class F>
+[[gnu::always_inline]] inline bool amend_at(tal_op op, const q_out& list, const q_out& at, const q_out& y, F&& adds) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
-    int64_t* number = nullptr;
-    if (op == tal_op::add && y.word == val::i64) {
-        if (held_alone(v, TAL_I64) && at.word == val::i64 && uint64_t(at.payload) < uint64_t(v->len))
-            number = tal_data<int64_t>(v) + at.payload;
-        else if (held_alone(v, TAL_DICT) && held_alone(tal_items(v)[1], TAL_I64)) number = entry_of(v, at);
+    item_place place;
+    if (held_alone(v, TAL_I64) && at.word == val::i64) {
+        place = {v, at.payload};
+    } else if (held_alone(v, TAL_DICT)) {
+        place = {tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
+        if (place.at == -1) return adds(v, at, y);
+    } else {
+        return amend_in(op, own_place(v, at), y);
     }
-    if (!number || *number == INT64_MIN || y.payload == INT64_MIN) return amend_other(op, v, at, y);
-    const int64_t sum = int64_t(uint64_t(*number) + uint64_t(y.payload));
-    if (sum == INT64_MIN) return amend_other(op, v, at, y); // which marks the null
-    return *number = sum, true;
+    if ((op == tal_op::add || op == tal_op::sub) && y.word == val::i64 && y.payload != INT64_MIN &&
+        held_alone(place.list, TAL_I64) && uint64_t(place.at) < uint64_t(place.list->len)) {
+        int64_t& number = tal_data<int64_t>(place.list)[place.at];
+        const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
+        const int64_t sum = int64_t(uint64_t(number) + more);
+        if (number != INT64_MIN && sum != INT64_MIN) return number = sum, true; // a null has to be marked
+    }
+    return amend_in(op, place, y);
 }
-[[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
+template <class F>
+[[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x, F&& adds) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
-    if (at.word == val::sym && x.word == val::i64 && x.payload != INT64_MIN && held_alone(v, TAL_DICT) &&
-        held_alone(tal_items(v)[1], TAL_I64)) {
-        if (int64_t* number = entry_of(v, at)) return *number = x.payload, true;
+    if (held_alone(v, TAL_DICT)) {
+        const item_place place = {tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
+        if (place.at == -1) return adds(v, at, x);
+        if (x.word == val::i64 && x.payload != INT64_MIN && held_alone(place.list, TAL_I64) &&
+            uint64_t(place.at) < uint64_t(place.list->len))
+            return tal_data<int64_t>(place.list)[place.at] = x.payload, true;
+        return store_item(place, x);
     }
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }

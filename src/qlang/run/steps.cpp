@@ -355,10 +355,10 @@ private:
     bool assignment(const q_node& n) {
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         if (n.run == run::shorten) {
-            const int count = expression(*n.kids[0]->kids[1]);
+            const int y = expression(*n.kids[0]->kids[n.number ? 2 : 1]);
             add(grows, n.slot);
-            if (count >= 0) emit(drop, local(n.slot), count);
-            return count >= 0;
+            if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
+            return y >= 0;
         }
         const q_quick_verb* verb = q_quick(n.row);
         const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
@@ -381,10 +381,8 @@ private:
             emit(aside, 0, 0, int(*n.row->dyadic.op));
             return true;
         }
-        const int value =
-            n.value ? one_step(verbs + int(*n.row->dyadic.op), -1, one_cell(-1, list, first, last), y) : y;
-        emit(levels == 1 ? store : put, value, list, first);
-        if (levels == 2) emit(aside, 0, last);
+        emit(levels == 1 ? store : n.value ? alter : put, y, list, first);
+        if (levels == 2) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
         return true;
     }
 };
@@ -413,7 +411,8 @@ q_node* q_on_registers(q_node* n, node_store& store) {
         constexpr uint16_t width = sizeof(q_out);
         if (!jumps) s.to = uint16_t(s.to * width);
         s.a = uint16_t(s.a * width);
-        if (s.op != aside && s.op != global && s.op != word && s.op != collect) s.b = uint16_t(s.b * width);
+        if (s.op != aside && s.op != global && s.op != word && s.op != collect && s.op != drop)
+            s.b = uint16_t(s.b * width);
     }
     loop->steps = kept(made.steps);
     loop->point_of = kept(made.point_of);

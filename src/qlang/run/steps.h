@@ -30,9 +30,10 @@ enum step_kind : uint16_t {
     store,   // a[b]: to
     put,     // a[b;c]: to
     amend,   // a[b] op: to, with op in the step behind
+    alter,   // a[b;c] op: to, with c and op there
     push,    // to,:a
     add_one, // to,:enlist a
-    drop,    // to: a _ to
+    drop,    // to: a _ to, or with a b to _ a
     word,    // to: f a, with f in call b
     pair,    // to: f[a;b], with the number of the call in the step behind
     between, // to: a#b _ c, with c and the number of the call in the step behind
