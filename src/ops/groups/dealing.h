@@ -130,6 +130,14 @@ outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& f
     return ran ? result.load() : outcome::cancel;
 }
 
+// Deals codes out by their size, so that the parts come out in order. The borders are taken from a look
+// at some rows; where one part becomes far larger than the others, their hashes deal them better.
+struct grouping::by_size {
+    int shift;
+    const uint16_t* part; // by the code's highest bits
+    uint32_t operator()(uint64_t code) const { return part[int64_t(code >> shift)]; }
+};
+
 // By a part for each code.
 template <class Part>
 auto grouping::parts_by(Part part_of) const {

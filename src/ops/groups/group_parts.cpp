@@ -52,7 +52,7 @@ ref group_part::arranged(size_t k) const {
     return out;
 }
 
-int64_t rows_laid_out_at_once = INT64_MAX;
+int64_t rows_laid_out_at_once = int64_t{1} << 25;
 
 class dealt_rows {
 public:

@@ -54,6 +54,7 @@ public:
     // Whether nearly all rows are groups of their own, and in no order yet.
     bool have_few_rows() const;
     outcome in_order(const answer_maker& make, ref* answer);
+    outcome each_code(const code_visitor& f);
     const uint32_t* first_places(const fold_states& states) const {
         return states.of<uint32_t>(plan.find(fold::first, nullptr));
     }
@@ -66,6 +67,8 @@ private:
     outcome by_runs(found_groups* out);
     outcome by_code_in_parts(found_groups* out);
     outcome by_table_in_parts(found_groups* out);
+    outcome mark_codes(const code_visitor& f);
+    outcome deal_codes(const code_visitor& f);
 
     bool seem_to_ascend() const;
     struct met_codes {

@@ -38,3 +38,7 @@ using answer_maker = std::function<ref(const found_groups& some)>;
 // would be too much: so it is made part after part, by ascending keys. Null where another way is better.
 ref answer_in_parts(const key_codes& keys, const fold_plan& plan, const row_set& rows, const expression* computed,
                     const answer_maker& make);
+
+// All different codes of the rows, each of them once, in no order: f(codes, n) gets up to block_rows of them, on any thread.
+using code_visitor = std::function<void(const uint64_t* codes, int64_t n)>;
+tal_err_t each_code(const key_codes& keys, const row_set& rows, const code_visitor& f);

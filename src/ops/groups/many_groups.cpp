@@ -105,13 +105,6 @@ outcome grouping::by_code_in_parts(found_groups* out) {
     return !status ? outcome::ok : status == TAL_ERR_OOM ? outcome::oom : outcome::cancel;
 }
 
-// Deals codes out by their size, so that the parts come out in order. The borders are taken from a look
-// at some rows; where one part becomes far larger than the others, their hashes deal them better.
-struct grouping::by_size {
-    int shift;
-    const uint16_t* part; // by the code's highest bits
-    uint32_t operator()(uint64_t code) const { return part[int64_t(code >> shift)]; }
-};
 static constexpr int border_bits = 14;
 
 grouping::by_size grouping::choose_borders(int64_t parts, buffer<uint16_t>& part) const {
