@@ -4,6 +4,7 @@
 #include "qlang/behaviour/search.h"
 
 #include <algorithm>
+#include <bitset>
 #include <vector>
 
 #include "interpreter/machine.h"
@@ -292,6 +293,15 @@ ref bound(tal_t* x, tal_t* y, int64_t i, const char* verb) {
     return apply_word(verb, x, limit);
 }
 
+ref among_letters(tal_t* x, tal_t* y) {
+    ref flags = tal_vec_of_len(TAL_B8, x->len);
+    if (flags.failed()) return flags;
+    std::bitset<256> letters;
+    for (const uint8_t c : items<uint8_t>(y)) letters.set(c);
+    std::ranges::transform(items<uint8_t>(x), tal_data<uint8_t>(flags), [&](uint8_t c) { return uint8_t(letters[c]); });
+    return flags;
+}
+
 // Between two values of x's own type; nothing where comparing takes more than a look at the items.
 ref between(tal_t* x, tal_t* y) {
     const int8_t type = int8_t(std::abs(x->type));
@@ -444,6 +454,7 @@ ref q_in(tal_t* x, tal_t* y) {
     constexpr int64_t few = 32; // found before anything else would have been asked
     if (x->type == -TAL_I64 && y->type == TAL_I64 && y->len <= few)
         return tal_bool(std::ranges::find(items<int64_t>(y), x->i64) != items<int64_t>(y).end());
+    if (x->type == TAL_CHARV && y->type == TAL_CHARV && x->len <= tal_task_items) return among_letters(x, y);
     if (q_type_is_plain_dict(y)) return q_in(x, tal_dict_vals(y));
     if (q_type_is_plain_dict(x) && !q_type_is_general(y) && y->type != TAL_TABLE) {
         ref found = q_in(tal_dict_vals(x), y);

@@ -8,6 +8,7 @@
 #include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
@@ -81,10 +82,6 @@ bool quick_ceiling(q_out x, val& out) {
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
 
-const tal_t* vector_of(q_out x) {
-    const auto* v = reinterpret_cast<const tal_t*>(x.word);
-    return x.word >= val::boxed && v->type > 0 && v->type < TAL_ENUM ? v : nullptr;
-}
 bool quick_string(q_out x, val& out) {
     if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
     char digits[24];
@@ -99,25 +96,27 @@ bool quick_key(q_out x, val& out) {
     const bool named = keys->type == TAL_SYM && keys->len && !tal_sym_text(tal_sym_at(keys, 0)).empty();
     return (named || keys->type == TAL_I64) && (out = val(share(keys)), true);
 }
-bool quick_count(q_out x, val& out) {
-    const auto* t = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word >= val::boxed && t->type == TAL_TABLE) return out = val::of(tal_table_nrows(t)), true;
-    const tal_t* v = vector_of(x);
-    return v && (out = val::of(v->len), true);
-}
-template <bool Last>
-bool quick_end(q_out x, val& out) {
-    const tal_t* v = vector_of(x);
-    if (!v || !v->len) return false;
-    const int64_t at = Last ? v->len - 1 : 0;
-    if (v->type == TAL_I64) return out = val::of(tal_data<int64_t>(v)[at]), true;
-    return v->type == TAL_F64 && (out = val::of(tal_data<double>(v)[at]), true);
-}
 
 tal_t* list_of(q_out x) {
     auto* v = reinterpret_cast<tal_t*>(x.word);
     return x.word >= val::boxed && is_collection(v) ? v : nullptr;
 }
+bool quick_count(q_out x, val& out) {
+    const auto* t = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word >= val::boxed && t->type == TAL_TABLE) return out = val::of(tal_table_nrows(t)), true;
+    const tal_t* v = list_of(x);
+    return v && (out = val::of(v->len), true);
+}
+template <bool Last>
+bool quick_end(q_out x, val& out) {
+    tal_t* v = list_of(x);
+    if (!v || !v->len) return false;
+    const q_out item = on_registers::other_item({v, Last ? v->len - 1 : 0});
+    if (!item.word) return false;
+    out = item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
+    return true;
+}
+
 bool is_one(q_out x) { return x.word < val::boxed || reinterpret_cast<tal_t*>(x.word)->type < 0; }
 bool quick_find(q_out x, q_out y, val& out) {
     tal_t* items = list_of(x);

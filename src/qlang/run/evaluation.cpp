@@ -108,8 +108,36 @@ q_out global(const q_node& self, tal_t**) {
 
 q_out self(const q_node&, tal_t**) { return val(share(q_frame_top()->lambda)); }
 
+// A few longs or floats become a vector without their atoms. Nothing for others, which then are in `items`.
+static std::optional<ref> numbers_of(val* items, int n) {
+    const uintptr_t kind = items[0].look().word;
+    if (kind != val::i64 && kind != val::f64) return std::nullopt;
+    if (!std::all_of(items, items + n, [kind](const val& x) { return x.is(val::kind(kind)); })) return std::nullopt;
+    ref made = tal_vec_of_len(kind == val::i64 ? TAL_I64 : TAL_F64, n);
+    if (made.failed()) return made;
+    for (int i = 0; i < n; ++i) tal_data<int64_t>(made)[i] = items[i].bits();
+    tal_vec_mark_nulls(made);
+    return made;
+}
+
 q_out list(const q_node& self, tal_t** locals) {
     int n = self.count;
+    constexpr int few = 4;
+    if (n && n <= few && !(self.flags & Q_NODE_HOLES)) {
+        val values[few];
+        for (int i = n - 1; i >= 0; --i) {
+            values[i] = q_run(*self.kids[i], locals);
+            if (values[i].failed()) return std::move(values[i]);
+        }
+        if (std::optional<ref> numbers = numbers_of(values, n)) return checked(self, std::move(*numbers));
+        tal_t* boxed[few];
+        ref kept[few];
+        for (int i = 0; i < n; ++i) {
+            kept[i] = std::move(values[i]).box();
+            boxed[i] = kept[i];
+        }
+        return checked(self, q_collect(boxed, n));
+    }
     call_args items(n);
     if (!items) return error(self, Q_ERR_STACK);
     int holes = 0;

@@ -269,6 +269,8 @@ private:
     q_node* literal(tal_t** args, int64_t n) {
         q_node* made = with_kids(run::list, args, n);
         if (!made) return nullptr;
+        const auto is_hole = [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; };
+        if (std::any_of(made->kids, made->kids + n, is_hole)) made->flags |= Q_NODE_HOLES;
         bool fixed =
             std::all_of(made->kids, made->kids + n, [](const q_node* kid) { return kid->kind == Q_RUN_CONST; });
         if (!fixed || n == 0) return made;
