@@ -55,10 +55,15 @@ tal_err_t ordered_codes::put_in_order(digit* d, const tal_t* column, int64_t row
     std::iota(codes.get(), codes.get() + n, 0);
     ref texts = d->code.decode(0, codes.get(), n);
     if (texts.failed()) return tal_err_from_obj(texts);
-    if (column->type == TAL_SYM) { // the guess may go on behind the last one that there is, or that has room in an item
+    if (column->type == TAL_SYM) { // the guess may begin before the first one that there is, and go on behind the last
         with_ids(texts, [&]<class Id>(type_tag<Id>) {
-            const Id *const id = tal_data<Id>(texts), *const end = std::is_sorted_until(id, id + n);
-            n = std::partition_point(id, end, [](Id x) { return int64_t(x) < tal_sym_count(); }) - id;
+            Id* const id = tal_data<Id>(texts);
+            n = 0;
+            for (int64_t i = 0; i < int64_t(range); ++i) {
+                if (uint64_t(id[i]) >= tal_sym_count()) continue;
+                codes[n] = uint64_t(i);
+                id[n++] = id[i];
+            }
             return 0;
         });
         texts->len = n;
@@ -68,7 +73,8 @@ tal_err_t ordered_codes::put_in_order(digit* d, const tal_t* column, int64_t row
     buffer<int64_t> order(n);
     if (!order) return TAL_ERR_OOM;
     if (const tal_err_t status = sort_rows(&key, 1, n, order.get())) return status;
-    d->code_at.assign(order.get(), order.get() + n);
+    d->code_at.resize(size_t(n));
+    for (int64_t i = 0; i < n; ++i) d->code_at[size_t(i)] = uint32_t(codes[order[i]]);
     d->place.assign(size_t(range), 0);
     for (int64_t i = 0; i < n; ++i) d->place[d->code_at[size_t(i)]] = uint32_t(i);
     return TAL_OK;
