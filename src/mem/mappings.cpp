@@ -182,7 +182,7 @@ bool room_for(int64_t bytes) {
     static std::atomic<int64_t> granted = 0; // `held` may grow up to here
     // Who makes many items may see only in the end that some were not made, and must not ask for each of them.
     struct {
-        std::atomic<int64_t> at = 0, held, more;
+        std::atomic<int64_t> at = 0, held, more, limit;
     } static refused;
     constexpr int64_t valid = 20; // milliseconds
     const int64_t more = bytes ? std::max(bytes, worth_asking) : 0;
@@ -191,7 +191,8 @@ bool room_for(int64_t bytes) {
         return now + bytes <= known && known - now <= 2 * worth_asking; // else more was given back meanwhile
     };
     if (memory.held + bytes <= memory_limit() && is_granted()) return true;
-    if (refused.at && memory.held >= refused.held && more >= refused.more && milliseconds() - refused.at < valid)
+    if (refused.at && memory.held >= refused.held && more >= refused.more && memory_limit() <= refused.limit &&
+        milliseconds() - refused.at < valid)
         return false;
     const bool fits = fits_in_the_end([&] {
         const int64_t now = memory.held;
@@ -201,7 +202,7 @@ bool room_for(int64_t bytes) {
         granted = now + more;
         return true;
     });
-    if (!fits) refused.held = memory.held.load(), refused.more = more;
+    if (!fits) refused.held = memory.held.load(), refused.more = more, refused.limit = memory_limit();
     if (!fits || refused.at) refused.at = fits ? 0 : milliseconds();
     return fits;
 }
