@@ -101,12 +101,12 @@ bool order_of(const uint64_t* code, int64_t n, uint64_t base, uint32_t* place) {
     return true;
 }
 
-// Gives back what lies in whole large pages between them.
+// Gives back the large pages that begin before `to`, after those that begin before `from`.
 void give_back(const buffer<char>& items, int64_t from, int64_t to) {
     constexpr uintptr_t page = uintptr_t{1} << 21;
-    const auto start = (reinterpret_cast<uintptr_t>(items.get()) + uintptr_t(from) + page - 1) & -page,
-               end = (reinterpret_cast<uintptr_t>(items.get()) + uintptr_t(to)) & -page;
-    if (start < end) tal_vm_release(reinterpret_cast<void*>(start), end - start);
+    const auto start = reinterpret_cast<uintptr_t>(items.get()), first = (start + page - 1) & -page,
+               begin = std::max(first, (start + uintptr_t(from)) & -page), end = (start + uintptr_t(to)) & -page;
+    if (begin < end) tal_vm_release(reinterpret_cast<void*>(begin), end - begin);
 }
 
 } // namespace
