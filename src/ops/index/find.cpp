@@ -379,6 +379,26 @@ ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t
     return partners(have, want);
 }
 
+tal_err_t each_partner(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows,
+                       const std::function<void(int64_t start, std::span<const int64_t> partners)>& f) {
+    constexpr int64_t some = 512;
+    key_rows have, want;
+    row_table table;
+    tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows);
+    if (!status && have.len()) status = table.build(have, want.len());
+    if (status) return status;
+    const bool done = parallel_range(want.len(), [&](uint32_t, int64_t start, int64_t end) {
+        int64_t partner[some];
+        std::fill_n(partner, some, -1);
+        for (int64_t at = start; at < end; at += some) {
+            const int64_t n = std::min(some, end - at);
+            if (have.len()) table.find(want, at, n, partner);
+            f(at, {partner, size_t(n)});
+        }
+    });
+    return done ? have.finished() : TAL_ERR_CANCEL;
+}
+
 ref find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
     ref rows = find_partners(keys, probes, columns, probe_rows, same);
     return misses_as_null(std::move(rows));

@@ -2,6 +2,9 @@
 // the long null.
 #pragma once
 
+#include <functional>
+#include <span>
+
 #include "ops/rows/equal.h"
 
 ref find_fn(tal_t* x, tal_t* y); // the first position in x of y, or of each item of y
@@ -12,6 +15,9 @@ ref in_fn(tal_t* x, tal_t* y);   // whether x, or each item of x, occurs in y
 ref find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same = atom_eq);
 // The same where any negative number will do for a miss.
 ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same = atom_eq);
+// Calls f with some of the probes' rows and the partner of each, or -1, on all threads: for whoever needs no list of them.
+tal_err_t each_partner(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows,
+                       const std::function<void(int64_t start, std::span<const int64_t> partners)>& f);
 // All such rows: a list with a long vector for each row of `probes`.
 ref find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 

@@ -86,9 +86,10 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slo
 }
 
 tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
-    slots =
-        buffer<uint64_t>::zeroed(int64_t(capacity) + 1); // an empty one more, for what lies outside of a direct table
-    if (!slots) return TAL_ERR_OOM;
+    // an empty one more, for what lies outside of a direct table
+    if (direct && n < int64_t(UINT32_MAX)) short_slots = buffer<uint32_t>::zeroed(int64_t(capacity) + 1);
+    else slots = buffer<uint64_t>::zeroed(int64_t(capacity) + 1);
+    if (!slots && !short_slots) return TAL_ERR_OOM;
     mask = int64_t(capacity) - 1;
     repeats = false;
     taken = 0;
@@ -139,38 +140,46 @@ void row_table::fetch_rows(const uint64_t* hashes, int64_t n) const {
     }
 }
 
+// Writes `mine` into a slot that held `seen`; false when another thread was faster.
+template <bool Shared, class Slot>
+static bool put(Slot& slot, Slot& seen, Slot mine) {
+    if constexpr (Shared) {
+        return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
+    }
+    slot = mine;
+    return true;
+}
+template <bool Shared, class Slot>
+static Slot load(const Slot& slot) {
+    return Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot;
+}
+
+template <bool Shared, class Slot>
+void row_table::insert_directly(Slot* table, int64_t begin, int64_t count) {
+    uint64_t made[block];
+    bool equal = false;
+    const int64_t step = words ? count : block;
+    for (int64_t at = begin; at < begin + count; at += step) {
+        int64_t m = std::min(step, begin + count - at);
+        const uint64_t* word = words_at(at, m, made);
+        for (int64_t i = 0; i < m; ++i) {
+            Slot& slot = table[word[i] - lowest];
+            Slot mine = Slot(at + i + 1), seen = load<Shared>(slot);
+            while ((seen == 0 || mine < seen) && !put<Shared>(slot, seen, mine)) {
+            }
+            equal |= seen != 0;
+            if (slot_of) slot_of[at + i] = uint32_t(word[i] - lowest);
+        }
+    }
+    if (equal) repeats = true;
+}
+
 template <bool Shared>
 bool row_table::insert(int64_t begin, int64_t count) {
+    if (short_slots) return insert_directly<Shared>(short_slots.get(), begin, count), true;
     uint64_t* table = slots.get();
-    // Writes `mine` into a slot that held `seen`; false when another thread was faster.
-    auto put = [](uint64_t& slot, uint64_t& seen, uint64_t mine) {
-        if constexpr (Shared) {
-            return __atomic_compare_exchange_n(&slot, &seen, mine, true, __ATOMIC_RELAXED, __ATOMIC_RELAXED);
-        }
-        slot = mine;
-        return true;
-    };
-    auto load = [](const uint64_t& slot) { return Shared ? __atomic_load_n(&slot, __ATOMIC_RELAXED) : slot; };
+    if (direct) return insert_directly<Shared>(table, begin, count), true;
     bool equal = false;
-
-    if (direct) {
-        uint64_t made[block];
-        const int64_t step = words ? count : block;
-        for (int64_t at = begin; at < begin + count; at += step) {
-            int64_t m = std::min(step, begin + count - at);
-            const uint64_t* word = words_at(at, m, made);
-            for (int64_t i = 0; i < m; ++i) {
-                uint64_t& slot = table[word[i] - lowest];
-                uint64_t mine = uint64_t(at + i) + 1, seen = load(slot);
-                while ((seen == 0 || mine < seen) && !put(slot, seen, mine)) {
-                }
-                equal |= seen != 0;
-                if (slot_of) slot_of[at + i] = uint32_t(word[i] - lowest);
-            }
-        }
-        if (equal) repeats = true;
-        return true;
-    }
     uint64_t hashes[block], made[block];
     for (int64_t at = begin; at < begin + count; at += block) {
         if (taken.load(std::memory_order_relaxed) > most) return false; // a full table would never end
@@ -187,9 +196,9 @@ bool row_table::insert(int64_t begin, int64_t count) {
             uint64_t place = hashes[i] & uint64_t(mask);
             for (;; place = (place + 1) & uint64_t(mask)) {
                 uint64_t& slot = table[place];
-                uint64_t seen = load(slot);
+                uint64_t seen = load<Shared>(slot);
                 bool settled = false;
-                while (seen == 0 && !(settled = put(slot, seen, mine))) {
+                while (seen == 0 && !(settled = put<Shared>(slot, seen, mine))) {
                 }
                 if (settled) {
                     ++fresh;
@@ -199,7 +208,7 @@ bool row_table::insert(int64_t begin, int64_t count) {
                 const int64_t there = int64_t(seen & row_bits) - 1;
                 if (words ? words[there] != word[i] : !keys->same(there, *keys, at + i)) continue;
                 equal = true; // the earliest stays, whichever thread came first
-                while (mine < seen && !put(slot, seen, mine)) {
+                while (mine < seen && !put<Shared>(slot, seen, mine)) {
                 }
                 break;
             }
@@ -265,11 +274,14 @@ void row_table::find(const key_rows& probes, int64_t start, int64_t n, int64_t* 
         int64_t m = std::min(block, n - at);
         if (!in_place) probes.words(start + at, m, made);
         if (direct) {
-            const uint64_t *word = in_place ? in_place + start + at : made, *table = slots.get();
+            const uint64_t* word = in_place ? in_place + start + at : made;
             // Hits and misses come in any order: without a branch for the processor to guess.
             const uint64_t first = lowest, none = uint64_t(mask) + 1;
-            for (int64_t i = 0; i < m; ++i)
-                out[at + i] = int64_t(table[std::min(word[i] - first, none)] & row_bits) - 1;
+            const auto look_up = [&](const auto* table) {
+                for (int64_t i = 0; i < m; ++i) out[at + i] = int64_t(table[std::min(word[i] - first, none)]) - 1;
+            };
+            if (short_slots) look_up(short_slots.get());
+            else look_up(slots.get());
             continue;
         }
         if (present) {

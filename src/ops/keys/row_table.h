@@ -32,13 +32,17 @@ public:
     bool all_differ() const { return !repeats; } // the rows that were entered
     int64_t count() const { return taken; }      // how many of them differ, unless it is direct
     int64_t slot_count() const { return mask + 1; }
-    int64_t row_at(int64_t slot) const { return int64_t(slots[slot] & row_bits) - 1; } // -1 when empty
+    int64_t row_at(int64_t slot) const { // -1 when empty
+        return short_slots ? int64_t(short_slots[slot]) - 1 : int64_t(slots[slot] & row_bits) - 1;
+    }
 
 private:
     static constexpr uint64_t row_bits = (uint64_t{1} << 40) - 1;
 
     template <bool Shared>
     bool insert(int64_t start, int64_t n); // false when there are more rows that differ than `most`
+    template <bool Shared, class Slot>
+    void insert_directly(Slot* table, int64_t start, int64_t n);
     void fetch_rows(const uint64_t* hashes, int64_t n) const;
     double different(int64_t n) const;
     tal_err_t fill(int64_t n, uint64_t capacity);
@@ -58,6 +62,7 @@ private:
     const uint64_t* words = nullptr;
     buffer<uint64_t> made_words;
     buffer<uint64_t> slots;
+    buffer<uint32_t> short_slots; // of a direct table in their place: only the row numbers, where so many bits are enough
     uint32_t* slot_of = nullptr;
     int64_t mask = 0, most = INT64_MAX;
     std::atomic<bool> repeats = false;

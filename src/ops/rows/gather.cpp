@@ -155,6 +155,17 @@ ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing) {
     return gather_rows(column, rows, n, missing);
 }
 
+void gather_items(const tal_t* column, const int64_t* rows, int64_t n, void* to) {
+    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        Item null = column->type == TAL_STR ? Item{} : null_item<Item>(column);
+        if (column->type == TAL_ENUM) {
+            const int64_t place = tal_enum_missing(column);
+            memcpy(&null, &place, std::min(sizeof null, sizeof place));
+        }
+        pick_some(tal_data<Item>(column), column->len, rows, 0, n, null, static_cast<Item*>(to));
+    });
+}
+
 ref missing_item(const tal_t* list) {
     if (list->type == TAL_STR && list->len) return tal_charv("");
     if (list->type == TAL_STR) return tal_list_new(0);

@@ -256,6 +256,21 @@ row_set row_set::keep(const uint8_t* flags) const {
     return done ? bits(std::move(words), total) : unmade(total);
 }
 
+void row_set::numbers(int64_t place, int64_t n, int64_t* out) const {
+    if (how == kind::span) return std::iota(out, out + n, first + place);
+    if (how == kind::list) return (void)std::copy_n(tal_data<int64_t>(chosen) + place, n, out);
+    const int64_t *const before = marked->before.get(), stretches = (total + tal_task_items - 1) / tal_task_items;
+    const int64_t stretch = std::upper_bound(before, before + stretches, place) - before - 1;
+    int64_t skipped = place - before[stretch], w = stretch * task_words;
+    for (; skipped >= std::popcount(bitmap()[w]); ++w) skipped -= std::popcount(bitmap()[w]);
+    uint64_t word = bitmap()[w];
+    for (; skipped; --skipped) word &= word - 1;
+    for (int64_t* const end = out + n; out < end; word &= word - 1) {
+        while (!word) word = bitmap()[++w];
+        *out++ = 64 * w + std::countr_zero(word);
+    }
+}
+
 ref row_set::numbers() const {
     if (how == kind::failed) return tal_oom();
     if (how == kind::list) return chosen.share();

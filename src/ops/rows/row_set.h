@@ -78,6 +78,8 @@ public:
     row_set others() const; // the table's rows that are not in a set in ascending order
     row_set share() const;  // the same rows once more
 
+    // The numbers of n of these rows, of which `place` come before them.
+    void numbers(int64_t place, int64_t n, int64_t* out) const;
     // The row numbers as a long vector.
     ref numbers() const;
     // These rows of a column. All rows share it, a stretch is a window into it.

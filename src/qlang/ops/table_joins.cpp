@@ -12,6 +12,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/ops/bang.h"
+#include "qlang/ops/late_joins.h"
 #include "qlang/ops/table_joins.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/run/evaluation.h"
@@ -222,6 +223,8 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     const names keys = names_of(tal_dict_keys(y));
     table_keys columns;
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    const q_large_join large{x, tal_dict_vals(y), keys, inner};
+    if (large.is_too_large()) return large.answer(columns.pairs);
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);

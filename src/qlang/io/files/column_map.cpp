@@ -255,6 +255,26 @@ constexpr int64_t late_block = 64 << 10;
 
 } // namespace
 
+std::optional<ref> q_column_late(const tal_t* like, int64_t n,
+                                 std::function<void(int64_t start, int64_t n, char* to)> make) {
+    const int64_t width = tal_width(like);
+    late_content content{.bytes = n * width, .block = late_block, .reads_others = true};
+    content.fill = [make = std::move(make), all = content, width](int64_t block, char* to) {
+        make(block * all.block / width, all.size_of(block) / width, to);
+        return true;
+    };
+    std::optional<ref> out = late_value(std::move(content), 0, like->type, n);
+    if (!out) return out;
+    tal_t* const v = *out;
+    if (like->type == TAL_SYM) v->attrs = like->attrs & TAL_ATTR_SYM_WIDTH;
+    if (like->type == TAL_ENUM) v->word[1] = uint64_t(tal_enum_domain(like));
+    if (like->type == TAL_STR) {
+        v->attrs = 0;
+        if (tal_t* const pool = tal_str_pool(like)) v->pool = share(pool).detach();
+    }
+    return out;
+}
+
 std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, int8_t type, int64_t count) {
     const auto blocks = std::make_shared<zipped_blocks>();
     if (!blocks->file.open(descriptor)) return std::nullopt;

@@ -2,6 +2,7 @@
 // front of them, in a page of our own. What is written there, or to the items, never reaches the file.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -16,6 +17,11 @@ std::optional<ref> q_column_map_zipped(const tal_file& file, int64_t at, int8_t 
 // Texts that lie one behind another in `bytes`, as a string vector: `ends` says where each ends. Both are mapped
 // files, and the elements are made when something first touches them.
 std::optional<ref> q_column_map_texts(ref ends, ref bytes);
+
+// A vector like another, also of strings, whose items are made when something first reads them: `make` writes n of them from
+// `start` on, under the conditions of late_pages.h. Nothing where there is no room for it.
+std::optional<ref> q_column_late(const tal_t* like, int64_t n,
+                                 std::function<void(int64_t start, int64_t n, char* to)> make);
 
 // While it lives this thread may write to files that are mapped. Some file systems need room for that also where there
 // was something before. On a full disk such a page is lost: it reads as zeros, and nothing of it reaches the file any more.
