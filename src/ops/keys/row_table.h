@@ -62,7 +62,8 @@ private:
     const uint64_t* words = nullptr;
     buffer<uint64_t> made_words;
     buffer<uint64_t> slots;
-    buffer<uint32_t> short_slots; // of a direct table in their place: only the row numbers, where so many bits are enough
+    buffer<uint32_t>
+        short_slots; // of a direct table in their place: only the row numbers, where so many bits are enough
     uint32_t* slot_of = nullptr;
     int64_t mask = 0, most = INT64_MAX;
     std::atomic<bool> repeats = false;

@@ -10,6 +10,7 @@
 #include <optional>
 
 #include "ops/rows/column.h"
+#include "ops/rows/item_source.h"
 #include "ops/rows/pieces.h"
 #include "ops/rows/texts.h"
 #include "runtime/pool.h"
@@ -155,14 +156,22 @@ ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing) {
     return gather_rows(column, rows, n, missing);
 }
 
-void gather_items(const tal_t* column, const int64_t* rows, int64_t n, void* to) {
-    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-        Item null = column->type == TAL_STR ? Item{} : null_item<Item>(column);
-        if (column->type == TAL_ENUM) {
-            const int64_t place = tal_enum_missing(column);
-            memcpy(&null, &place, std::min(sizeof null, sizeof place));
-        }
-        pick_some(tal_data<Item>(column), column->len, rows, 0, n, null, static_cast<Item*>(to));
+item_source::item_source(tal_t* x) : column(share(x)), bytes(tal_width(x)) {
+    if (x->type == TAL_STR) return;
+    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
+        const Item none = null_item<Item>(x);
+        memcpy(null, &none, sizeof none);
+    });
+    if (x->type != TAL_ENUM) return;
+    const int64_t place = tal_enum_missing(x);
+    memcpy(null, &place, sizeof place);
+}
+
+void item_source::pick(const int64_t* rows, int64_t n, void* to) const {
+    with_width(uint32_t(bytes), [&]<class Item>(type_tag<Item>) {
+        Item none;
+        memcpy(&none, null, sizeof none);
+        pick_some(tal_data<Item>(column), column->len, rows, 0, n, none, static_cast<Item*>(to));
     });
 }
 

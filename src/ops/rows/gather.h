@@ -9,8 +9,5 @@
 ref gather(tal_t* column, const int64_t* rows, int64_t n, tal_t* missing = nullptr);
 ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing = nullptr); // -1 is UINT32_MAX
 
-// The same items as they lie in a vector, to a place that is there: of any vector that has no pieces.
-void gather_items(const tal_t* column, const int64_t* rows, int64_t n, void* to);
-
 // What a list gives for a row that it does not have.
 ref missing_item(const tal_t* list);

@@ -6,16 +6,14 @@
 
 #include "mem/pages.h"
 #include "ops/index/find.h"
-#include "ops/rows/gather.h"
+#include "ops/rows/item_source.h"
 #include "qlang/io/files/column_map.h"
 #include "qlang/values/error_kinds.h"
 #include "vec/dict.h"
 
 namespace {
 
-bool can_be_late(const tal_t* column) {
-    return tal_is_vector(column) && tal_mmod(column) != TAL_MMOD_PIECES;
-}
+bool can_be_late(const tal_t* column) { return tal_is_vector(column) && tal_mmod(column) != TAL_MMOD_PIECES; }
 
 struct joined_rows {
     row_set left;            // in the order of the answer
@@ -24,15 +22,15 @@ struct joined_rows {
 
 // The items of a column of either table.
 ref late_column(tal_t* column, bool is_right, const std::shared_ptr<joined_rows>& rows) {
-    const auto make = [rows, from = std::make_shared<ref>(share(column)), is_right](int64_t start, int64_t n, char* to) {
+    const auto make = [rows, from = std::make_shared<item_source>(column), is_right](int64_t start, int64_t n,
+                                                                                     char* to) {
         constexpr int64_t some = 512;
-        const int64_t width = tal_width(*from);
         int64_t row[some];
         for (int64_t at = 0; at < n; at += some) {
             const int64_t m = std::min(some, n - at);
             rows->left.numbers(start + at, m, row);
             for (int64_t i = 0; i < m && is_right; ++i) row[i] = rows->partner[row[i]];
-            gather_items(*from, row, m, to + at * width);
+            from->pick(row, m, to + at * from->width());
         }
     };
     std::optional<ref> late = q_column_late(column, rows->left.count(), make);
@@ -42,7 +40,7 @@ ref late_column(tal_t* column, bool is_right, const std::shared_ptr<joined_rows>
 } // namespace
 
 bool q_large_join::is_too_large() const {
-    constexpr int64_t worth_asking = 256 << 20;
+    constexpr int64_t worth_asking = 64 << 20;
     const int64_t rows = tal_table_nrows(x);
     int64_t width = sizeof(int64_t); // of a row's partner
     for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
@@ -66,8 +64,8 @@ ref q_large_join::answer(const join_keys& columns) const {
     auto met = inner ? buffer<uint64_t>::zeroed((n + 63) / 64 + 1) : buffer<uint64_t>();
     if (right_columns) rows->partner = buffer<int32_t>(n);
     if ((inner && !met) || (right_columns && !rows->partner)) return tal_oom();
-    const tal_err_t status =
-        each_partner(columns.right, columns.left, columns.count, n, [&](int64_t start, std::span<const int64_t> partner) {
+    const tal_err_t status = each_partner(
+        columns.right, columns.left, columns.count, n, [&](int64_t start, std::span<const int64_t> partner) {
             for (size_t i = 0; i < partner.size() && right_columns; ++i)
                 rows->partner[start + int64_t(i)] = int32_t(partner[i]);
             for (size_t i = 0; i < partner.size() && inner; ++i) // stretches of 64 begin together with these

@@ -76,11 +76,12 @@ bool collect_names(const tal_t* x, names* out) {
     return x->type < TAL_TABLE;
 }
 
-ref only(tal_t* table, const names& wanted) {
+// At least one, so that there are still rows, unless others say how many there are.
+ref only(tal_t* table, const names& wanted, bool has_others = false) {
     ref out = tal_table_new(tal_table_ncols(table));
     for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {
         const int64_t name = tal_table_col_name(table, i);
-        const bool last = i == tal_table_ncols(table) - 1 && tal_table_ncols(out) == 0; // a table has columns
+        const bool last = i == tal_table_ncols(table) - 1 && tal_table_ncols(out) == 0 && !has_others;
         if (last || std::ranges::find(wanted, name) != wanted.end())
             out = tal_table_add_col(std::move(out), name, tal_table_get_col_idx(table, i));
     }
@@ -186,7 +187,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
     ref x = std::move(left).box();
     if (keyed && q_type_is_table(x) && tal_table_nrows(x) >= few_rows && query.know_names()) {
         x = only(x, query.wanted);
-        y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted));
+        y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted, true));
         if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
     }
     tal_t* args[] = {x, y};

@@ -105,32 +105,26 @@ bool put_zeros(const void* address) {
     return mmap(at, page, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0) == at;
 }
 
-struct sigaction segv_before, bus_before;
-
-void pass_on(const struct sigaction& before, int signal, siginfo_t* info, void* state) {
-    if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, state);
-    sigaction(signal, &before, nullptr);   // it happens again, and ends the process
-    if (info->si_code <= 0) raise(signal); // somebody sent it
+// Of a column that was closed because its file had been cut short.
+bool read_as_zeros(const void* address) {
+    const std::lock_guard lock(plain_change);
+    const plain_column* c = plain_column_at(address);
+    if (!c || !c->cut || !put_zeros(address)) return false;
+    late_interrupt(late_lack::damage);
+    return true;
 }
 
-void on_closed_page(int signal, siginfo_t* info, void* state) {
-    const int error = errno;
-    {
-        const std::lock_guard lock(plain_change);
-        const plain_column* cut = plain_column_at(info->si_addr);
-        if (cut && cut->cut && put_zeros(info->si_addr)) {
-            late_interrupt(late_lack::damage);
-            errno = error;
-            return;
-        }
-    }
-    pass_on(segv_before, signal, info, state);
-}
+struct sigaction before;
 
 // Another program cut the file short: what is gone reads as zeros, until `found_damage` closes the column.
 void on_missing_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
-    if (info->si_code != BUS_ADRERR || !put_zeros(info->si_addr)) return pass_on(bus_before, signal, info, state);
+    if (info->si_code != BUS_ADRERR || !put_zeros(info->si_addr)) {
+        if (before.sa_flags & SA_SIGINFO) return before.sa_sigaction(signal, info, state);
+        sigaction(signal, &before, nullptr);   // it happens again, and ends the process
+        if (info->si_code <= 0) raise(signal); // somebody sent it
+        return;
+    }
     const std::lock_guard lock(plain_change);
     plain_column* c = plain_column_at(info->si_addr);
     if (c) c->cut = true;
@@ -162,20 +156,17 @@ void unmap(tal_t* v) {
     munmap(file - page, page + bytes);
 }
 
-bool handle(int signal, void (*handler)(int, siginfo_t*, void*), struct sigaction* before) {
-    struct sigaction action = {};
-    action.sa_sigaction = handler;
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
-    return sigaction(signal, &action, before) == 0;
-}
-
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
     mapped_stretches = {[](const tal_t* v) { return v->spare & LATE ? late_reading_begin(file_of(v)) : nullptr; },
                         late_reading_find, late_reading_end, bring_only};
     q_damage_found = found_damage;
     q_collect_pages = late_collect;
-    return handle(SIGBUS, on_missing_page, &bus_before) && handle(SIGSEGV, on_closed_page, &segv_before);
+    late_other_fault = read_as_zeros;
+    struct sigaction action = {};
+    action.sa_sigaction = on_missing_page;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK;
+    return sigaction(SIGBUS, &action, &before) == 0;
 }();
 
 } // namespace

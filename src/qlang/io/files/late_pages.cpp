@@ -329,6 +329,8 @@ void on_closed_page(int signal, siginfo_t* info, void* state) {
     if (late_column* c = column_at(info->si_addr)) {
         if (!open_part(*c, c->part_of(static_cast<char*>(info->si_addr) - c->data))) late_interrupt(late_lack::damage);
         errno = error;
+    } else if (late_other_fault && late_other_fault(info->si_addr)) {
+        errno = error;
     } else if (before.sa_flags & SA_SIGINFO) {
         before.sa_sigaction(signal, info, state);
     } else {

@@ -36,5 +36,8 @@ enum class late_lack : uint8_t { none, damage, memory };
 void late_interrupt(late_lack why);
 late_lack late_interrupted(); // since the last time; what was not there is looked for again
 
+// Other pages that nobody may touch: whether the fault there is dealt with. Installed by whoever has such.
+inline bool (*late_other_fault)(const void* address) = nullptr;
+
 int64_t late_blocks_filled();
 void late_collect(); // gives back what is kept for the next such pages

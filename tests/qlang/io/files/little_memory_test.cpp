@@ -39,3 +39,24 @@ try"(sum k;sum v)"
     EXPECT_EQ(found.output, "1b\n24107965405\n`:t/\n12095965405 12012000000\n`oom\n`oom\n`oom\n"
                             "12095965405 12012000000\n");
 }
+
+// The answer of a join may be larger than the memory: it is there all the same, and the same as with more of it.
+TEST(little_memory, joins_are_larger_than_it) {
+    const memory_group group(400'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string code = R"q(n:8000000;sym:`$"s",/:string til 300
+t:([]k:n#"i"$til 110;v:n#.5*til 1000;s:n#`sym$sym(7*til 300)mod 300)
+u:([k:"i"$til 100]name:`sym$100#sym;w:100.5+til 100;g:100#0x0102)
+r:t ij u
+(count r;cols r;r 1 5000000;last r)
+exec(sum v;sum w;sum`int$g;count distinct name)from r
+select sum v,sum w by s from r where k<3,v<9
+exec sum v from t ij u
+r:t lj u
+(sum null r`w;sum null r`name;r 109;r 7999950)
+r:update w:0n from r where k=5;exec sum w from r
+)q";
+    const std::string found = run_shell(group.enter() + "vorlen -q -s 3", code).output;
+    EXPECT_EQ(found, run_code(code));
+    EXPECT_EQ(found.find("oom"), found.npos) << found;
+}

@@ -1,0 +1,17 @@
+// The items of a vector by their rows, written to a place that is there: for those who may take no memory.
+#pragma once
+
+#include "mem/ref.h"
+
+class item_source {
+public:
+    explicit item_source(tal_t* column); // any vector but one in pieces
+
+    void pick(const int64_t* rows, int64_t n, void* to) const; // -1 gives the null of its type, as gather() does
+    int64_t width() const { return bytes; }
+
+private:
+    ref column;
+    int64_t bytes;
+    alignas(16) char null[16] = {};
+};
