@@ -14,7 +14,9 @@
 // statement frees them.
 struct spare_atoms {
     int count = 0;
-    tal_t* atoms[256] = {};
+    tal_t* atoms[2048] = {}; // recursion that goes deep returns many at once
+
+    static bool serves(const tal_t* v) { return v->type == -TAL_I64 && v->rc == 1 && !v->attrs; }
 
     tal_t* take(int64_t value) {
         tal_t* atom = atoms[--count];
@@ -22,9 +24,22 @@ struct spare_atoms {
         return atom;
     }
     [[gnu::always_inline]] void give_back(tal_t* v) { // releases any value
-        bool serves = v->type == -TAL_I64 && v->rc == 1 && !v->attrs && count < int(std::size(atoms));
-        if (__builtin_expect(serves, 1)) atoms[count++] = v;
+        if (__builtin_expect(serves(v) && count < int(std::size(atoms)), 1)) atoms[count++] = v;
         else tal_release(v);
+    }
+    template <int N>
+    [[gnu::always_inline]] void give_back_all(tal_t** values) { // counted once
+        int now = count;
+        for (int i = 0; i < N; ++i) {
+            if (__builtin_expect(serves(values[i]) && now < int(std::size(atoms)), 1)) {
+                atoms[now++] = values[i];
+            } else {
+                count = now;
+                tal_release(values[i]);
+                now = count;
+            }
+        }
+        count = now;
     }
     void free();
 };
@@ -105,6 +120,21 @@ public:
         if (__builtin_expect(word == i64 && spares.count, 1)) return spares.take(payload);
         if (word >= boxed || !word) return reinterpret_cast<tal_t*>(std::exchange(word, 0));
         return boxed_number(word, payload);
+    }
+    template <int N>
+    [[gnu::always_inline]] static void detach_all(const val_out* given, tal_t** to) { // the spares counted once
+        int left = spares.count;
+        for (int i = 0; i < N; ++i) {
+            if (__builtin_expect(given[i].word == i64 && left, 1)) {
+                to[i] = spares.atoms[--left];
+                to[i]->i64 = given[i].payload;
+            } else if (given[i].word >= boxed || !given[i].word) {
+                to[i] = reinterpret_cast<tal_t*>(given[i].word);
+            } else {
+                to[i] = boxed_number(given[i].word, given[i].payload);
+            }
+        }
+        spares.count = left;
     }
 
 private:

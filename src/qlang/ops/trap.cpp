@@ -7,8 +7,7 @@
 #include "qlang/io/net/handles.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
-#include "qlang/run/debugger.h"
-#include "qlang/values/damage.h"
+#include "qlang/run/protected_call.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
@@ -22,29 +21,6 @@ constexpr int max_path = 2048;
 bool is_verb(const tal_t* f, tal_binary_fn verb) {
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, 2) : nullptr;
     return row && row->calls(verb);
-}
-
-// What a trap makes of an error: the handler's answer, or the handler itself when it is data.
-ref caught(ref result, tal_t* handler) {
-    if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;
-    q_dbg_snapshot_clear();
-    if (!q_is_fn(handler) && !tal_is_null(handler)) return share(handler);
-    tal_t* payload = q_err_payload(result);
-    bool own = payload && !q_err_is(result, Q_ERR_NAME);
-    ref text = own ? share(payload) : tal_charv(q_err_text(result));
-    if (text.failed()) return text;
-    return tal_is_null(handler) ? std::move(text) : q_apply1(handler, text);
-}
-
-template <class F>
-ref protect(tal_t* handler, F&& call) {
-    ref result;
-    {
-        q_dbg_trap trap;
-        result = trap.caught(call());
-    }
-    if (failure damage = q_damage()) result = std::move(damage);
-    return caught(std::move(result), handler);
 }
 
 // Functions, atoms and connections are called, lists, dictionaries and tables amended; another symbol names a variable
@@ -120,7 +96,7 @@ ref q_eval_at(tal_t** args, int64_t n) {
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
     if (n == 2) return q_apply(args[0], args + 1, 1);
     if (n == 4 || !is_trap(args[0])) return amend_value(args, n, false);
-    return protect(args[2], [&] { return q_apply(args[0], args + 1, 1); });
+    return q_protect(args[2], [&] { return val(q_apply(args[0], args + 1, 1)); }).box();
 }
 
 ref q_eval_dot(tal_t** args, int64_t n) {
@@ -128,5 +104,5 @@ ref q_eval_dot(tal_t** args, int64_t n) {
     if (!complete(args, n)) return q_err(Q_ERR_TYPE);
     if (n == 2) return q_apply_list(args[0], args[1]);
     if (n == 4 || !is_trap(args[0])) return amend_value(args, n, true);
-    return protect(args[2], [&] { return q_apply_list(args[0], args[1]); });
+    return q_protect(args[2], [&] { return val(q_apply_list(args[0], args[1])); }).box();
 }

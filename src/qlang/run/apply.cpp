@@ -331,15 +331,74 @@ q_out q_after_failure(q_out answer, bool* ends) {
     return val(std::move(error));
 }
 
+q_out q_failed_call(q_out answer, tal_t* lambda) { return val(q_dbg_filter(val(answer).box(), lambda, nullptr, 0)); }
+
+q_out q_run_statements(const q_code& code, tal_t** slots) { return q_run_body(code, slots); }
+
 q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots) {
     return q_run_lambda_here(lambda, code, slots);
 }
 
-// The way in from verbs, traps and callbacks: memory that ends below is an error here.
+q_out q_enter_slowly(tal_t* lambda, const q_code& code, const q_out* given) {
+    const ref running = share(lambda);
+    if (!call_values.top && !call_values_grow(code.params)) {
+        for (int i = 0; i < code.params; ++i) val unused(given[i]);
+        return q_failed_call(val(q_err(Q_ERR_STACK)), lambda);
+    }
+    tal_t** const slots = call_values.top;
+    for (int i = 0; i < code.params; ++i) slots[i] = val(given[i]).detach();
+    const q_out answer = q_run_lambda_inside(lambda, code, slots);
+    return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;
+}
+
+q_out q_enter_few(tal_t* lambda, const q_code& code, const q_out* given) {
+    switch (code.params) {
+    case 1: return q_enter<1>(lambda, code, given);
+    case 2: return q_enter<2>(lambda, code, given);
+    case 3: return q_enter<3>(lambda, code, given);
+    default: return q_enter_slowly(lambda, code, given);
+    }
+}
+
+// The ways in from verbs, traps and callbacks: memory that ends below is an error here.
+template <class F>
+static q_out catching(F&& call) {
+    tal_t** const top = call_values.top;
+    val answer = q_catch_full([&] { return val(call()); });
+    if (top) call_values.top = top;
+    return answer;
+}
+q_out q_enter_safely(tal_t* lambda, const q_code& code, const q_out* given) {
+    return catching([&] { return q_enter_few(lambda, code, given); });
+}
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
-    val answer = q_catch_full([&] { return val(q_run_lambda_here(lambda, code, slots)); });
+    const q_out answer = catching([&] { return q_run_lambda_here(lambda, code, slots); });
     call_values.top = slots;
     return answer;
+}
+
+bool q_enter_projection(tal_t* f, const q_out* given, int64_t n, q_out* answer) {
+    if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return false;
+    tal_t* lambda = q_slot(f, Q_PROJ_FN);
+    const int64_t places = f->len - Q_PROJ_ARGS;
+    const q_code* code = q_code_taking(lambda, int(places));
+    if (!code || places > q_most_params) return false;
+    const auto is_held = [](const tal_t* x) { return x && !q_is_hole(x); };
+    int64_t lacks = 0;
+    for (int64_t i = 0; i < places; ++i) lacks += !is_held(q_slot(f, int(Q_PROJ_ARGS + i)));
+    const auto is_hole = [](const q_out& x) {
+        return x.word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(x.word));
+    };
+    if (lacks != n || std::any_of(given, given + n, is_hole)) return false;
+    q_out all[q_most_params];
+    for (int64_t i = 0; i < places; ++i) {
+        tal_t* held = q_slot(f, int(Q_PROJ_ARGS + i));
+        all[i] = is_held(held) ? q_out(val::from(held)) : *given++;
+    }
+    const ref running = share(f);
+    *answer = q_enter_few(lambda, *code, all);
+    if (q_is_error(*answer)) *answer = q_failed_call(*answer, f);
+    return true;
 }
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {

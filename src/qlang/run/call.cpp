@@ -113,69 +113,60 @@ q_out call_named(const q_node& self, tal_t** locals) {
 using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
 static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
 static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
+static tal_t* written(const q_node& head, tal_t**) { return head.value; } // `{x+y}[1;2]`
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
-
-[[gnu::noinline]] static q_out call_failed(q_out answer, tal_t* f) {
-    return val(q_dbg_filter(val(answer).box(), f, nullptr, 0));
-}
-
-static bool is_hole(q_out x) { return x.word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(x.word)); }
-
-// A projection of a lambda that is given just what it lacks runs as the lambda does. False for any other.
-static bool run_projection(const q_node& self, tal_t* f, q_out* given, int n, val& answer) {
-    const q_code* code = q_projected_code(f, n);
-    if (!code || !call_values.top || std::any_of(given, given + n, is_hole)) return false;
-    tal_t** slots = call_values.top;
-    q_fill_in(f, slots, given);
-    const ref running = share(f);
-    q_works(self);
-    tal_t* lambda = q_slot(f, Q_PROJ_FN);
-    const q_out out = q_run_lambda_inside(lambda, *code, slots);
-    answer = q_is_error(out) ? call_failed(call_failed(out, lambda), f) : out;
-    return true;
-}
 
 // Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
 // kept out of the way.
-[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t** locals, tal_t* f, q_out* given, int n) {
+[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {
     val item;
-    if (f && (n == 1 ? quick_item(f, given[0], item) : n == 2 && quick_cell(f, given[0], given[1], item))) {
+    if (n == 1 ? quick_item(f, given[0], item) : n == 2 && quick_cell(f, given[0], given[1], item)) {
         for (int i = 0; i < n; ++i) val index(given[i]);
         return item;
     }
-    if (f && run_projection(self, f, given, n, item)) return item;
+    const ref named = share(f);
+    q_works(self);
+    q_out answer;
+    if (q_enter_projection(f, given, n, &answer)) return answer;
     call_args args(n);
-    if (!args) return error(self, Q_ERR_STACK);
+    if (!args) {
+        for (int i = 0; i < n; ++i) val unused(given[i]);
+        return error(self, Q_ERR_STACK);
+    }
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
-    ref named = q_run(*self.kids[0], locals).box();
     return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n) : nullptr, args.data(), n);
+}
+
+// The arguments from the last to the first, as they come. False when one failed, which is the first then.
+template <int N>
+[[gnu::always_inline]] static inline bool run_arguments(const q_node* const* kids, tal_t** locals, q_out* given) {
+#pragma GCC unroll 4
+    for (int i = N - 1; i >= 0; --i) {
+        given[i] = q_run(*kids[i], locals);
+        if (q_is_error(given[i])) {
+            for (int k = i + 1; k < N; ++k) val unused(given[k]);
+            given[0] = given[i];
+            return false;
+        }
+    }
+    return true;
 }
 
 template <head_fn Head, int N>
 static q_out call_few(const q_node& self, tal_t** locals) {
     q_out given[N];
-    for (int i = N - 1; i >= 0; --i) {
-        given[i] = q_run(*self.kids[i + 1], locals);
-        if (q_is_error(given[i])) {
-            for (int k = i + 1; k < N; ++k) val unused(given[k]);
-            return given[i];
-        }
-    }
+    if (!run_arguments<N>(self.kids + 1, locals, given)) return given[0];
     tal_t* f = Head(*self.kids[0], locals);
-    const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
-    tal_t** slots = call_values.top;
-    if (__builtin_expect(!lowered || q_code_of(lowered)->params != N || !slots, 0)) {
+    const q_code* code = q_code_taking(f, N);
+    if (__builtin_expect(!code, 0)) {
         q_out kept[N]; // so that the others may stay in registers
         std::copy(given, given + N, kept);
-        return call_other(self, locals, f, kept, N);
+        if (f && q_carrier(f) != Q_VIEW) return call_other(self, f, kept, N);
+        const ref named = q_run(*self.kids[0], locals).box();
+        return call_other(self, named, kept, N);
     }
-    const q_code& code = *q_code_of(lowered);
-    for (int i = 0; i < N; ++i) slots[i] = val(given[i]).detach();
-    ref running = share(f); // it may assign its own variable
     q_works(self);
-    q_out answer =
-        __builtin_expect(q_can_run_only(code), 1) ? q_run_only<N>(f, code, slots) : q_run_lambda_inside(f, code, slots);
-    return q_is_error(answer) ? call_failed(answer, f) : answer;
+    return q_enter<N>(f, *code, given);
 }
 
 // `x i` on a local. An index that is there already is only looked at.
@@ -192,7 +183,7 @@ static q_out call_local1(const q_node& self, tal_t** locals) {
     if (i.failed()) return i;
     if (quick_item(x, i.look(), item)) return item;
     q_out given = std::move(i);
-    return call_other(self, locals, x, &given, 1);
+    return call_other(self, x, &given, 1);
 }
 
 // `x[i;j]` on a local
@@ -205,29 +196,32 @@ static q_out call_local2(const q_node& self, tal_t** locals) {
     if (i.failed()) return i;
     if (quick_cell(x, i.look(), j.look(), item)) return item;
     q_out given[] = {std::move(i), std::move(j)};
-    return call_other(self, locals, x, given, 2);
+    return call_other(self, x, given, 2);
 }
 
-// `t[`c]i`: an item of what an expression answers.
+// `t[`c]i` and `d[`f][x;y]`: what an expression answers is indexed, or called.
+template <int N>
 static q_out call_computed(const q_node& self, tal_t** locals) {
-    val i = q_run(*self.kids[1], locals);
-    if (i.failed()) return i;
-    val f = q_run(*self.kids[0], locals), item;
-    if (f.is_boxed() && !f.failed() && quick_item(f.get(), i.look(), item)) return item;
-    const ref head = std::move(f).box(), index = std::move(i).box();
-    tal_t* args[] = {index};
-    return finish(self, head, q_is_builtin(head) ? q_registry_row_of(head, 1) : nullptr, args, 1);
+    q_out given[N];
+    if (!run_arguments<N>(self.kids + 1, locals, given)) return given[0];
+    const ref f = q_run(*self.kids[0], locals).box();
+    const q_code* code = q_code_taking(f, N);
+    if (!code) return call_other(self, f, given, N);
+    q_works(self);
+    return q_enter_few(f, *code, given);
 }
 
 template <head_fn Head>
 static q_run_fn call_by_count(int n) {
-    return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : call_named;
+    return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : n == 4 ? call_few<Head, 4> : call_named;
 }
 q_run_fn call_of(const q_node& head, int n) {
     if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);
     if (head.run == global) return call_by_count<in_global>(n);
     if (head.run == run::self) return call_by_count<itself>(n);
-    return n == 1 && head.kind == Q_RUN_OTHER && !head.row ? call_computed : apply;
+    if (head.kind == Q_RUN_CONST && q_carrier(head.value) == Q_LAMBDA) return call_by_count<written>(n);
+    if (head.kind != Q_RUN_OTHER || head.row) return apply;
+    return n == 1 ? call_computed<1> : n == 2 ? call_computed<2> : n == 3 ? call_computed<3> : apply;
 }
 
 } // namespace run

@@ -34,29 +34,22 @@ private:
 class q_caller {
 public:
     q_caller(tal_t* f, const q_op_row* row, int64_t n) : f(f), row(row), n(n) {
-        failure problem;
-        if ((code = q_projected_code(f, n))) projects = true;
+        if (n > q_most_params) return;
+        projects = q_carrier(f) == Q_PROJECTION;
         if (q_carrier(f) != Q_LAMBDA || (row && row->iterator != Q_NO_ITER)) return;
+        failure problem;
         code = q_lambda_code(f, &problem);
         if (code && code->params != n) code = nullptr;
     }
 
     // Consumes the arguments.
     val operator()(val* args) {
-        tal_t** slots = call_values.top;
-        if (projects && slots && !std::any_of(args, args + n, is_hole)) {
-            q_fill_in(f, slots, args);
-            tal_t* lambda = q_slot(f, Q_PROJ_FN);
-            val answer = q_run_lambda(lambda, *code, slots);
-            if (__builtin_expect(!answer.failed(), 1)) return answer;
-            const ref why = q_dbg_filter(std::move(answer).box(), lambda, nullptr, 0);
-            return val(why.failed() ? q_dbg_filter(why.share(), f, nullptr, 0) : why.share());
-        }
-        if (!projects && code && call_values.end - slots >= n) {
-            for (int64_t i = 0; i < n; ++i) slots[i] = std::move(args[i]).detach();
-            val answer = q_run_lambda(f, *code, slots);
-            if (__builtin_expect(!answer.failed(), 1)) return answer;
-            return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
+        if (code || projects) {
+            q_out given[q_most_params], answer;
+            for (int64_t i = 0; i < n; ++i) given[i] = std::move(args[i]);
+            if (code) return q_enter_safely(f, *code, given);
+            if (q_enter_projection(f, given, n, &answer)) return answer;
+            for (int64_t i = 0; i < n; ++i) args[i] = val(given[i]);
         }
         call_args owned(n);
         if (!owned) return val(q_err(Q_ERR_STACK));
@@ -66,11 +59,9 @@ public:
     val operator()(val x) { return (*this)(&x); }
 
 private:
-    static bool is_hole(const val& x) { return x.is_boxed() && q_is_hole(x.get()); }
-
     tal_t* f;
     const q_op_row* row;
     int64_t n;
     const q_code* code = nullptr;
-    bool projects = false; // f is a projection, and the code its lambda's
+    bool projects = false;
 };

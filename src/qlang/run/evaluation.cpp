@@ -172,6 +172,10 @@ q_out if_(const q_node& self, tal_t** locals) {
     return val(tal_null());
 }
 
+bool returns(const q_node& self, tal_t** locals, val& v) {
+    return holds(*self.kids[0], locals, v) && run_all(self.kids + 1, self.count - 2, locals, v);
+}
+
 q_out while_(const q_node& self, tal_t** locals) {
     val v;
     if (!holds(*self.kids[0], locals, v)) return v.failed() ? std::move(v) : val(tal_null());

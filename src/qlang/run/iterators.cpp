@@ -52,19 +52,29 @@ ref empty_like(tal_t* f) { return q_typed_empty_like(tal_list_new(0), f); }
 
 // ---- over and scan ----
 
+// Whether a converging function has arrived. Floats that are far apart are told apart at once.
+bool agree(const val& x, const val& y) {
+    if (x.is(val::f64) && y.is(val::f64) && far_apart(x.as_f64(), y.as_f64())) return false;
+    if (x.is(val::i64) && y.is(val::i64)) return x.as_i64() == y.as_i64();
+    const ref left = x.copy().box(), right = y.copy().box();
+    return q_match_rec(left, right);
+}
+
 ref converge(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     kept all(scan);
     q_caller call(f, row, 1);
-    ref first = share(x), now = share(x);
-    for (;;) {
-        all.keep(now);
+    const val first = val::from(x);
+    for (val now = first.copy();;) {
+        if (scan) {
+            const ref value = now.copy().box();
+            all.keep(value);
+        }
         if (tal_interrupted()) return q_err(Q_ERR_STOP);
-        ref next = call(val::from(now)).box();
-        if (next.failed()) return next;
-        if (q_match_rec(next, now) || q_match_rec(next, first)) break;
+        val next = call(now.copy());
+        if (next.failed()) return std::move(next).box();
+        if (agree(next, now) || agree(next, first)) return all.done(std::move(now).box());
         now = std::move(next);
     }
-    return all.done(std::move(now));
 }
 
 // `n f/x` and `condition f/x`.

@@ -4,6 +4,8 @@
 
 #include "qlang/run/nodes.h"
 
+inline constexpr int q_most_params = 8;
+
 extern tal_t q_empty_list;
 q_out q_refused_call(const q_code& code, tal_t** slots); // releases the arguments and says why
 // A statement failed: an early return, an error, or what the debug prompt put in its place.
@@ -20,30 +22,21 @@ inline bool q_is_error(const q_out& out) {
     return __builtin_expect(out.word >= val::boxed && reinterpret_cast<tal_t*>(out.word)->type == TAL_ERROR, 0);
 }
 
-// A projection of a lambda that lacks so many arguments: the lambda's code, or null.
-inline const q_code* q_projected_code(tal_t* f, int64_t lacks) {
-    if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return nullptr;
-    tal_t* lambda = q_slot(f, Q_PROJ_FN);
-    const tal_t* lowered = q_carrier(lambda) == Q_LAMBDA ? q_lambda_lowered(lambda) : nullptr;
-    if (!lowered || q_code_of(lowered)->params != f->len - Q_PROJ_ARGS) return nullptr;
-    for (int64_t i = Q_PROJ_ARGS; i < f->len; ++i) lacks -= !q_slot(f, int(i)) || q_is_hole(q_slot(f, int(i)));
-    return lacks == 0 ? q_code_of(lowered) : nullptr;
-}
-// Its arguments and those that are given, which are consumed, where the lambda finds them.
-template <class Given>
-void q_fill_in(tal_t* projection, tal_t** slots, Given* given) {
-    for (int64_t i = Q_PROJ_ARGS; i < projection->len; ++i) {
-        tal_t* held = q_slot(projection, int(i));
-        *slots++ = held && !q_is_hole(held) ? share(held).detach() : val(std::move(*given++)).detach();
-    }
-}
-
 // The statements one after the other; only the last one's answer counts.
 inline q_out q_run_body(const q_code& code, tal_t** slots) {
     const q_node* const* statement = code.statements;
     for (int left = code.count; left > 0; --left, ++statement) {
-        bool leaves = (*statement)->kind == Q_RUN_RETURN, ends = false;
-        q_out out = q_run(leaves ? *(*statement)->kids[0] : **statement, slots);
+        const q_node& now = **statement;
+        bool leaves = now.kind == Q_RUN_RETURN, ends = false;
+        q_out out;
+        if (now.kind == Q_RUN_RETURN_IF) {
+            val why;
+            leaves = run::returns(now, slots, why);
+            if (leaves) out = q_run(*now.kids[now.count - 1]->kids[0], slots);
+            else out = why.failed() ? std::move(why) : val(tal_null());
+        } else {
+            out = q_run(leaves ? *now.kids[0] : now, slots);
+        }
         if (q_is_error(out)) {
             out = q_after_failure(out, &ends);
             if (ends) return out;
@@ -75,29 +68,58 @@ inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots)
 
 q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots); // the same, not inlined
 
-// A lambda with one statement, called from one of the same namespace while nothing is out of the ordinary.
-inline bool q_can_run_only(const q_code& code) {
-    return code.only && q_env_scope_now == code.scope && !tal_interrupted() && !tal_stack_is_short() &&
-           q_frames.view == -1 && q_frames.depth < q_frame_limit;
+q_out q_run_statements(const q_code& code, tal_t** slots); // the body, not inlined
+q_out q_failed_call(q_out answer, tal_t* lambda);          // tells the debugger
+
+// Whether a lambda can be entered at once: it was made in the namespace in force, and nothing is out of the ordinary.
+inline bool q_can_enter(const q_code& code) {
+    return q_env_scope_now == code.scope && !code.types && !tal_interrupted() && !tal_stack_is_short() && q_frames.view == -1 &&
+           q_frames.depth < q_frame_limit && call_values.end - call_values.top >= code.slots;
 }
+
+q_out q_enter_slowly(tal_t* lambda, const q_code& code, const q_out* given);
+
+// Calls a lambda that takes N arguments; they are consumed.
 template <int N>
-[[gnu::always_inline]] inline q_out q_run_only(tal_t* lambda, const q_code& code, tal_t** slots) {
+[[gnu::always_inline]] inline q_out q_enter(tal_t* lambda, const q_code& code, const q_out* given) {
+    if (__builtin_expect(!q_can_enter(code), 0)) return q_enter_slowly(lambda, code, given);
+    tal_t** const slots = call_values.top;
+    const ref running = share(lambda); // it may assign its own variable
+    q_out answer;
+    val::detach_all<N>(given, slots);
+    for (int i = N; i < code.slots; ++i) slots[i] = &q_empty_list;
     q_frame* frame = &q_frame_slots[q_frames.depth++];
     asm("" : "+r"(frame));
     frame->names = code.names;
     frame->values = slots;
     frame->lambda = lambda;
-    frame->count = N;
-    call_values.top = slots + N;
-    q_out answer = code.only->run(*code.only, slots);
-    if (q_is_error(answer)) {
-        bool ends;
-        answer = q_after_failure(answer, &ends);
+    frame->count = code.slots;
+    call_values.top = slots + code.slots;
+    if (code.only) {
+        answer = code.only->run(*code.only, slots);
+        if (q_is_error(answer)) {
+            bool ends;
+            answer = q_after_failure(answer, &ends);
+        }
+    } else {
+        answer = q_run_statements(code, slots);
     }
     call_values.top = slots;
     --q_frames.depth;
-    for (int i = 0; i < N; ++i) {
-        spares.give_back(slots[i]);
-    }
-    return answer;
+    spares.give_back_all<N>(slots);
+    for (int i = N; i < code.slots; ++i) spares.give_back(slots[i]);
+    return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;
+}
+
+// The same for any number of arguments, not inlined. The second catches the end of memory, for verbs and traps.
+q_out q_enter_few(tal_t* lambda, const q_code& code, const q_out* given);
+q_out q_enter_safely(tal_t* lambda, const q_code& code, const q_out* given);
+// A projection of a lambda that is given just what it lacks runs as the lambda does. False for any other.
+bool q_enter_projection(tal_t* f, const q_out* given, int64_t n, q_out* answer);
+
+// The code of a lambda that takes so many arguments; null before its first call and for anything else.
+inline const q_code* q_code_taking(const tal_t* f, int n) {
+    const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
+    const q_code* code = lowered ? q_code_of(lowered) : nullptr;
+    return code && code->params == n ? code : nullptr;
 }

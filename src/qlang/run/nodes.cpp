@@ -8,6 +8,7 @@
 
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
+#include "qlang/run/protected_call.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
 #include "runtime/interrupt.h"
@@ -358,6 +359,7 @@ private:
         }
         if (n == 2 && !made->flags && q_is_joined_columns(*made)) made->run = run::joined_columns;
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
+        if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;
         if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
         return made;
     }
@@ -457,6 +459,13 @@ void give_away(q_node* last) {
     last->run = run::join_last;
 }
 
+// `if[c;:x]` between the statements of a lambda needs no error to end it.
+void return_at_once(q_node* statement) {
+    const bool returns = statement->run == run::if_ && statement->count > 1 &&
+                         statement->kids[statement->count - 1]->kind == Q_RUN_RETURN;
+    if (returns) statement->kind = Q_RUN_RETURN_IF;
+}
+
 ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, int64_t count, const tal_t* lambda,
           bool only_globals) {
     lowering l;
@@ -483,6 +492,8 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     if (statements && lambda && count) give_away(const_cast<q_node*>(statements[count - 1]));
     if (statements && q_fn_is_restricted(lambda)) {
         std::transform(statements, statements + count, statements, [&](const q_node* n) { return l.restricted(n); });
+    } else if (statements && lambda) {
+        for (int64_t i = 0; i < count; ++i) return_at_once(const_cast<q_node*>(statements[i]));
     }
     const q_op_row* word = statements && count ? q_registry_row_of(lambda, int(params)) : nullptr;
     if (word && (word->monadic.plain1 || word->dyadic.plain2)) {
@@ -490,10 +501,8 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->count = 1;
     }
     code->statements = statements;
-    if (statements && statements[0] && lambda && count == 1 && !code->types && code->slots == params &&
-        code->statements[0]->kind == Q_RUN_OTHER) {
+    if (statements && statements[0] && lambda && count == 1 && code->statements[0]->kind == Q_RUN_OTHER)
         code->only = code->statements[0];
-    }
     return l.store.finish();
 }
 

@@ -25,6 +25,7 @@ enum q_node_kind : uint8_t {
     Q_RUN_OTHER,
     Q_RUN_HOLE,
     Q_RUN_RETURN,
+    Q_RUN_RETURN_IF, // `if[c;...;:x]` as a statement of a lambda
     Q_RUN_CONST,
     Q_RUN_LOCAL
 }; // the last two need no call
@@ -68,7 +69,7 @@ struct q_code {
     int64_t scope;         // the namespace where it was made
     const int64_t* names;  // by slot
     const int64_t* types;  // declared types of the parameters; null without any
-    // The only statement of a lambda without locals of its own and without declared types: most calls.
+    // The only statement of a lambda, where it isn't a return: most calls.
     const q_node* only;
 };
 
@@ -131,6 +132,7 @@ q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
 q_out if_(const q_node&, tal_t**);
+bool returns(const q_node& if_, tal_t**, val& v);  // runs it all but the return at its end; `v` is an error, or nothing
 q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
 q_out while_holds(const q_node&, tal_t**);         // the same where its condition has just been found true

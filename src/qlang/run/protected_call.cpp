@@ -1,0 +1,71 @@
+#include "qlang/run/protected_call.h"
+
+#include "qlang/run/lambda.h"
+#include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
+
+val q_handled(ref error, tal_t* handler) {
+    if (q_err_is(error, Q_ERR_RETURN)) return val(std::move(error));
+    q_dbg_snapshot_clear();
+    if (!q_is_fn(handler) && !tal_is_null(handler)) return val::from(handler);
+    tal_t* payload = q_err_payload(error);
+    const bool own = payload && !q_err_is(error, Q_ERR_NAME);
+    ref text = own ? share(payload) : tal_charv(q_err_text(error));
+    return val(text.failed() || tal_is_null(handler) ? std::move(text) : q_apply1(handler, text));
+}
+
+namespace run {
+
+namespace {
+
+constexpr int most = 3; // arguments
+
+// Consumes what is given.
+val properly(const q_node& self, tal_t* f, val* given, int n, tal_t* handler, bool listed) {
+    ref items[most];
+    tal_t* now[most];
+    for (int i = 0; i < n; ++i) now[i] = items[i] = std::move(given[i]).box();
+    const ref argument = listed ? q_collect(now, n) : items[0].share();
+    if (argument.failed()) return val(argument.share());
+    tal_t* args[] = {f, argument, handler};
+    q_works(self);
+    return q_unboxed(q_apply_row(self.value, self.row, args, 3));
+}
+
+// The arguments are what the second one lists, or that itself.
+template <bool Listed>
+q_out protected_call(const q_node& self, tal_t** locals) {
+    val handler = q_run(*self.kids[3], locals);
+    if (handler.failed()) return handler;
+    const q_node* const* arguments = Listed ? self.kids[2]->kids : self.kids + 2;
+    const int n = Listed ? self.kids[2]->count : 1;
+    val given[most];
+    for (int i = n - 1; i >= 0; --i) {
+        given[i] = q_run(*arguments[i], locals);
+        if (given[i].failed()) return std::move(given[i]);
+    }
+    const ref f = q_run(*self.kids[1], locals).box(), caught = std::move(handler).box();
+    if (f.failed()) return val(f.share());
+    const q_code* code = q_code_taking(f, n);
+    if (!code || code->types) return properly(self, f, given, n, caught, Listed);
+    q_works(self);
+    return q_protect(caught, [&] {
+        q_out all[most];
+        for (int i = 0; i < n; ++i) all[i] = std::move(given[i]);
+        return val(q_enter_safely(f, *code, all));
+    });
+}
+
+} // namespace
+
+q_run_fn protected_call_of(const q_node& call) {
+    if (call.count != 4 || call.flags || !call.value || call.run != apply) return nullptr;
+    if (call.value == q_registry_lookup(q_glyph_sym('@'), 2)) return protected_call<false>;
+    const q_node& arguments = *call.kids[2];
+    const bool written = arguments.run == list && arguments.count <= most &&
+                         std::all_of(arguments.kids, arguments.kids + arguments.count,
+                                     [](const q_node* item) { return item->kind != Q_RUN_HOLE; });
+    return written && call.value == q_registry_lookup(q_glyph_sym('.'), 2) ? protected_call<true> : nullptr;
+}
+
+} // namespace run

@@ -1,0 +1,26 @@
+// Calls whose errors go to a handler: `@[f;x;handler]` and `.[f;(x;y);handler]`.
+#pragma once
+
+#include "qlang/run/debugger.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/damage.h"
+
+// The handler's answer to an error, or the handler itself when it is data. An early return goes on.
+val q_handled(ref error, tal_t* handler);
+
+template <class F>
+val q_protect(tal_t* handler, F&& call) {
+    val result;
+    {
+        q_dbg_trap trap;
+        result = call();
+        if (__builtin_expect(result.failed(), 0)) result = val(trap.caught(std::move(result).box()));
+    }
+    if (failure damage = q_damage()) result = val(ref(std::move(damage)));
+    return __builtin_expect(result.failed(), 0) ? q_handled(std::move(result).box(), handler) : std::move(result);
+}
+
+namespace run {
+// The runner for such a call of a lambda whose arguments are written out; null for any other call.
+q_run_fn protected_call_of(const q_node& call);
+} // namespace run
