@@ -356,6 +356,7 @@ q_out q_enter_few(tal_t* lambda, const q_code& code, const q_out* given) {
     case 1: return q_enter<1>(lambda, code, given);
     case 2: return q_enter<2>(lambda, code, given);
     case 3: return q_enter<3>(lambda, code, given);
+    case 4: return q_enter<4>(lambda, code, given);
     default: return q_enter_slowly(lambda, code, given);
     }
 }

@@ -116,9 +116,7 @@ static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&he
 static tal_t* written(const q_node& head, tal_t**) { return head.value; } // `{x+y}[1;2]`
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
 
-// Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
-// kept out of the way.
-[[gnu::noinline]] static q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {
+[[gnu::noinline]] q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {
     val item;
     if (n == 1 ? quick_item(f, given[0], item) : n == 2 && quick_cell(f, given[0], given[1], item)) {
         for (int i = 0; i < n; ++i) val index(given[i]);
@@ -152,6 +150,8 @@ template <int N>
     return true;
 }
 
+// Calls of a lambda of so many arguments: what most programs spend their time on, so everything else is
+// kept out of the way.
 template <head_fn Head, int N>
 static q_out call_few(const q_node& self, tal_t** locals) {
     q_out given[N];
@@ -213,7 +213,11 @@ static q_out call_computed(const q_node& self, tal_t** locals) {
 
 template <head_fn Head>
 static q_run_fn call_by_count(int n) {
-    return n == 1 ? call_few<Head, 1> : n == 2 ? call_few<Head, 2> : n == 3 ? call_few<Head, 3> : n == 4 ? call_few<Head, 4> : call_named;
+    return n == 1   ? call_few<Head, 1>
+           : n == 2 ? call_few<Head, 2>
+           : n == 3 ? call_few<Head, 3>
+           : n == 4 ? call_few<Head, 4>
+                    : call_named;
 }
 q_run_fn call_of(const q_node& head, int n) {
     if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);

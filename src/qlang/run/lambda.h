@@ -3,6 +3,7 @@
 #pragma once
 
 #include "qlang/run/nodes.h"
+#include "qlang/values/bare_arguments.h"
 
 inline constexpr int q_most_params = 8;
 
@@ -71,18 +72,22 @@ q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots); // 
 q_out q_run_statements(const q_code& code, tal_t** slots); // the body, not inlined
 q_out q_failed_call(q_out answer, tal_t* lambda);          // tells the debugger
 
-// Whether a lambda can be entered at once: it was made in the namespace in force, and nothing is out of the ordinary.
+// Whether a lambda can be entered at once, as nothing is out of the ordinary.
 inline bool q_can_enter(const q_code& code) {
-    return q_env_scope_now == code.scope && !code.types && !tal_interrupted() && !tal_stack_is_short() && q_frames.view == -1 &&
+    return !code.types && !tal_interrupted() && !tal_stack_is_short() && q_frames.view == -1 &&
            q_frames.depth < q_frame_limit && call_values.end - call_values.top >= code.slots;
 }
 
 q_out q_enter_slowly(tal_t* lambda, const q_code& code, const q_out* given);
+q_out q_enter_bare(tal_t* lambda, const q_code& code, const q_out* given); // where it has such code
 
 // Calls a lambda that takes N arguments; they are consumed.
 template <int N>
 [[gnu::always_inline]] inline q_out q_enter(tal_t* lambda, const q_code& code, const q_out* given) {
     if (__builtin_expect(!q_can_enter(code), 0)) return q_enter_slowly(lambda, code, given);
+    if constexpr (N <= q_bare_arguments::most) {
+        if (code.bare) return q_enter_bare(lambda, code, given);
+    }
     tal_t** const slots = call_values.top;
     const ref running = share(lambda); // it may assign its own variable
     q_out answer;
@@ -95,6 +100,7 @@ template <int N>
     frame->lambda = lambda;
     frame->count = code.slots;
     call_values.top = slots + code.slots;
+    const int64_t scope = q_env_scope(code.scope);
     if (code.only) {
         answer = code.only->run(*code.only, slots);
         if (q_is_error(answer)) {
@@ -104,6 +110,7 @@ template <int N>
     } else {
         answer = q_run_statements(code, slots);
     }
+    q_env_scope_now = scope;
     call_values.top = slots;
     --q_frames.depth;
     spares.give_back_all<N>(slots);

@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/values/bare_arguments.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
 #include "runtime/interrupt.h"
@@ -503,6 +504,9 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     code->statements = statements;
     if (statements && statements[0] && lambda && count == 1 && code->statements[0]->kind == Q_RUN_OTHER)
         code->only = code->statements[0];
+    const bool bare = code->only && !code->types && params == int64_t(names.size()) && params > 0 &&
+                      params <= q_bare_arguments::most && !q_fn_is_restricted(lambda);
+    if (bare) code->bare = q_on_bare_arguments(*code->only, int(params), l.store);
     return l.store.finish();
 }
 

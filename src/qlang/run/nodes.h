@@ -71,6 +71,7 @@ struct q_code {
     const int64_t* types;  // declared types of the parameters; null without any
     // The only statement of a lambda, where it isn't a return: most calls.
     const q_node* only;
+    const struct bare_node* bare; // the same for arguments without atoms, where it can be done (bare_calls.cpp)
 };
 
 // What application answers: a number goes on without its atom.
@@ -120,6 +121,7 @@ q_out fail(const q_node&, tal_t**); // the value is an error to answer
 q_out list(const q_node&, tal_t**);
 q_out block(const q_node&, tal_t**);
 q_out apply(const q_node&, tal_t**);
+q_out call_other(const q_node& call, tal_t* f, q_out* given, int n); // anything; the arguments are consumed
 q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
 void call_directly(q_node& call,
                    int n); // where it is one of a built-in word that allows it, with n arguments, all there
@@ -132,7 +134,7 @@ q_out signal(const q_node&, tal_t**);
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
 q_out if_(const q_node&, tal_t**);
-bool returns(const q_node& if_, tal_t**, val& v);  // runs it all but the return at its end; `v` is an error, or nothing
+bool returns(const q_node& if_, tal_t**, val& v); // runs it all but the return at its end; `v` is an error, or nothing
 q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
 q_out while_holds(const q_node&, tal_t**);         // the same where its condition has just been found true
@@ -140,6 +142,7 @@ q_out do_times(const q_node&, tal_t**, int64_t n); // the same with so many turn
 q_out number_loop(const q_node&, tal_t**);         // a loop that q_on_registers has taken
 bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
 q_out cond(const q_node&, tal_t**);
+bool is_choice(const q_node&);                // `$[...]`, however it runs
 q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals
 q_out plainly(const q_node&, tal_t**);        // a word written in q, its quick way first
 q_out restricted(const q_node&, tal_t**);     // kids[0] with a restricted client's rights
@@ -191,11 +194,15 @@ struct q_quick_verb {
 };
 const q_quick_verb* q_quick(tal_op op);
 const q_quick_verb* q_quick(const q_op_row* row);
+const q_quick_verb* q_quick_of(const q_node& call); // where the node runs as that, with two arguments
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
 
 // A loop in a lambda as one that runs on registers, or as it was; null after a failure of the store (number_loops.cpp).
 q_node* q_on_registers(q_node* loop, node_store& store);
+
+// The only statement of a lambda as one that takes arguments without atoms; null where it can't be done.
+const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments

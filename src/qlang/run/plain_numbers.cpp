@@ -148,6 +148,18 @@ const q_quick_verb* q_quick(tal_op op) {
 }
 const q_quick_verb* q_quick(const q_op_row* row) { return row && row->dyadic.op ? q_quick(*row->dyadic.op) : nullptr; }
 
+const q_quick_verb* q_quick_of(const q_node& n) {
+    const q_quick_verb* verb = n.count == 3 && n.kids ? q_quick(n.row) : nullptr;
+    if (!verb) return nullptr;
+    return n.run == verb->run || n.run == verb->with_constant.run || n.run == verb->with_local.run ? verb : nullptr;
+}
+
+bool run::is_choice(const q_node& n) {
+    if (n.run == run::cond) return true;
+    const q_quick_verb* verb = n.count == 3 && n.kids && n.kids[0]->test ? q_quick(n.kids[0]->row) : nullptr;
+    return verb && (n.run == verb->with_constant.choose || n.run == verb->with_local.choose);
+}
+
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y) {
     if (!row || !row->dyadic.op) return std::nullopt;
     return apply_binary_in_place(*row->dyadic.op, x, y);

@@ -120,17 +120,6 @@ private:
     int call(called x) { return calls.push_back(x), int(calls.size()) - 1; }
     int look(int slot) { return add(read, local(slot)), slot; }
 
-    static const q_quick_verb* verb_of(const q_node& n) {
-        const q_quick_verb* verb = n.count == 3 && n.kids ? q_quick(n.row) : nullptr;
-        if (!verb) return nullptr;
-        return n.run == verb->run || n.run == verb->with_constant.run || n.run == verb->with_local.run ? verb : nullptr;
-    }
-    static bool is_choice(const q_node& n) {
-        if (n.run == run::cond) return true;
-        const q_quick_verb* verb = n.count == 3 && n.kids && n.kids[0]->test ? q_quick(n.kids[0]->row) : nullptr;
-        return verb && (n.run == verb->with_constant.choose || n.run == verb->with_local.choose);
-    }
-
     static std::string_view inner_name(const q_node& n) { // of a word with one argument
         const bool calls = n.count == 2 && n.kids && n.row && n.value && !(n.flags & ~Q_NODE_UNUSED);
         return calls && n.row->monadic.name && n.value == q_registry_row_value(n.row, 1) ? n.row->monadic.name : "";
@@ -146,9 +135,9 @@ private:
         if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
         if (n.run == run::set_local) return assigned_here(n);
         if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
-        if (is_choice(n)) return choice(n, want);
+        if (run::is_choice(n)) return choice(n, want);
         if (n.run == run::global) return one_step(global, want, 0, call({&n}));
-        if (verb_of(n)) {
+        if (q_quick_of(n)) {
             const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
             return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
         }
@@ -215,7 +204,7 @@ private:
     }
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
     static const q_node* opposite(const q_node& n) {
-        const bool negates = inner_name(n) == "not" && verb_of(*n.kids[1]);
+        const bool negates = inner_name(n) == "not" && q_quick_of(*n.kids[1]);
         return negates && is_compare(*n.kids[1]->row->dyadic.op) ? n.kids[1] : nullptr;
     }
     static tal_op opposite(tal_op op) {
@@ -257,13 +246,13 @@ private:
 
     // `(a<b)and c` as a condition: what is compared adds to the truth of c where that lies.
     int truth(const q_node& n) {
-        const q_quick_verb* verb = verb_of(n);
+        const q_quick_verb* verb = q_quick_of(n);
         const tal_op op = verb ? *n.row->dyadic.op : tal_op::add;
         if (op != tal_op::min2 && op != tal_op::max2) return expression(n);
         const int so_far = truth(*n.kids[2]);
         if (so_far < 0) return so_far;
         const q_node& compared = opposite(*n.kids[1]) ? *opposite(*n.kids[1]) : *n.kids[1];
-        if (so_far < first_temporary || !verb_of(compared) || !is_compare(*compared.row->dyadic.op)) {
+        if (so_far < first_temporary || !q_quick_of(compared) || !is_compare(*compared.row->dyadic.op)) {
             const int a = truth(*n.kids[1]);
             return a < 0 ? a : one_step(verbs + int(op), -1, a, so_far);
         }
@@ -275,7 +264,7 @@ private:
     }
     // A step that jumps when the condition is that; -1 when there is none.
     int branch(const q_node& n, bool sense) {
-        if (verb_of(n) && is_compare(*n.row->dyadic.op)) {
+        if (q_quick_of(n) && is_compare(*n.row->dyadic.op)) {
             const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
             return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
         }
@@ -287,7 +276,7 @@ private:
     bool test(const q_node& n, bool sense, int to, const q_node* loop = nullptr) {
         begin({.node = &n, .loop = loop, .condition = true});
         const size_t mine = points.size() - 1;
-        if (sense && is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
+        if (sense && run::is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
             const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
             if (second < 0 || points.size() - 1 != mine) return false;
             steps[size_t(second)].to = uint16_t(to);
@@ -331,7 +320,7 @@ private:
         bool done = n.kind >= Q_RUN_CONST; // `::` where nothing is to be done
         if (n.kind == Q_RUN_OTHER) {
             if (runs == run::if_) done = branches(n, false);
-            else if (is_choice(n)) done = branches(n, true);
+            else if (run::is_choice(n)) done = branches(n, true);
             else if (runs == run::while_ || runs == run::do_) done = loop(n);
             else if (n.run == run::block)
                 done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });

@@ -1,0 +1,359 @@
+// Functions like {$[x<2;x;f[x-1]+f x-2]} are called with arguments that need no atoms. Their one statement only looks at
+// its parameters: verbs, conditions, calls and a few words. Each of its nodes has a counterpart here that finds the
+// parameters as they came; what is no pair of numbers is left to the verb or word itself, as everywhere.
+#include "qlang/run/call.h"
+#include "qlang/run/lambda.h"
+#include "qlang/run/nodes.h"
+#include "qlang/values/word_row.h"
+
+using bare_fn = q_out (*)(const bare_node& self, q_bare_arguments& x);
+
+struct bare_node {
+    bare_fn run = nullptr;
+    const q_node* node = nullptr; // what it stands for
+    const bare_node* kids[q_bare_arguments::most] = {};
+    q_out constant = {};           // the right operand
+    int32_t left = -1, right = -1; // operands that are parameters
+    int32_t params = 0;
+    q_quick_word word = nullptr;
+    q_quick_pair pair = nullptr;
+};
+
+namespace {
+
+enum place { inner, parameter, fixed };
+
+q_out shared(q_out x) {
+    if (x.word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(x.word));
+    return x;
+}
+
+// A number leaves its atom.
+val bare(q_out x) { return x.word >= val::boxed ? q_unboxed(val(x).box()) : val(x); }
+
+q_out a_parameter(const bare_node& self, q_bare_arguments& x) { return shared(x.all[self.left]); }
+q_out a_constant(const bare_node& self, q_bare_arguments&) { return shared(self.constant); }
+
+// ---- verbs ----
+
+template <place Left>
+[[gnu::always_inline]] inline q_out left_of(const bare_node& self, q_bare_arguments& x) {
+    if constexpr (Left == parameter) return x.all[self.left];
+    return self.kids[0]->run(*self.kids[0], x);
+}
+template <place Right>
+[[gnu::always_inline]] inline q_out right_of(const bare_node& self, q_bare_arguments& x) {
+    if constexpr (Right == parameter) return x.all[self.right];
+    if constexpr (Right == fixed) return self.constant;
+    return self.kids[1]->run(*self.kids[1], x);
+}
+
+// What is no pair of plain numbers. What was made for the verb is consumed.
+template <bool OwnLeft, bool OwnRight>
+[[gnu::noinline]] q_out properly(const bare_node& self, q_out x, q_out y) {
+    val a = bare(OwnLeft ? x : shared(x)), b = bare(OwnRight ? y : shared(y)), out;
+    if (a.failed()) return a;
+    const q_node& node = *self.node;
+    if (q_quick(node.row)->fn(a, b, out)) return out;
+    ref left = std::move(a).box(), right = std::move(b).box();
+    if (tal_is_vector(left) || tal_is_vector(right)) {
+        if (std::optional<ref> answer = q_quick_in_place(node.row, left, right)) return val(std::move(*answer));
+    }
+    tal_t* args[] = {left, right};
+    q_works(node);
+    return q_unboxed(q_apply_row(node.value, node.row, args, 2));
+}
+
+// Two plain numbers; false when the verb has to be called. Nothing is left to clean up, here or in what calls this.
+[[gnu::always_inline]] inline bool as_float(const q_out& x, double& to) {
+    to = x.word == val::f64 ? std::bit_cast<double>(x.payload) : double(x.payload);
+    return x.word == val::f64 || (x.word == val::i64 && x.payload != INT64_MIN);
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline bool on_plain(const q_out& a, const q_out& b, q_out& to) {
+    val out;
+    double x, y;
+    const bool done = a.word == val::i64 && b.word == val::i64
+                          ? on_longs<Op>(a.payload, b.payload, out)
+                          : as_float(a, x) && as_float(b, y) && on_floats<Op>(x, y, out);
+    to = std::move(out);
+    return done;
+}
+
+template <tal_op Op, place Left, place Right>
+q_out verb(const bare_node& self, q_bare_arguments& x) {
+    q_out b = right_of<Right>(self, x), out;
+    if (Right == inner && q_is_error(b)) return b;
+    q_out a = left_of<Left>(self, x);
+    if (on_plain<Op>(a, b, out)) return out;
+    return properly<Left == inner, Right == inner>(self, a, b);
+}
+
+// ---- conditions ----
+
+// Of what is neither a boolean nor a long. An error is in `why`.
+[[gnu::noinline]] bool truth(const bare_node& condition, q_out answer, q_out& why) {
+    bool yes = false;
+    ref value = val(answer).box();
+    if (!value.failed()) {
+        if (failure problem = q_truth_err(value, &yes)) value = std::move(problem), q_works(*condition.node);
+    }
+    why = value.failed() ? val(std::move(value)) : val();
+    return yes;
+}
+
+// Nothing is left to clean up when a branch begins, so that it takes over the frame.
+q_out either(const bare_node& self, q_bare_arguments& x) {
+    q_out answer = self.kids[0]->run(*self.kids[0], x);
+    bool yes = answer.payload != 0;
+    if (__builtin_expect(answer.word != val::b8 && answer.word != val::i64, 0)) {
+        yes = truth(*self.kids[0], answer, answer);
+        if (answer.word) return answer;
+    }
+    if (yes) return self.kids[1]->run(*self.kids[1], x);
+    return self.kids[2]->run(*self.kids[2], x);
+}
+
+// `$[x<2;a;b]` of longs. Each branch has a jump of its own, which the processor foresees better.
+template <tal_op Op>
+[[gnu::always_inline]] inline bool holds(int64_t a, int64_t b) {
+    val yes;
+    on_longs<Op>(a, b, yes);
+    return yes.bits();
+}
+template <tal_op Op, place Right>
+q_out choose(const bare_node& self, q_bare_arguments& x) {
+    const q_out &a = x.all[self.left], &b = Right == parameter ? x.all[self.right] : self.constant;
+    if (__builtin_expect(a.word != val::i64 || b.word != val::i64, 0)) return either(self, x);
+    if (holds<Op>(a.payload, b.payload)) return self.kids[1]->run(*self.kids[1], x);
+    return self.kids[2]->run(*self.kids[2], x);
+}
+
+struct runners {
+    bare_fn verb[2][3]; // by place of the left and the right operand
+    bare_fn choose[3];  // with a parameter on the left
+};
+template <tal_op Op>
+constexpr runners runners_of() {
+    runners r{{{verb<Op, inner, inner>, verb<Op, inner, parameter>, verb<Op, inner, fixed>},
+               {verb<Op, parameter, inner>, verb<Op, parameter, parameter>, verb<Op, parameter, fixed>}},
+              {}};
+    if constexpr (is_compare(Op)) r.choose[parameter] = choose<Op, parameter>, r.choose[fixed] = choose<Op, fixed>;
+    return r;
+}
+template <tal_op... Op>
+constexpr auto runners_for() {
+    std::array<runners, size_t(tal_op::fill) + 1> all{};
+    ((all[size_t(Op)] = runners_of<Op>()), ...);
+    return all;
+}
+constexpr auto verbs =
+    runners_for<tal_op::add, tal_op::sub, tal_op::mul, tal_op::div, tal_op::mod, tal_op::idiv, tal_op::lt, tal_op::gt,
+                tal_op::le, tal_op::ge, tal_op::eq, tal_op::ne, tal_op::min2, tal_op::max2>();
+
+// ---- words ----
+
+[[gnu::noinline]] q_out word_properly(const q_node& node, val* given, int n) {
+    ref args[2];
+    tal_t* now[2];
+    for (int i = 0; i < n; ++i) now[i] = args[i] = std::move(given[i]).box();
+    q_works(node);
+    return q_unboxed(q_apply_row(node.value, node.row, now, n));
+}
+q_out one_word(const bare_node& self, q_bare_arguments& x) {
+    val a = self.kids[0]->run(*self.kids[0], x), out;
+    if (a.failed()) return a;
+    return self.word(a.look(), out) ? std::move(out) : val(word_properly(*self.node, &a, 1));
+}
+q_out word_of_two(const bare_node& self, q_bare_arguments& x) {
+    val given[2], out;
+    for (int i : {1, 0}) {
+        given[i] = self.kids[i]->run(*self.kids[i], x);
+        if (given[i].failed()) return std::move(given[i]);
+    }
+    return self.pair(given[0].look(), given[1].look(), out) ? std::move(out) : val(word_properly(*self.node, given, 2));
+}
+
+// ---- calls ----
+
+[[gnu::noinline]] q_out failed_inside(q_out answer) {
+    bool ends;
+    return q_after_failure(answer, &ends);
+}
+
+// The function is held by the caller.
+template <int N>
+[[gnu::always_inline]] inline q_out enter(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
+    given.asked = false;
+    const struct releases { // also when memory ends
+        q_bare_arguments& given;
+        ~releases() { given.release(N); }
+    } at_end{given};
+    q_frame* frame = &q_frame_slots[q_frames.depth++];
+    asm("" : "+r"(frame));
+    frame->names = code.names;
+    frame->values = reinterpret_cast<tal_t**>(&given);
+    frame->lambda = lambda;
+    frame->count = -N;
+    const int64_t scope = q_env_scope(code.scope);
+    q_out answer = code.bare->run(*code.bare, given);
+    if (q_is_error(answer)) answer = failed_inside(answer);
+    q_env_scope_now = scope;
+    --q_frames.depth;
+    return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;
+}
+
+using head_fn = tal_t* (*)(const q_node& head);
+tal_t* in_global(const q_node& head) { return q_env_cell_get(&head.cell, head.name); }
+tal_t* itself(const q_node&) { return q_frame_slots[q_frames.depth - 1].lambda; }
+
+[[gnu::noinline]] q_out call_properly(const bare_node& self, q_bare_arguments& x, tal_t* f, q_bare_arguments& given,
+                                      int n) {
+    const q_node& head = *self.node->kids[0];
+    const bool plain = f && q_carrier(f) != Q_VIEW;
+    const ref named = plain ? share(f) : q_run(head, nullptr).box();
+    const q_out answer = run::call_other(*self.node, named, given.all, n);
+    if (x.asked) x.look_again(self.params);
+    return answer;
+}
+
+template <int N>
+[[gnu::always_inline]] inline bool run_arguments(const bare_node& self, q_bare_arguments& x, q_bare_arguments& next) {
+    for (int i = N - 1; i >= 0; --i) {
+        next.set(i, self.kids[i]->run(*self.kids[i], x));
+        if (!q_is_error(next.all[i])) continue;
+        for (int k = i + 1; k < N; ++k) val unused(next.all[k]);
+        next.all[0] = next.all[i];
+        return false;
+    }
+    return true;
+}
+
+template <head_fn Head, int N>
+q_out call(const bare_node& self, q_bare_arguments& x) {
+    q_bare_arguments next;
+    if (!run_arguments<N>(self, x, next)) return next.all[0];
+    tal_t* f = Head(*self.node->kids[0]);
+    const q_code* code = q_code_taking(f, N);
+    const bool enters =
+        code && code->bare && !tal_interrupted() && !tal_stack_is_short() && q_frames.depth < q_frame_limit;
+    if (__builtin_expect(!enters, 0)) return call_properly(self, x, f, next, N);
+    q_works(*self.node);
+    const bool held = Head == itself || q_frame_slots[q_frames.depth - 1].lambda == f; // by who called it
+    if (!held) tal_retain(f);                                                          // it may assign its own variable
+    const q_out answer = enter<N>(f, *code, next);
+    if (!held) tal_release(f);
+    if (__builtin_expect(x.asked, 0)) x.look_again(self.params);
+    return answer;
+}
+
+// `x y`: a parameter is called, or indexed.
+template <int N>
+q_out call_parameter(const bare_node& self, q_bare_arguments& x) {
+    q_bare_arguments next;
+    if (!run_arguments<N>(self, x, next)) return next.all[0];
+    const q_out head = x.all[self.left];
+    ref number;
+    tal_t* f = reinterpret_cast<tal_t*>(head.word);
+    if (head.word < val::boxed) f = number = val(head).box();
+    const q_code* code = q_code_taking(f, N);
+    if (code) q_works(*self.node);
+    const q_out answer = code ? q_enter_few(f, *code, next.all) : run::call_other(*self.node, f, next.all, N);
+    if (__builtin_expect(x.asked, 0)) x.look_again(self.params);
+    return answer;
+}
+
+template <head_fn Head>
+constexpr bare_fn calls[] = {nullptr, call<Head, 1>, call<Head, 2>, call<Head, 3>, call<Head, 4>};
+constexpr bare_fn parameter_calls[] = {nullptr, call_parameter<1>, call_parameter<2>, call_parameter<3>,
+                                       call_parameter<4>};
+
+// ---- from nodes to their counterparts ----
+
+class translation {
+public:
+    translation(node_store& store, int params) : store(store), params(params) {}
+
+    const bare_node* node(const q_node& n) {
+        bare_node made{.node = &n, .params = params};
+        if (!fill(made, n)) return nullptr;
+        bare_node* kept = store.make<bare_node>();
+        if (kept) *kept = made;
+        return kept;
+    }
+
+private:
+    node_store& store;
+    int params;
+
+    static place place_of(const q_node& n) {
+        return n.kind == Q_RUN_LOCAL ? parameter : n.kind == Q_RUN_CONST ? fixed : inner;
+    }
+    bool kids_of(bare_node& made, const q_node* const* kids, int n) {
+        for (int i = 0; i < n; ++i)
+            if (!(made.kids[i] = node(*kids[i]))) return false;
+        return true;
+    }
+    static q_out look_at(tal_t* v) { // it belongs to the node
+        const val x = val::from(v);
+        return x.look();
+    }
+
+    bool fill(bare_node& made, const q_node& n) {
+        if (n.kind == Q_RUN_LOCAL) return made.run = a_parameter, made.left = n.slot, true;
+        if (n.kind == Q_RUN_CONST) return made.run = a_constant, made.constant = look_at(n.value), true;
+        if (n.kind != Q_RUN_OTHER || n.flags || !n.kids) return false;
+        if (run::is_choice(n)) return n.count == 3 && kids_of(made, n.kids, 3) && choice(made, *n.kids[0]);
+        if (q_quick_of(n)) return kids_of(made, n.kids + 1, 2) && operands(made, n);
+        if ((made.word = run::quick_word_of(n))) return made.run = one_word, kids_of(made, n.kids + 1, 1);
+        if ((made.pair = run::quick_pair_of(n))) return made.run = word_of_two, kids_of(made, n.kids + 1, 2);
+        const int given = n.count - 1;
+        if (n.value || given < 1 || given > q_bare_arguments::most || n.run != run::call_of(*n.kids[0], given))
+            return false;
+        const q_node& head = *n.kids[0];
+        made.run = head.kind == Q_RUN_LOCAL  ? parameter_calls[given]
+                   : head.run == run::global ? calls<in_global>[given]
+                   : head.run == run::self   ? calls<itself>[given]
+                                             : nullptr;
+        made.left = head.slot;
+        return made.run && kids_of(made, n.kids + 1, given);
+    }
+
+    static bool operands(bare_node& made, const q_node& n) {
+        const place left = place_of(*n.kids[1]), right = place_of(*n.kids[2]);
+        made.run = verbs[size_t(*n.row->dyadic.op)].verb[left == parameter][right];
+        made.left = n.kids[1]->slot;
+        made.right = n.kids[2]->slot;
+        made.constant = made.kids[1]->constant;
+        return true;
+    }
+    static bool choice(bare_node& made, const q_node& condition) {
+        made.run = either;
+        if (!q_quick_of(condition) || place_of(*condition.kids[1]) != parameter) return true;
+        const bare_fn quick = verbs[size_t(*condition.row->dyadic.op)].choose[place_of(*condition.kids[2])];
+        if (!quick) return true;
+        made.run = quick;
+        made.left = made.kids[0]->left;
+        made.right = made.kids[0]->right;
+        made.constant = made.kids[0]->constant;
+        return true;
+    }
+};
+
+} // namespace
+
+q_out q_enter_bare(tal_t* lambda, const q_code& code, const q_out* given) {
+    q_bare_arguments next;
+    const ref running = share(lambda);
+    for (int i = 0; i < code.params; ++i) next.set(i, bare(given[i]));
+    switch (code.params) {
+    case 1: return enter<1>(lambda, code, next);
+    case 2: return enter<2>(lambda, code, next);
+    case 3: return enter<3>(lambda, code, next);
+    default: return enter<4>(lambda, code, next);
+    }
+}
+
+const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store) {
+    return translation(store, params).node(statement);
+}
