@@ -161,17 +161,19 @@ constexpr auto verbs =
     return q_unboxed(q_apply_row(node.value, node.row, now, n));
 }
 q_out one_word(const bare_node& self, q_bare_arguments& x) {
-    val a = self.kids[0]->run(*self.kids[0], x), out;
+    val a = self.kids[0]->run(*self.kids[0], x);
     if (a.failed()) return a;
-    return self.word(a.look(), out) ? std::move(out) : val(word_properly(*self.node, &a, 1));
+    const q_out answer = self.word(a.look());
+    return answer.word ? answer : word_properly(*self.node, &a, 1);
 }
 q_out word_of_two(const bare_node& self, q_bare_arguments& x) {
-    val given[2], out;
+    val given[2];
     for (int i : {1, 0}) {
         given[i] = self.kids[i]->run(*self.kids[i], x);
         if (given[i].failed()) return std::move(given[i]);
     }
-    return self.pair(given[0].look(), given[1].look(), out) ? std::move(out) : val(word_properly(*self.node, given, 2));
+    const q_out answer = self.pair(given[0].look(), given[1].look());
+    return answer.word ? answer : word_properly(*self.node, given, 2);
 }
 
 // ---- calls ----
