@@ -88,13 +88,9 @@ bool quick_string(q_out x, val& out) {
     const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;
     return out = val(tal_charv({digits, size_t(end - digits)})), !out.failed();
 }
-// Of a plain dictionary, which is no namespace.
 bool quick_key(q_out x, val& out) {
-    const auto* d = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word < val::boxed || d->type != TAL_DICT || !is_collection(tal_dict_vals(d))) return false;
-    tal_t* keys = tal_dict_keys(d);
-    const bool named = keys->type == TAL_SYM && keys->len && !tal_sym_text(tal_sym_at(keys, 0)).empty();
-    return (named || keys->type == TAL_I64) && (out = val(share(keys)), true);
+    tal_t* keys = q_keys_of(x);
+    return keys && (out = val(share(keys)), true);
 }
 
 tal_t* list_of(q_out x) {

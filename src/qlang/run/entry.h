@@ -20,6 +20,14 @@ inline int64_t q_entry_of(tal_t* keys, val_out key) {
     return keys->type == TAL_SYM && key.word == val::sym ? tal_keys_find(keys, key.payload)
                                                          : q_other_entry_of(keys, key);
 }
+// `key d` of a plain dictionary, which is no namespace; null for any other value.
+inline tal_t* q_keys_of(val_out x) {
+    const auto* d = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || d->type != TAL_DICT || !is_collection(tal_items(d)[1])) return nullptr;
+    tal_t* keys = tal_items(d)[0];
+    const bool plain = keys->type == TAL_SYM ? keys->len && tal_sym_at(keys, 0) != 0 : is_collection(keys);
+    return plain ? keys : nullptr;
+}
 // Puts a key that is not there behind the others, which nobody else holds; false when it has to be done properly.
 bool q_add_key(ref& keys, val_out key);
 

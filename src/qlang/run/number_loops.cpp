@@ -121,6 +121,8 @@ public:
     [[gnu::noinline]] bool items(const step& s) {
         const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
         if (at(s.a).word < val::boxed || is_row(at(s.a)) || !is_collection(list)) return false;
+        if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
+            return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
         const ref x = take(s.a), index = take(s.b);
         tal_t* args[] = {index};
         if (!is_plain(index)) return false;
@@ -298,7 +300,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&between_, &&collect_,   &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&keys_,      &&one_key_,   &&between_,   &&collect_,   &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -464,6 +466,15 @@ drop_:
     GO(at + 1);
 part_:
     if (!all.part(*at)) goto aside_;
+    GO(at + 1);
+keys_: {
+    tal_t* const keys = to_let_go(at->a) ? nullptr : q_keys_of(r(at->a));
+    if (!keys) goto word_;
+    set(r(at->to), uintptr_t(keys), 0);
+    GO(at + 1);
+}
+one_key_:
+    if (r(at->to).word >= val::boxed || !is_text_key(r(at->b), r(at->a))) goto aside_;
     GO(at + 1);
 word_: {
     const q_out x = r(at->a), out = loop.calls[at->b].word(x);

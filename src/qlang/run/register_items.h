@@ -83,6 +83,13 @@ inline q_out field_of(const q_out& row, const q_out& name) {
     return row && tal_items(v)[i.payload] ? item_of({uintptr_t(tal_items(v)[i.payload]), 0}, j) : other_cell(v, i, j);
 }
 
+// Whether `d[enlist x]` is the entry of one text.
+inline bool is_text_key(const q_out& d, const q_out& x) {
+    const auto *dict = reinterpret_cast<const tal_t*>(d.word), *text = reinterpret_cast<const tal_t*>(x.word);
+    return d.word >= val::boxed && x.word >= val::boxed && dict->type == TAL_DICT && text->type == TAL_CHARV &&
+           q_holds_only_texts(tal_items(dict)[0]);
+}
+
 inline bool store_item(const item_place& place, const q_out& x) {
     tal_t* v = place.list;
     if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;

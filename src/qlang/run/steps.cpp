@@ -150,7 +150,8 @@ private:
             }
             const int a = expression(*n.kids[1]);
             const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
-            return a < 0 ? a : one_step(word, want, a, call({.node = &n, .word = quick ? quick : none}));
+            const int op = want < 0 && inner_name(n) == "key" ? keys : word;
+            return a < 0 ? a : one_step(op, want, a, call({.node = &n, .word = quick ? quick : none}));
         }
         if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
             dropped && dropped->count == 3 && is_word(*dropped, "_")) { // a part of a text
@@ -362,9 +363,11 @@ private:
         if (changes) emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
         if (n.run == run::extend) emit(adds_one ? add_one : push, local(n.slot), y);
         if (!levels) return true;
-        const int last = expression(*n.kids[levels]);
+        const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist"; // `d[enlist"ab"]:y`
+        const int last = expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
+        if (one_text) emit(one_key, y, last, list);
         if (n.value && levels == 1) {
             emit(amend, y, list, last);
             emit(aside, 0, 0, int(*n.row->dyadic.op));
@@ -400,7 +403,7 @@ q_node* q_on_registers(q_node* n, node_store& store) {
         constexpr uint16_t width = sizeof(q_out);
         if (!jumps) s.to = uint16_t(s.to * width);
         s.a = uint16_t(s.a * width);
-        if (s.op != aside && s.op != global && s.op != word && s.op != collect && s.op != drop)
+        if (s.op != aside && s.op != global && s.op != word && s.op != keys && s.op != collect && s.op != drop)
             s.b = uint16_t(s.b * width);
     }
     loop->steps = kept(made.steps);
