@@ -143,9 +143,7 @@ bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& n
     }
     if (!takes_number(values, next)) return false;
     // Room first: once the key is in, nothing may fail.
-    if (values->len >= tal_vec_capacity(values) &&
-        replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2)))
-        return false;
+    if (is_full(values) && replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2))) return false;
     if (!q_add_key(keys, key)) return false;
     write_number(values, values->len++, next);
     return true;

@@ -77,7 +77,7 @@ namespace {
 // The word that an atom has among the items of a vector of its type (vec/dict.h); nothing for any other value.
 std::optional<int64_t> word_among(const tal_t* items, val_out x) {
     const auto* v = x.word >= val::boxed ? reinterpret_cast<const tal_t*>(x.word) : nullptr;
-    const int type = v ? v->type : val(x).type();
+    const int type = v ? v->type : val::type_of(x.word);
     if (type != -items->type || (v && v->attrs & ~TAL_ATTR_NOREF && type != -TAL_SYM)) return std::nullopt;
     if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return std::nullopt;
     return v ? tal_key_word(v) : x.payload;
@@ -87,6 +87,8 @@ bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type 
 } // namespace
 
 int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
+    if ((wanted.word == val::sym && items->type == TAL_SYM) || (wanted.word == val::i64 && items->type == TAL_I64))
+        return place_of_word(items, wanted.payload, searches);
     if (!is_collection(items) || tal_is_slice(items)) return unknown;
     if (q_type_is_general(items)) {
         const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;
@@ -122,25 +124,25 @@ namespace {
 
 // Whether an item can leave a vector or list, and what stays is what it was: a list may become a vector or a table, and
 // the memory of what is mostly gone can serve others.
-bool can_leave(const tal_t* v, int64_t at) {
-    constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
+[[gnu::always_inline]] inline bool can_leave(const tal_t* v, int64_t at) {
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
     if (!is_collection(v) || v->type >= TAL_ENUM || v->type == TAL_GUID || tal_is_shared(v)) return false;
-    if ((v->attrs & ~harmless) && !(tal_keys_table(v) && !(v->attrs & ~harmless & ~TAL_ATTR_INDEX))) return false;
+    if ((v->attrs & marks) && !((v->attrs & marks) == TAL_ATTR_INDEX && tal_keys_table(v))) return false;
     constexpr int64_t few_items = 64;
     const int64_t left = v->len - 1;
-    if (v->len > few_items && left < tal_vec_capacity(v) / 8) return false;
+    if (left >= few_items && uint64_t(left) * tal_width(v) < tal_block_bytes(v) / 8) return false;
     if (v->type != TAL_LIST || left == 0) return true;
     const tal_t *first = tal_items(v)[at == 0], *last = tal_items(v)[left - (at == left)];
     return first && last && (is_collection(first) || first->type != last->type);
 }
 
-void leave(tal_t* v, int64_t at) {
-    if (v->type != TAL_LIST) return tal_keys_remove(v, at);
-    tal_vec_touch(v);
-    tal_t** items = tal_items(v);
-    const ref gone(items[at]);
-    std::copy(items + at + 1, items + v->len, items + at);
-    --v->len;
+[[gnu::always_inline]] inline void leave(tal_t* v, int64_t at) {
+    const ref gone = v->type == TAL_LIST ? ref(tal_items(v)[at]) : ref();
+    if (v->type == TAL_LIST) tal_vec_touch(v);
+    if (tal_has_index(v)) return tal_keys_remove(v, at);
+    const int64_t width = tal_width(v), behind = --v->len - at;
+    char* const place = tal_data<char>(v) + at * width;
+    if (behind) std::memmove(place, place + width, size_t(behind * width));
 }
 
 bool drop_entry(tal_t* dict, val_out key) {

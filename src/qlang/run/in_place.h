@@ -29,11 +29,12 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
     return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
 }
 
+inline bool is_full(const tal_t* v) { return uint64_t(v->len + 1) * tal_width(v) > tal_block_bytes(v); }
+
 // The same behind the last item.
 inline bool append_number(tal_t*& v, q_out right) {
     if (!takes_number(v, right)) return false;
-    if (v->len >= tal_vec_capacity(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2)))
-        return false;
+    if (is_full(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2))) return false;
     write_number(v, v->len++, right);
     return true;
 }
