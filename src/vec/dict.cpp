@@ -11,17 +11,22 @@
 namespace {
 
 // A long vector with a power of two of slots, at most half of them taken. A slot is 0 while free, else the lower half
-// of the key's word above its position plus 1. Of equal keys the first counts. word[1] says how many keys are entered.
+// of the key's word above its position, counted from 1 and from `base`, which grows as first keys leave. Of equal keys
+// the first counts. The header says how many keys are entered, in word[1], and before it:
+//
+//   | whether some are equal | base |
 struct key_table {
     uint64_t *slots, mask;
+    uint64_t& head;
     int shift;
 
     explicit key_table(tal_t* table)
-        : slots(tal_data<uint64_t>(table)), mask(uint64_t(table->len) - 1),
+        : slots(tal_data<uint64_t>(table)), mask(uint64_t(table->len) - 1), head(table->word[0]),
           shift(64 - std::countr_zero(uint64_t(table->len))) {}
 
+    static constexpr uint64_t equal_ones = uint64_t(1) << 32, last_base = UINT32_MAX / 2;
     uint64_t home(uint64_t word) const { return word * 0x9e3779b97f4a7c15 >> shift; }
-    static int64_t position(uint64_t slot) { return int64_t(uint32_t(slot)) - 1; }
+    int64_t position(uint64_t slot) const { return slot ? int64_t(uint32_t(slot) - uint32_t(head)) - 1 : -1; }
 
     // The slot of the key, else the free one where it would be.
     template <class Word>
@@ -36,7 +41,8 @@ struct key_table {
     template <class Word>
     void enter(const Word* words, int64_t at) const {
         uint64_t& slot = slots[find(words, int64_t(words[at]))];
-        if (!slot) slot = uint64_t(words[at]) << 32 | uint64_t(at + 1);
+        if (slot) head |= equal_ones;
+        else slot = uint64_t(words[at]) << 32 | uint32_t(uint64_t(at) + 1 + head);
     }
     // Those behind a slot that becomes free move up, where they were kept from.
     template <class Word>
@@ -48,6 +54,15 @@ struct key_table {
             i = j;
         }
         slots[i] = 0;
+    }
+    // Whether a key can leave.
+    bool lets_go() const { return !(head & equal_ones) && head < last_base; }
+    // The one at this position has left: those behind it move up.
+    void close(int64_t at, int64_t left) const {
+        if (at == 0) ++head;
+        if (at == 0 || at == left) return;
+        const uint32_t gone = uint32_t(uint64_t(at) + 1 + head);
+        for (uint64_t i = 0; i <= mask; ++i) slots[i] -= uint32_t(slots[i]) > gone;
     }
 };
 
@@ -68,7 +83,7 @@ ref with_keys(ref table, const tal_t* keys, int64_t start) {
 }
 ref make_table(const tal_t* keys) {
     ref table = tal_vec_of_len(TAL_I64, int64_t(std::bit_ceil(uint64_t(keys->len) * 3)));
-    if (!table.failed()) std::ranges::fill(items<int64_t>(table), 0);
+    if (!table.failed()) table->word[0] = 0, std::ranges::fill(items<int64_t>(table), 0);
     return with_keys(std::move(table), keys, 0);
 }
 
@@ -76,7 +91,7 @@ ref make_table(const tal_t* keys) {
 tal_t* table_for_search(tal_t* keys, int searches) {
     if (tal_t* table = tal_keys_table(keys)) return table;
     constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_NOREF;
-    if ((keys->attrs & fixed) || tal_mmod(keys) != TAL_MMOD_HEAP || tal_parallel_flag || keys->len >= UINT32_MAX ||
+    if ((keys->attrs & fixed) || tal_mmod(keys) != TAL_MMOD_HEAP || tal_parallel_flag || keys->len >= UINT32_MAX / 2 ||
         ++keys->spare < searches)
         return nullptr;
     keys->spare = 0;
@@ -93,7 +108,7 @@ namespace {
 template <class Word>
 int64_t find_in(tal_t* table, const tal_t* keys, int64_t word) {
     const key_table all(table);
-    return key_table::position(all.slots[all.find(reinterpret_cast<const Word*>(keys + 1), word)]);
+    return all.position(all.slots[all.find(reinterpret_cast<const Word*>(keys + 1), word)]);
 }
 
 [[gnu::noinline]] int64_t search_first(tal_t* keys, int64_t word, int searches) {
@@ -120,7 +135,7 @@ int64_t tal_keys_search(tal_t* keys, int64_t word, int searches) {
 
 bool tal_keys_extend(ref& table, const tal_t* keys) {
     const int64_t known = int64_t(table->word[1]);
-    if (known > keys->len || keys->len >= UINT32_MAX) return false;
+    if (known > keys->len || keys->len >= UINT32_MAX / 2) return false;
     ref longer = table->len < keys->len * 2 ? make_table(keys) : with_keys(tal_cow(std::move(table)), keys, known);
     return !longer.failed() && (table = std::move(longer), true);
 }
@@ -146,23 +161,21 @@ ref tal_keys_append(ref&& keys, int64_t word) {
 }
 
 void tal_keys_remove(tal_t* keys, int64_t at) {
-    const int64_t last = keys->len - 1;
+    const int64_t left = keys->len - 1;
     with_key_words(keys, [&]<class Word>(type_tag<Word>) {
         Word* words = tal_data<Word>(keys);
         tal_t* table = tal_keys_table(keys);
-        const auto is_equal = [word = words[at]](Word x) { return x == word; };
-        if (table && !tal_is_shared(table) && first_match(words + at + 1, last - at, is_equal) == last - at) {
+        if (table && !tal_is_shared(table) && key_table(table).lets_go()) {
             const key_table all(table);
             all.free(words, all.find(words, int64_t(words[at])));
-            if (at < last)
-                for (int64_t i = 0; i < table->len; ++i) all.slots[i] -= uint32_t(all.slots[i]) > uint32_t(at + 1);
+            all.close(at, left);
             --table->word[1];
         } else if (tal_has_index(keys)) {
             tal_vec_detach_index(keys);
         }
-        if (at < last) std::copy(words + at + 1, words + last + 1, words + at);
+        if (at < left) std::copy(words + at + 1, words + left + 1, words + at);
     });
-    keys->len = last;
+    keys->len = left;
 }
 
 // ---- reading -----------------------------------------------------------------------------------

@@ -214,39 +214,42 @@ constexpr auto payloads = [] {
 }();
 
 template <class Item>
-void write_payload(tal_t* v, const tal_t* atom) {
+void write_payload(tal_t* v, const tal_t* atom, int64_t row) {
     Item x = Item(atom->i64);
-    reinterpret_cast<Item*>(v + 1)[v->len] = x;
+    reinterpret_cast<Item*>(v + 1)[row] = x;
     if (std::is_signed_v<Item> && x == std::numeric_limits<Item>::min()) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
-// Writes the atom into the free space behind the items, where it counts for nothing until the length says so.
-// False when the vector is shared or full, has an attribute to look after, or is of another type.
-bool write_behind(tal_t* v, const tal_t* atom) {
+// How the atom can be written as an item, or into the free space behind them, where it counts for nothing until the
+// length says so: `none` when the vector is shared or full, has an attribute to look after, or is of another type.
+payload way_to_write(const tal_t* v, const tal_t* atom, int64_t row) {
     // One look at the header's middle, as in tal_vec_push.
     constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
     constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
     uint64_t middle;
     std::memcpy(&middle, &v->order, sizeof middle);
     uint8_t type = uint8_t(middle >> 16);
-    if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return false;
+    if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return payload::none;
     payload how = payloads[type];
     if (type == TAL_SYM && tal_width(v) != 8) how = tal_width(v) == 4 ? payload::small_int : payload::none;
-    const uint64_t room = tal_block_bytes(v), n = uint64_t(v->len) + 1;
-    switch (how) {
+    constexpr uint8_t widths[] = {0, 1, 2, 4, 8, 8}; // by payload
+    return (uint64_t(row) + 1) * widths[int(how)] <= tal_block_bytes(v) ? how : payload::none;
+}
+bool write_at(tal_t* v, const tal_t* atom, int64_t row) {
+    switch (way_to_write(v, atom, row)) {
     case payload::none: return false;
-    case payload::byte: return n <= room && (write_payload<uint8_t>(v, atom), true);
-    case payload::short_int: return n * 2 <= room && (write_payload<int16_t>(v, atom), true);
-    case payload::small_int: return n * 4 <= room && (write_payload<int32_t>(v, atom), true);
-    case payload::whole: return n * 8 <= room && (write_payload<int64_t>(v, atom), true);
+    case payload::byte: return write_payload<uint8_t>(v, atom, row), true;
+    case payload::short_int: return write_payload<int16_t>(v, atom, row), true;
+    case payload::small_int: return write_payload<int32_t>(v, atom, row), true;
+    case payload::whole: return write_payload<int64_t>(v, atom, row), true;
     case payload::real:
-        if (n * 8 > room) return false;
-        reinterpret_cast<double*>(v + 1)[v->len] = atom->f64;
+        reinterpret_cast<double*>(v + 1)[row] = atom->f64;
         if (atom->f64 != atom->f64) v->attrs |= TAL_ATTR_HAS_NULLS;
         return true;
     }
     return false;
 }
+bool write_behind(tal_t* v, const tal_t* atom) { return write_at(v, atom, v->len); }
 
 // Vectors to be written by the caller alone, with room for `more`, that take the atoms.
 bool prepare_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t more) {
@@ -283,6 +286,12 @@ bool append_row(tal_t** columns, tal_t* const* atoms, int64_t n) {
 }
 
 bool replace_row(tal_t** columns, tal_t* const* atoms, int64_t n, int64_t row) {
+    int64_t plain = 0;
+    while (plain < n && way_to_write(columns[plain], atoms[plain], row) != payload::none) ++plain;
+    if (plain == n) {
+        for (int64_t k = 0; k < n; ++k) write_at(columns[k], atoms[k], row);
+        return true;
+    }
     if (!prepare_row(columns, atoms, n, 0)) return false;
     for (int64_t k = 0; k < n; ++k) store_items(columns[k], &row, 1, atoms[k]);
     return true;

@@ -313,11 +313,19 @@ bool is_cell(const tal_t* column, int64_t row, const tal_t* atom) {
     });
 }
 
+// Keys of one word, which have a table of their own (vec/dict.h).
+bool has_words(const tal_t* keys, int columns) {
+    if (columns != 1 || keys->type <= 0 || keys->type >= TAL_ENUM) return false;
+    const type_info& type = type_infos[keys->type];
+    return type.width > 1 && type.width <= 8 && type.cls != type_class::real && keys->type != TAL_DATETIME;
+}
+
 // The row that has this key, -1 when none has. False when only a search through all keys could tell.
 bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
     for (int k = 0; k < columns; ++k) {
         if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
     }
+    if (has_words(keys[0], columns)) return *row = tal_keys_find(keys[0], tal_key_word(cells[0])), true;
     const bool typed = std::all_of(keys, keys + columns, [](const tal_t* column) { return column->type < TAL_ENUM; });
     if (keys[0]->len <= few_rows && typed) {
         const auto has_key = [&](int64_t i) {
@@ -352,18 +360,24 @@ std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     int64_t width = tal_table_ncols(keys), n = width + tal_table_ncols(values), at = 0;
     if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values)) return std::nullopt;
     const tal_t* first = column_slots(keys)[0];
-    if (!tal_has_index(first) && first->len > few_rows) return std::nullopt;
+    if (!tal_has_index(first) && first->len > few_rows && !has_words(first, int(width))) return std::nullopt;
     std::optional<ref> list = cells_of(values_in_order({keys, values}, row), n);
     tal_t** cells = list ? tal_items(*list) : nullptr;
     if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return std::nullopt;
     if (at >= 0 && insert) return q_err(Q_ERR_INSERT);
+    if (at >= 0) {
+        if (!replace_row(column_slots(values), cells + width, n - width, at)) return std::nullopt;
+        values->attrs &= ~TAL_ATTR_SORTED;
+        keyed->attrs &= ~TAL_ATTR_SORTED;
+        return std::move(keyed);
+    }
     // All columns in a line, so that they change together or not at all.
     buffer<tal_t*> slots(n);
     if (!slots) return std::nullopt;
-    ref together = at < 0 && width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
+    ref together = width > 1 ? keyed_rows_take(column_slots(keys), int(width)) : ref();
     std::copy(column_slots(keys), column_slots(keys) + width, &slots[0]);
     std::copy(column_slots(values), column_slots(values) + n - width, &slots[width]);
-    bool done = at < 0 ? append_row(slots.get(), cells, n) : replace_row(&slots[width], cells + width, n - width, at);
+    const bool done = append_row(slots.get(), cells, n);
     std::copy(&slots[0], &slots[width], column_slots(keys)); // they may have moved
     std::copy(&slots[width], &slots[n], column_slots(values));
     keyed_rows_give(column_slots(keys), int(width), std::move(together));

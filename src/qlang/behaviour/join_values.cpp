@@ -199,9 +199,44 @@ ref join(ref x, tal_t* y, bool strict) {
     return concat(x, y);
 }
 
+// A few entries for a dictionary that nobody else holds, over those of their keys or behind them.
+std::optional<ref> entered(ref& x, tal_t* y) {
+    constexpr int64_t few = 16;
+    if (!q_type_is_plain_dict(x) || !q_type_is_plain_dict(y) || tal_is_shared(x) || x->attrs) return std::nullopt;
+    ref &keys = owner(tal_items(x)[0]), &values = owner(tal_items(x)[1]);
+    tal_t *new_keys = tal_dict_keys(y), *new_values = tal_dict_vals(y);
+    const auto is_open = [](const tal_t* v) {
+        return is_collection(v) && v->type < TAL_ENUM && !tal_is_shared(v) && !tal_vec_index(v) &&
+               !(v->attrs & (TAL_ATTR_SORTED | TAL_ATTR_SLICE));
+    };
+    if (!is_open(keys) || !is_open(values) || keys->type != new_keys->type || values->type != new_values->type ||
+        keys->len != values->len || !keys->len || new_keys->len > few || new_keys->len != q_count(new_values))
+        return std::nullopt;
+    const type_info& kind = type_infos[keys->type];
+    if (kind.width < 2 || kind.width > 8 || kind.cls == type_class::real || keys->type == TAL_DATETIME)
+        return std::nullopt;
+    for (int64_t i = 0; i < new_keys->len; ++i) {
+        const ref key = q_item(new_keys, i), value = q_item(new_values, i);
+        if (key.failed() || value.failed()) return key.failed() ? key.share() : value.share();
+        const int64_t at = tal_keys_find(keys, tal_key_word(key));
+        if (at >= 0 && values->type == TAL_LIST) return std::nullopt; // what is written over may leave a vector
+        if (at >= 0) {
+            store_items(values, &at, 1, value);
+            continue;
+        }
+        if (failure problem = replace(values, q_append(std::move(values), value))) return problem;
+        if (failure problem = replace(keys, tal_keys_append(std::move(keys), tal_key_word(key)))) {
+            values = q_drop_last(std::move(values));
+            return problem;
+        }
+    }
+    return std::move(x);
+}
+
 // Behind the items of a vector or list that nobody else holds, without looking at those that are there.
 // Nothing when it cannot be done in place.
 std::optional<ref> grown(ref& x, tal_t* y) {
+    if (x->type == TAL_DICT) return entered(x, y);
     if (tal_is_shared(x) || tal_is_slice(x) || is_empty_list(x)) return std::nullopt;
     if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
     ref more = x->type == TAL_LIST && is_collection(y) ? q_list_uncollapse(y) : share(y);

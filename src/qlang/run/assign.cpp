@@ -253,15 +253,16 @@ q_out set_local(const q_node& self, tal_t** locals) {
 }
 
 // `x:1_x`, `d:`a _ d` and `d:d _ k`: what stays need not move to a value of its own.
-template <q_place_fn Place, q_run_fn Otherwise>
-static q_out drop_at(const q_node& self, tal_t** locals) {
-    const q_node &drop = *self.kids[0], &given = *drop.kids[self.number ? 2 : 1];
-    tal_t** x = Place(self, locals);
-    const val y = x ? q_run(given, locals) : val();
-    if (!x || y.failed() || !q_drop_in_place(*x, y.look(), self.number != 0)) return Otherwise(self, locals);
-    return self.flags & Q_NODE_UNUSED ? val() : val::from(*x);
+q_out shorten(const q_node& self, tal_t** locals) {
+    const bool behind = self.number != 0;
+    const q_node &drop = *self.kids[0], &given = *drop.kids[behind ? 2 : 1];
+    val y = q_run(given, locals);
+    tal_t*& x = locals[self.slot];
+    if (y.failed()) return y;
+    if (q_drop_in_place(x, y.look(), behind)) return self.flags & Q_NODE_UNUSED ? val() : val::from(x);
+    if (given.kind >= Q_RUN_CONST) return set_local(self, locals);
+    return set_value(x, finish_pair(drop, val::from(x), std::move(y)));
 }
-q_out shorten(const q_node& self, tal_t** locals) { return drop_at<q_local_place, set_local>(self, locals); }
 
 q_out set_name(const q_node& self, tal_t** locals) {
     variable target(self, locals);

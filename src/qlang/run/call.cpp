@@ -33,6 +33,10 @@ static bool quick_item(tal_t* v, q_out index, val& out) {
     }
     if (!is_collection(v) && v->type != TAL_DICT) return false;
     const item_place place = q_place(v, index);
+    if (v->type == TAL_DICT && place.at == -1) {
+        const q_out none = q_missing_of(v);
+        return none.word && (out = val(none), true);
+    }
     return is_collection(place.list) && quick_item(place.list, place.at, out); // an atom: a provider's table
 }
 static bool quick_cell(tal_t* x, q_out i, q_out j, val& out) {

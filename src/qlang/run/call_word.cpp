@@ -189,18 +189,25 @@ q_out call_quick(const q_node& self, tal_t** locals) {
     return Quick(x.look(), answer) ? std::move(answer) : val(finish_word(self, std::move(x)));
 }
 
+} // namespace
+
+q_out finish_pair(const q_node& call, val x, val y) {
+    const ref left = std::move(x).box(), right = std::move(y).box();
+    tal_t* args[] = {left, right};
+    if (call.value->type == TAL_BINARY) return answer_of<2>(call, args);
+    q_works(call);
+    return q_unboxed(q_apply_row(call.value, call.row, args, 2));
+}
+
+namespace {
+
 template <quick_pair Quick>
 q_out call_quick_pair(const q_node& self, tal_t** locals) {
     val y = q_run(*self.kids[2], locals);
     if (__builtin_expect(y.failed(), 0)) return y;
     val x = q_run(*self.kids[1], locals), answer;
     if (__builtin_expect(x.failed(), 0)) return x;
-    if (Quick(x.look(), y.look(), answer)) return answer;
-    const ref left = std::move(x).box(), right = std::move(y).box();
-    tal_t* args[] = {left, right};
-    if (self.value->type == TAL_BINARY) return answer_of<2>(self, args);
-    q_works(self);
-    return q_unboxed(q_apply_row(self.value, self.row, args, 2));
+    return Quick(x.look(), y.look(), answer) ? std::move(answer) : val(finish_pair(self, std::move(x), std::move(y)));
 }
 
 template <quick_pair Quick>

@@ -80,7 +80,7 @@ std::optional<int64_t> word_among(const tal_t* items, val_out x) {
     const int type = v ? v->type : val::type_of(x.word);
     if (type != -items->type || (v && v->attrs & ~TAL_ATTR_NOREF && type != -TAL_SYM)) return std::nullopt;
     if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return std::nullopt;
-    return v ? tal_key_word(v) : x.payload;
+    return !v ? x.payload : tal_width(items) == 1 && type != -TAL_SYM ? v->u8 : tal_key_word(v);
 }
 bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
 
@@ -105,6 +105,17 @@ int64_t q_other_entry_of(tal_t* keys, val_out key) {
     if (keys->type == TAL_I64 && key.word == val::i64) return place_of_word(keys, key.payload, few_searches);
     if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
     return q_place_of_one(keys, key, few_searches);
+}
+
+val_out q_missing_of(const tal_t* dict) {
+    const tal_t* values = tal_items(dict)[1];
+    const val::kind kind = is_collection(values) ? val::kind_of(-values->type) : val::none;
+    if (kind == val::none || dict->attrs) return {}; // a sorted one steps
+    return with_type(values->type, [kind]<class T>(type_tag<T>) -> val_out {
+        if constexpr (T::cls == type_class::guid) return {};
+        else if constexpr (T::is_float) return {kind, std::bit_cast<int64_t>(double(T::null()))};
+        else return {kind, int64_t(T::null())};
+    });
 }
 
 bool q_add_key(ref& keys, val_out key) {
@@ -145,20 +156,25 @@ namespace {
     if (behind) std::memmove(place, place + width, size_t(behind * width));
 }
 
+bool drop_at(tal_t* dict, int64_t at) {
+    tal_t *keys = tal_items(dict)[0], *values = tal_items(dict)[1];
+    if (!held_alone(dict, TAL_DICT) || !can_leave(keys, at) || !can_leave(values, at) || keys->len != values->len)
+        return false;
+    return leave(keys, at), leave(values, at), true;
+}
 bool drop_entry(tal_t* dict, val_out key) {
     if (!held_alone(dict, TAL_DICT)) return false;
-    tal_t *keys = tal_items(dict)[0], *values = tal_items(dict)[1];
-    if (!is_collection(keys) || !is_collection(values) || keys->len != values->len) return false;
-    const int64_t at = q_entry_of(keys, key);
-    if (at < 0) return at == -1;
-    if (!can_leave(keys, at) || !can_leave(values, at)) return false;
-    return leave(keys, at), leave(values, at), true;
+    const int64_t at = q_entry_of(tal_items(dict)[0], key);
+    return at == -1 || (at >= 0 && drop_at(dict, at));
 }
 
 } // namespace
 
 bool q_drop_in_place(tal_t* x, val_out y, bool behind) {
     if (x->type == TAL_DICT) { // before it, a number counts entries
+        const int64_t count = tal_items(x)[0]->type == TAL_TABLE ? 0 : tal_items(x)[0]->len;
+        if (!behind && count && y.word == val::i64 && (y.payload == 1 || y.payload == -1))
+            return drop_at(x, y.payload == 1 ? 0 : count - 1);
         const auto* text = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
         return (behind || q_name_of(y) >= 0 || (text && text->type == TAL_CHARV)) && drop_entry(x, y);
     }

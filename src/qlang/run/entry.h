@@ -28,6 +28,8 @@ inline tal_t* q_keys_of(val_out x) {
     const bool plain = keys->type == TAL_SYM ? keys->len && tal_sym_at(keys, 0) != 0 : is_collection(keys);
     return plain ? keys : nullptr;
 }
+// What a dictionary answers for a key that it lacks; nothing where that takes a value of its own.
+val_out q_missing_of(const tal_t* dict);
 // Puts a key that is not there behind the others, which nobody else holds; false when it has to be done properly.
 bool q_add_key(ref& keys, val_out key);
 

@@ -367,11 +367,11 @@ private:
 
     // ---- assignment ----
 
-    // `y _ x` or, with `behind`, `x _ y` for the variable x, and a y that is there already.
+    // `y _ x` for the variable x and a y that is there already or, with `behind`, `x _ y`.
     static bool drops_own(const q_node& n, int slot, bool behind) {
         if (!n.row || n.row->name != std::string_view("_") || n.count != 3 || n.flags & ~Q_NODE_UNUSED) return false;
         const q_node &x = *n.kids[behind ? 1 : 2], &y = *n.kids[behind ? 2 : 1];
-        return x.kind == Q_RUN_LOCAL && x.slot == slot && y.kind >= Q_RUN_CONST;
+        return x.kind == Q_RUN_LOCAL && x.slot == slot && (y.kind >= Q_RUN_CONST || (behind && y.kind == Q_RUN_OTHER));
     }
 
     static bool is_target(const tal_t* x) {

@@ -152,21 +152,22 @@ q_out joined_columns(const q_node&, tal_t**); // `","sv/:flip(a;b)`
 q_out end_of_split(const q_node&, tal_t**);   // `first each","vs/:a`
 q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
 
-q_out set_local(const q_node&, tal_t**);        // slot: kids[0]
-q_out shorten(const q_node&, tal_t**);          // slot: y _ slot, or slot _ y with a number
-q_out set_name(const q_node&, tal_t**);         // name: kids[0]
-q_out set_global(const q_node&, tal_t**);       // the same for a global that may be assigned
-q_out change(const q_node&, tal_t**);           // name or slot +: kids[0]
-q_out change_to(const q_node&, tal_t**, val y); // the same, its right side computed
-q_out change_by(const q_node&, tal_t**, val y); // the same for what is no pair of numbers
-q_out extend(const q_node&, tal_t**);           // name or slot ,: kids[0]
-q_out join_last(const q_node&, tal_t**);        // slot,kids[2] as the last use of the slot
-q_out store(const q_node&, tal_t**);            // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
-q_out store_cell(const q_node&, tal_t**);       // the same with two indexes, both there
-q_out store_local(const q_node&, tal_t**);      // for a slot with one index, and without a verb
-q_out store_entry(const q_node&, tal_t**);      // under a constant symbol, which is the node's number
-q_out change_at_local(const q_node&, tal_t**);  // with one that is quick
-q_out store_global(const q_node&, tal_t**);     // the same two for a global
+q_out set_local(const q_node&, tal_t**);             // slot: kids[0]
+q_out shorten(const q_node&, tal_t**);               // slot: y _ slot, or slot _ y with a number
+q_out finish_pair(const q_node& call, val x, val y); // of a word with two arguments, which are computed
+q_out set_name(const q_node&, tal_t**);              // name: kids[0]
+q_out set_global(const q_node&, tal_t**);            // the same for a global that may be assigned
+q_out change(const q_node&, tal_t**);                // name or slot +: kids[0]
+q_out change_to(const q_node&, tal_t**, val y);      // the same, its right side computed
+q_out change_by(const q_node&, tal_t**, val y);      // the same for what is no pair of numbers
+q_out extend(const q_node&, tal_t**);                // name or slot ,: kids[0]
+q_out join_last(const q_node&, tal_t**);             // slot,kids[2] as the last use of the slot
+q_out store(const q_node&, tal_t**);                 // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
+q_out store_cell(const q_node&, tal_t**);            // the same with two indexes, both there
+q_out store_local(const q_node&, tal_t**);           // for a slot with one index, and without a verb
+q_out store_entry(const q_node&, tal_t**);           // under a constant symbol, which is the node's number
+q_out change_at_local(const q_node&, tal_t**);       // with one that is quick
+q_out store_global(const q_node&, tal_t**);          // the same two for a global
 q_out change_at_global(const q_node&, tal_t**);
 } // namespace run
 

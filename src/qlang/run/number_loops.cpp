@@ -427,10 +427,12 @@ cell_: {
     else if (!all.keeps_part(*at, x)) goto aside_;
     GO(at + 2);
 }
-row_:
-    if (!has_row(r(at->a), r(at->b))) goto item_;
-    set(r(at->to), r(at->a).word | row_mark, r(at->b).payload);
+row_: {
+    const q_out row = row_of(r(at->a), r(at->b));
+    if (!row.word) goto item_;
+    set(r(at->to), row.word, row.payload);
     GO(at + 1);
+}
 field_: {
     if (!is_row(r(at->a))) goto item_;
     const q_out x = field_of(r(at->a), r(at->b));

@@ -43,7 +43,9 @@ inline const int64_t* entry_of(const tal_t* x, const q_out& at) {
 
 [[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
     if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
-    return x->type == TAL_DICT || is_collection(x) ? other_item(q_place(x, at)) : q_out{};
+    if (x->type != TAL_DICT && !is_collection(x)) return {};
+    const item_place place = q_place(x, at);
+    return x->type == TAL_DICT && place.at == -1 ? q_missing_of(x) : other_item(place);
 }
 [[gnu::always_inline]] inline q_out item_of(const q_out& list, const q_out& at) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
@@ -63,10 +65,18 @@ inline const int64_t* entry_of(const tal_t* x, const q_out& at) {
     }
     return part_of(v, at);
 }
-inline bool has_row(const q_out& table, const q_out& i) {
-    const tal_t* t = reinterpret_cast<const tal_t*>(table.word);
-    return table.word >= val::boxed && t->type == TAL_TABLE && !t->word[0] && !t->word[1] && i.word == val::i64 &&
-           uint64_t(i.payload) < uint64_t(tal_table_nrows(t));
+// A row of a table, or of a keyed one by its key, as above.
+inline q_out row_of(const q_out& x, const q_out& i) {
+    const auto* t = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed) return {};
+    int64_t row = i.word == val::i64 ? i.payload : -1;
+    if (t->type == TAL_DICT && !t->attrs && tal_items(t)[1]->type == TAL_TABLE) {
+        row = q_entry_of(tal_items(t)[0], i);
+        t = tal_items(t)[1];
+    }
+    const bool known =
+        t->type == TAL_TABLE && !t->word[0] && !t->word[1] && uint64_t(row) < uint64_t(tal_table_nrows(t));
+    return known ? q_out{uintptr_t(t) | row_mark, row} : q_out{};
 }
 inline q_out field_of(const q_out& row, const q_out& name) {
     tal_t* column = tal_table_get_col(table_of(row), q_name_of(name));
