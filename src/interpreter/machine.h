@@ -282,8 +282,8 @@ template <tal_op Op>
         if (r != r) return false;
         return out = val::of(r), true;
     }
-    if constexpr (Op == tal_op::min2 || Op == tal_op::max2)
-        return far_apart(a, b) && (out = val::of((Op == tal_op::min2) == (a < b) ? a : b), true);
+    if constexpr (Op == tal_op::min2) return out = val::of(a < b ? a : b), true; // of two equal ones the right one
+    if constexpr (Op == tal_op::max2) return out = val::of(a > b ? a : b), true;
     if constexpr (is_compare(Op)) {
         if (a == b) return out = val::of(Op == tal_op::eq || Op == tal_op::le || Op == tal_op::ge), true;
         if (!far_apart(a, b)) return false;

@@ -214,10 +214,10 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_find>("?"),        pair_row<quick_in>("in"),
-                                                   pair_row<quick_match>("~"),       pair_row<quick_cast>("$"),
-                                                   pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
-                                                   pair_row<q_short_take>("#"),      pair_row<q_short_drop>("_")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {
+    pair_row<quick_find>("?"),   pair_row<quick_in>("in"),         pair_row<quick_match>("~"),
+    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
+    pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),      pair_row<q_short_join>(",")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {

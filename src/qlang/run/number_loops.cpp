@@ -51,6 +51,17 @@ template <tal_op Op>
     if constexpr (Op == tal_op::eq || Op == tal_op::ne) {
         if (x.word == y.word && x.word < val::boxed) // letters, symbols, booleans
             return set(to, val::b8, (x.payload == y.payload) == (Op == tal_op::eq)), true;
+    } else if constexpr (is_compare(Op)) {
+        if (x.word == y.word && x.word < val::boxed && x.word != val::sym) {
+            val out;
+            return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
+        }
+    } else if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN) {
+        val out;
+        return on_floats<Op>(std::bit_cast<double>(x.payload), double(y.payload), out) && (done(std::move(out)), true);
+    } else if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN) {
+        val out;
+        return on_floats<Op>(double(x.payload), std::bit_cast<double>(y.payload), out) && (done(std::move(out)), true);
     }
     if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mod) { // `d+1`, `d mod 7`
         if (x.word != val::f64 && y.word != val::f64) return on_whole<Op>(x, y, to);
@@ -108,6 +119,11 @@ public:
             if (val done = q_set_slot(locals[loop.assigned[i]], val(x)); done.failed()) return done;
         }
         return {};
+    }
+
+    void restore(int slot, int from) { // what a local had before the statement changed it
+        r[slot] = r[from];
+        if (r[slot].word >= val::boxed) owner(locals[slot]) = share(reinterpret_cast<tal_t*>(r[slot].word));
     }
 
     // The rest is for steps that meet values. Each answers false where it has to go aside, and nothing has changed.
@@ -211,12 +227,59 @@ public:
         return made && *made && !is_room(*made);
     }
 
+    // Adds an entry under a key that is new, for the node of this step.
+    auto adds_at(const step* now) {
+        return [this, now](tal_t* dict, const q_out& key, const q_out& y) {
+            return add_number(*point_at(now).node, dict, key, y);
+        };
+    }
+
+    // ---- aside ----
+    //
+    // Both answer the step to go on with, or one of these.
+    static constexpr int failed = -1, loop_turns = -2;
+    q_out answer{};        // the error
+    bool gives_up = false; // too much has gone aside
+
+    // The node of the statement or condition runs.
+    [[gnu::noinline]] int beside(const step* now, int64_t rounds) {
+        const point& p = point_at(now);
+        if (p.changed >= 0 && now - loop.steps >= p.since) restore(p.changed, p.before);
+        if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+        ++asides;
+        gives_up = gives_up || (asides > 32 && 4 * asides > rounds);
+        val out;
+        bool yes = true;
+        if (p.condition) yes = run::condition(*p.node, locals, out);
+        else out = p.node->run == run::number_loop ? val(plain_run(*p.node)(*p.node, locals)) : q_run(*p.node, locals);
+        if (out.failed()) return fails_with(std::move(out));
+        read();
+        if (!yes) return p.no;
+        // The step is any of the condition's, so the loop's beginning is known by its point.
+        return p.loop && (tal_interrupted() || gives_up) ? loop_turns : p.yes;
+    }
+    // The rest of a loop that is no good here, or shall stop.
+    [[gnu::noinline]] int without_steps(const step* now) {
+        const point& p = point_at(now);
+        if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+        if (tal_interrupted()) return q_works(*p.loop), fails_with(val(q_err(Q_ERR_STOP)));
+        loop.given_up = true;
+        val rest = now->op == again ? run::do_times(*p.loop, locals, at(now->a).payload + 1)
+                                    : run::while_holds(*p.loop, locals);
+        if (rest.failed()) return fails_with(std::move(rest));
+        read();
+        return p.no;
+    }
+
 private:
     const number_loop& loop;
     tal_t** locals;
+    int64_t asides = 0;
     ref held[most_temporary];
 
     q_out& at(uint16_t offset) { return *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(r) + offset); }
+    const point& point_at(const step* now) const { return loop.points[loop.point_of[now - loop.steps]]; }
+    int fails_with(val why) { return answer = std::move(why), failed; }
     ref* holder(uint16_t offset) {
         constexpr size_t first = first_temporary * sizeof(q_out);
         return offset < first ? nullptr : held + (offset - first) / sizeof(q_out);
@@ -312,45 +375,11 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     uint8_t* const base = reinterpret_cast<uint8_t*>(all.r);
     const auto r = [base](uint16_t offset) -> q_out& { return *reinterpret_cast<q_out*>(base + offset); };
     const step *const steps = loop.steps, *const end = steps + loop.number, *at = steps;
-    int64_t rounds = 0, asides = 0;
-    bool leaves = false;
+    int64_t rounds = 0;
+    bool leaves = false; // the loop is given up
     const auto to_let_go = [&all](uint16_t offset) { return all.was_made(offset); };
-    const auto to_local = [&at] { return at->to < first_constant * sizeof(q_out); };
-    // A jump to a place that is looked up leaves no block properly, so values that have to be released live in functions.
-    constexpr int failed = -1, loop_turns = -2;
+    const auto to_local = [](uint16_t offset) { return offset < first_constant * sizeof(q_out); };
     int next;
-    q_out answer{};
-    const auto fails_with = [&answer](val why) { return answer = std::move(why), failed; };
-    const auto beside = [&]() -> int { // the node of the statement or condition runs
-        const point& p = loop.points[loop.point_of[at - steps]];
-        if (val problem = all.write(); problem.failed()) return fails_with(std::move(problem));
-        ++asides;
-        leaves = leaves || (asides > 32 && 4 * asides > rounds);
-        val out;
-        bool yes = true;
-        if (p.condition) yes = run::condition(*p.node, locals, out);
-        else out = p.node->run == run::number_loop ? val(plain_run(*p.node)(*p.node, locals)) : q_run(*p.node, locals);
-        if (out.failed()) return fails_with(std::move(out));
-        all.read();
-        if (!yes) return p.no;
-        // The step is any of the condition's, so the loop's beginning is known by its point.
-        if (p.loop && (tal_interrupted() || leaves)) return loop_turns;
-        return rounds += p.loop != nullptr, p.yes;
-    };
-    const auto adds = [&](tal_t* dict, const q_out& key, const q_out& y) { // an entry
-        return add_number(*loop.points[loop.point_of[at - steps]].node, dict, key, y);
-    };
-    const auto without_steps = [&]() -> int { // the rest of a loop that is no good here, or shall stop
-        const point& p = loop.points[loop.point_of[at - steps]];
-        if (val problem = all.write(); problem.failed()) return fails_with(std::move(problem));
-        if (tal_interrupted()) return q_works(*p.loop), fails_with(val(q_err(Q_ERR_STOP)));
-        loop.given_up = true;
-        val rest =
-            at->op == again ? run::do_times(*p.loop, locals, r(at->a).payload + 1) : run::while_holds(*p.loop, locals);
-        if (rest.failed()) return fails_with(std::move(rest));
-        all.read();
-        return p.no;
-    };
 #define GO(where)                                                                                                      \
     do {                                                                                                               \
         at = (where);                                                                                                  \
@@ -411,19 +440,19 @@ global_: {
     tal_t* value = q_env_cell_get(&name.cell, name.name);
     if (!value || (value->type > TAL_STR && value->type != TAL_TABLE)) goto aside_;
     const q_out x = look_at(value);
-    if (x.word < val::boxed || !to_local()) r(at->to) = x;
+    if (x.word < val::boxed || !to_local(at->to)) r(at->to) = x;
     else if (!all.keeps_part(*at, x)) goto aside_;
     GO(at + 1);
 }
 item_: {
     const q_out x = item_of(r(at->a), r(at->b));
-    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local()), 1)) set(r(at->to), x.word, x.payload);
+    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
     else if (!(x.word ? all.keeps_part(*at, x) : all.items(*at))) goto aside_;
     GO(at + 1);
 }
 cell_: {
     const q_out x = cell_of(r(at->a), r(at->b), r(at[1].a));
-    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local()), 1)) set(r(at->to), x.word, x.payload);
+    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
     else if (!all.keeps_part(*at, x)) goto aside_;
     GO(at + 2);
 }
@@ -436,12 +465,12 @@ row_: {
 field_: {
     if (!is_row(r(at->a))) goto item_;
     const q_out x = field_of(r(at->a), r(at->b));
-    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local()), 1)) set(r(at->to), x.word, x.payload);
+    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
     else if (!all.keeps_part(*at, x)) goto aside_;
     GO(at + 1);
 }
 store_:
-    if (!store_at(r(at->a), r(at->b), r(at->to), adds)) goto aside_;
+    if (!store_at(r(at->a), r(at->b), r(at->to), all.adds_at(at))) goto aside_;
     GO(at + 1);
 put_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
@@ -449,7 +478,7 @@ put_: {
     GO(at + 2);
 }
 amend_:
-    if (!amend_at(tal_op(at[1].b), r(at->a), r(at->b), r(at->to), adds)) goto aside_;
+    if (!amend_at(tal_op(at[1].b), r(at->a), r(at->b), r(at->to), all.adds_at(at))) goto aside_;
     GO(at + 2);
 alter_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
@@ -516,17 +545,19 @@ again_:
 
 aside_:
     if (at == end) goto done;
-    next = beside();
-    if (next == loop_turns) next = without_steps();
-    if (next == failed) return answer;
+    next = all.beside(at, rounds);
+    leaves = all.gives_up;
+    if (next == registers_of::loop_turns) next = all.without_steps(at);
+    if (next == registers_of::failed) return all.answer;
+    ++rounds;
     GO(steps + next);
 turn: // a loop begins anew
     if (__builtin_expect(!tal_interrupted() && !leaves, 1)) {
         ++rounds;
         GO(steps + at->to);
     }
-    next = without_steps();
-    if (next == failed) return answer;
+    next = all.without_steps(at);
+    if (next == registers_of::failed) return all.answer;
     GO(steps + next);
 #undef GO
 done:

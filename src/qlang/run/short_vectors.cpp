@@ -4,6 +4,7 @@
 
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
+#include "qlang/run/whole_numbers.h"
 
 namespace {
 
@@ -11,6 +12,11 @@ const tal_t* plain_vector(const val_out& x) { // whose items lie in it, without 
     const auto* v = reinterpret_cast<const tal_t*>(x.word);
     const bool plain = x.word >= val::boxed && v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM;
     return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
+}
+
+bool is_null(const val_out& atom) {
+    const double real = std::bit_cast<double>(atom.payload);
+    return atom.word == val::f64 ? real != real : atom.payload == -whole_numbers::ends[atom.word] - 1;
 }
 
 // One side of a verb: an atom has no step from item to item.
@@ -81,6 +87,28 @@ bool q_short_sum(val_out x, val& out) {
     if (v->type != TAL_F64) return false;
     const double sum = total_of_reals(tal_data<double>(v), v->len).value();
     return sum == sum && (out = val::of(sum), true);
+}
+
+bool q_short_join(val_out x, val_out y, val& out) {
+    constexpr int64_t most_bytes = 4096; // more is better added where it lies
+    const tal_t *v = plain_vector(x), *w = plain_vector(y);
+    const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
+    const int type = v ? v->type : w ? w->type : -val::type_of(atom);
+    const auto is_one = [type](const val_out& a) { return a.word < val::boxed && val::type_of(a.word) == -type; };
+    if (type <= 0 || type == TAL_SYM || !(v ? v->type == type : is_one(x)) || !(w ? w->type == type : is_one(y)))
+        return false;
+    const int64_t left = v ? v->len : 1, right = w ? w->len : 1, width = tal_type_sizes[type];
+    if ((left + right) * width > most_bytes) return false;
+    ref joined = tal_vec_of_len(int8_t(type), left + right);
+    if (joined.failed()) return false;
+    const auto copy = [&](const tal_t* from, const val_out& atom, int64_t at, int64_t n) {
+        const void* items = from ? tal_data<char>(from) : reinterpret_cast<const char*>(&atom.payload);
+        std::memcpy(tal_data<char>(joined) + at * width, items, size_t(n * width));
+        if (from ? from->attrs : is_null(atom)) joined->attrs |= TAL_ATTR_HAS_NULLS;
+    };
+    copy(v, x, 0, left);
+    copy(w, y, left, right);
+    return out = val(std::move(joined)), true;
 }
 
 bool q_short_part(val_out n, val_out from, val_out x, val& out) {

@@ -68,6 +68,7 @@ public:
 
 private:
     int temporary = first_temporary;
+    int branching = 0;          // what is made now is not always run
     bool full = false;          // more registers would be needed
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
@@ -134,6 +135,7 @@ private:
         if (n.kind == Q_RUN_LOCAL) return add(whole, n.slot), look(n.slot);
         if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
         if (n.run == run::set_local) return assigned_here(n);
+        if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
         if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
         if (run::is_choice(n)) return choice(n, want);
         if (n.run == run::global) return one_step(global, want, 0, call({&n}));
@@ -193,6 +195,20 @@ private:
         if (y != n.slot) emit(move, n.slot, y);
         return add(whole, n.slot), look(n.slot);
     }
+    // The same with a verb: `while[0<n-:1;...]`. When the statement goes aside, it begins with what there was.
+    int changed_here(const q_node& n) {
+        const size_t mine = points.size() - 1;
+        const bool seen = std::ranges::find(read, n.slot) != read.end();
+        if (seen || n.slot >= most_locals || points[mine].changed >= 0 || branching) return -1;
+        const int before = one_step(move, -1, local(n.slot));
+        points[mine].changed = int16_t(n.slot);
+        points[mine].before = uint16_t(before);
+        points[mine].since = here();
+        const int y = expression(*n.kids[0]);
+        if (y < 0) return -1;
+        emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
+        return add(whole, n.slot), add(grows, n.slot), look(n.slot);
+    }
     int collected(const q_node* const* items, int count, int want) {
         constexpr int most = 16;
         int from[most + 1] = {};
@@ -228,7 +244,12 @@ private:
 
     int choice(const q_node& n, int want) {
         if (n.count % 2 == 0) return -1;
-        const int to = want < 0 ? new_register() : want;
+        ++branching;
+        const int to = choice_into(n, want < 0 ? new_register() : want);
+        --branching;
+        return to;
+    }
+    int choice_into(const q_node& n, int to) {
         std::vector<int> ends;
         for (int i = 0; i < n.count; i += 2) {
             const bool last = i == n.count - 1;

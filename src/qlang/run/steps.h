@@ -71,6 +71,8 @@ struct point {
     const q_node* loop = nullptr; // the node is its condition
     uint16_t yes = 0, no = 0;     // `no`: behind a condition that fails
     bool condition = false;
+    int16_t changed = -1;           // a local that the statement changes before its end, from step `since` on
+    uint16_t before = 0, since = 0; // the register that has what it was
 };
 
 struct number_loop : q_node {

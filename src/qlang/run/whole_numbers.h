@@ -36,7 +36,7 @@ constexpr uint8_t made_by(tal_op op, int8_t x, int8_t y) { // types of vectors
         const type_class of = type_infos[type].cls;
         return of == type_class::integer || of == type_class::byte || of == type_class::boolean;
     };
-    const auto counts = [&](int8_t type) { return type != TAL_SYM && type != TAL_CHARV && type != TAL_U8; };
+    const auto counts = [&](int8_t type) { return type != TAL_SYM && type != TAL_CHARV; };
     const auto is_real = [](int8_t type) { return type_infos[type].cls == type_class::real; };
     const bool numbers = is_number(x) && is_number(y), alike = x == y;
     if (is_real(x) || is_real(y) || op == tal_op::div) return val::none;
@@ -49,7 +49,7 @@ constexpr uint8_t made_by(tal_op op, int8_t x, int8_t y) { // types of vectors
         return val::none;
     }
     const int type = result_type(op, x, y);
-    return type > 0 && !is_real(int8_t(type)) ? val::kind_of(-type) : val::none;
+    return type > 0 && type != TAL_U8 && !is_real(int8_t(type)) ? val::kind_of(-type) : val::none;
 }
 template <tal_op Op>
 constexpr auto made = [] {
