@@ -171,6 +171,7 @@ constexpr auto merge_deviations = [](deviations a, deviations b) {
 int8_t moving_type(moving_total what, int8_t type) {
     switch (what) {
     case moving_total::count: return TAL_I64;
+    case moving_total::average:
     case moving_total::deviation: return TAL_F64;
     case moving_total::maximum:
     case moving_total::minimum: return type;
@@ -206,13 +207,31 @@ ref fill_windows(moving_total what, int64_t window, const tal_t* x, ref out) {
         return fill_items(std::move(out), part, in_part);
     };
     auto add = [](auto a, auto b) { return a + b; };
+    using total = std::conditional_t<T::is_float, double, uint64_t>;
+    using result = std::conditional_t<T::is_float || sizeof(item) == 8, item, int32_t>; // of a sum
     switch (what) {
-    case moving_total::sum: {
-        using total = std::conditional_t<T::is_float, double, uint64_t>;
-        using result = std::conditional_t<T::is_float || sizeof(item) == 8, item, int32_t>;
+    case moving_total::sum:
         return run(
             type_tag<result>{}, total(0), [=](int64_t i) { return T::is_null(items[i]) ? total(0) : total(items[i]); },
             add, as_it_is);
+    case moving_total::average: { // a sum that its type doesn't hold has no average either
+        struct sum {
+            total value = 0;
+            int64_t count = 0;
+        };
+        return run(
+            type_tag<double>{}, sum(),
+            [=](int64_t i) {
+                return T::is_null(items[i]) ? sum() : sum{total(items[i]), 1};
+            },
+            [](sum a, sum b) {
+                return sum{a.value + b.value, a.count + b.count};
+            },
+            [](sum s) {
+                const auto whole = result(s.value);
+                const bool null = !T::is_float && whole == std::numeric_limits<result>::min();
+                return null ? type_row<TAL_F64>::null() : double(whole) / double(s.count);
+            });
     }
     case moving_total::count:
         return run(
@@ -255,7 +274,8 @@ ref running_totals(running_total what, tal_t* x) {
 ref moving_totals(moving_total what, int64_t window, tal_t* x) {
     if (!is_number(x) && x->type != TAL_CHARV && !is_time(x)) return no_numbers("moving total", x);
     const int8_t type = moving_type(what, x->type);
-    if (type == TAL_CHARV && what == moving_total::sum) return no_numbers("moving total", x);
+    if (x->type == TAL_CHARV && (what == moving_total::sum || what == moving_total::average))
+        return no_numbers("moving total", x);
     ref out = tal_vec_of_len(type, x->len);
     if (out.failed() || x->len == 0) return out;
     if (window <= 0) { // every window is empty

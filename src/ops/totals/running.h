@@ -4,7 +4,7 @@
 #include "vec/vec.h"
 
 enum class running_total : uint8_t { sum, product, maximum, minimum, average };
-enum class moving_total : uint8_t { sum, maximum, minimum, count, deviation };
+enum class moving_total : uint8_t { sum, maximum, minimum, count, average, deviation };
 
 // Nulls are skipped. Vectors of numbers, for extremes also of bytes and chars.
 ref running_totals(running_total what, tal_t* x);

@@ -30,7 +30,6 @@
   if[not all t in 0 9 -9 98h;'`type];.z.s[f]'[$[t[0]in 0 98h;flip x;x];$[t[1]in 0 98h;flip y;y]]}
 .q.cov:{.Q.c.pairs[.Q.c.cov;x;y]}
 .q.scov:{.Q.c.pairs[.Q.c.scov;x;y]}
-.q.mavg:{(x msum y)%x mcount y}
 
 / Sorting. What is known of the order afterwards is marked: on a table, on its first column. A keyed table of another
 / database shows its keys when it is here.

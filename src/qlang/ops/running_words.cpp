@@ -82,6 +82,7 @@ ref q_avgs(tal_t* x) { return running(running_total::average, x); }
 ref q_ratios(tal_t* x) { return is_single(x) ? share(x) : ratios_of_items(x); }
 
 ref q_msum(tal_t* x, tal_t* y) { return moving(moving_total::sum, x, y); }
+ref q_mavg(tal_t* x, tal_t* y) { return moving(moving_total::average, x, y); }
 ref q_mmax(tal_t* x, tal_t* y) { return moving(moving_total::maximum, x, y); }
 ref q_mmin(tal_t* x, tal_t* y) { return moving(moving_total::minimum, x, y); }
 ref q_mcount(tal_t* x, tal_t* y) { return moving(moving_total::count, x, y); }

@@ -10,6 +10,7 @@ ref q_mins(tal_t* x);
 ref q_avgs(tal_t* x);
 ref q_ratios(tal_t* x);
 ref q_msum(tal_t* x, tal_t* y);
+ref q_mavg(tal_t* x, tal_t* y);
 ref q_mmax(tal_t* x, tal_t* y);
 ref q_mmin(tal_t* x, tal_t* y);
 ref q_mcount(tal_t* x, tal_t* y);

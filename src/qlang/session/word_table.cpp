@@ -276,7 +276,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("scov", none, qsrc("scov", agg::scov), "aggregate"),
     keyword("fby", none, native("fby", q_fby, texts), "none"),
     keyword("msum", none, native("msum", q_msum), "map"),
-    keyword("mavg", none, qsrc("mavg"), "map"),
+    keyword("mavg", none, native("mavg", q_mavg), "map"),
     keyword("mmax", none, native("mmax", q_mmax), "map"),
     keyword("mmin", none, native("mmin", q_mmin), "map"),
     keyword("mcount", none, native("mcount", q_mcount), "map"),
