@@ -9,9 +9,12 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <numeric>
 
 #include "mem/pages.h"
+#include "ops/groups/by_values.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/fill.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
 
@@ -266,5 +269,47 @@ std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numb
         parts = ref();
         out = tal_list_push(std::move(out), std::move(column));
     }
+    return out;
+}
+
+std::optional<ref> items_by_group(const ref& column, const row_groups& numbers,
+                                  const std::function<ref(tal_t* values)>& word) {
+    const int64_t n = column->len;
+    if (!n || n > int64_t(UINT32_MAX)) return std::nullopt;
+    tal_t one = stretch_of(column, 0, 1);
+    const ref sample = word(&one);
+    const auto fits = [&](const ref& answer, int64_t len) {
+        return !answer.failed() && tal_is_vector(answer) && answer->type == sample->type && answer->len == len &&
+               tal_width(answer) == tal_width(sample);
+    };
+    if (!sample || !fits(sample, 1) || sample->type > TAL_TIME) return std::nullopt;
+    ref out = tal_vec_like(sample, n),
+        rows = make_items(TAL_I32, n, [](char*to, int64_t start, int64_t end) {
+            std::iota(reinterpret_cast<uint32_t*>(to) + start, reinterpret_cast<uint32_t*>(to) + end, uint32_t(start));
+            return false;
+        });
+    if (out.failed() || rows.failed()) return tal_oom();
+    std::atomic<bool> differs = false, nulls = false;
+    const ref columns[] = {column.share(), std::move(rows)};
+    const std::optional<ref> ran = by_parts(columns, numbers, 0, [&](const group_part& part, std::optional<ref>*) {
+        const ref values = part.arranged(0), places = part.arranged(1);
+        if (values.failed() || places.failed()) throw std::bad_alloc();
+        for (int64_t g = 0; g < part.groups.count && !differs.load(std::memory_order_relaxed); ++g) {
+            const int64_t start = part.groups.start[g], size = part.groups.size(g);
+            tal_t mine = stretch_of(values, start, start + size);
+            const ref answer = word(&mine);
+            if (!answer || !fits(answer, size)) return differs.store(true, std::memory_order_relaxed);
+            if (tal_may_have_nulls(answer)) nulls.store(true, std::memory_order_relaxed);
+            with_width(tal_width(answer), [&]<class Item>(type_tag<Item>) {
+                const Item* const from = tal_data<Item>(answer);
+                const uint32_t* const place = tal_data<uint32_t>(places) + start;
+                Item* const to = tal_data<Item>(out);
+                for (int64_t i = 0; i < size; ++i) to[place[i]] = from[i];
+            });
+        }
+    });
+    if (!ran || differs) return std::nullopt;
+    if (ran->failed()) return ran->share();
+    if (nulls) out->attrs |= TAL_ATTR_HAS_NULLS;
     return out;
 }

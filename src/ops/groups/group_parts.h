@@ -36,4 +36,9 @@ using part_answers = std::function<void(const group_part& part, std::optional<re
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f);
 
+// What a word answers for the values of each group, with an item for each of them, where their rows are. It is called on
+// all threads. Nothing when an answer is of another kind.
+std::optional<ref> items_by_group(const ref& column, const row_groups& numbers,
+                                  const std::function<ref(tal_t* values)>& word);
+
 extern int64_t rows_laid_out_at_once; // at most, beside what memory allows; few in tests

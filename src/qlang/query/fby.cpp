@@ -3,6 +3,7 @@
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/ops/group_items.h"
+#include "qlang/query/engine_phrases.h"
 #include "qlang/query/scope.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/items.h"
@@ -46,6 +47,14 @@ ref q_fby(tal_t* x, tal_t* keys) {
             std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
             if (got && got->failed()) return std::move(*got);
             if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
+        }
+    }
+    if (!q_query_plain && n >= q_few_rows && word && word->family == q_family::map && is_collection(values)) {
+        const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
+        std::vector<ref> distinct;
+        row_groups numbers;
+        if (number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
+            if (std::optional<ref> got = q_run_by_group(f, nullptr, share(values), numbers)) return std::move(*got);
         }
     }
     ref groups = q_group(keys);

@@ -1,5 +1,8 @@
-// `update p:prev v,d:deltas w by s from t`: phrases that look at the row before or behind within a group. For each row the
-// neighbour's place is found once, and what is left of the phrase works item by item, for all groups together.
+// `update p:prev v,d:deltas w,c:sums v by s from t`: phrases that look at other rows of a group. For each row the place of
+// its neighbour is found once, running totals go over the groups side by side, and what is left of the phrase works item
+// by item, for all groups together.
+#include "ops/groups/group_parts.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/run/evaluation.h"
@@ -39,6 +42,18 @@ neighbour_word word_in(const tal_t* call, const q_source& source) {
     return {};
 }
 
+} // namespace
+
+std::optional<ref> q_run_by_group(const tal_t* f, tal_t* window, const ref& column, const row_groups& groups) {
+    const q_op_row* row = q_registry_row_of(f, window ? 2 : 1);
+    if (!row || row->family != q_family::map || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+    const q_op_spec& form = row->form(window ? 2 : 1);
+    if (window ? !form.f2 || !tal_is_atom(window) : !form.f1) return std::nullopt;
+    return items_by_group(column, groups, [&](tal_t* x) { return window ? form.f2(window, x) : form.f1(x); });
+}
+
+namespace {
+
 class neighbours {
 public:
     neighbours(q_scope& scope, const q_groups& groups) : scope(scope), groups(groups), n(scope.count()) {}
@@ -50,7 +65,7 @@ public:
         if (q_is_itemwise(phrase, scope.source, &reads)) return share(phrase);
         if (!phrase || phrase->type != TAL_LIST || phrase->len < 2) return ref();
         if (const neighbour_word word = word_in(phrase, scope.source); word.by) return values_of(word);
-        if (!q_is_itemwise_call(phrase)) return ref();
+        if (!q_is_itemwise_call(phrase)) return running(phrase);
         ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
         for (int64_t i = 1; i < phrase->len; ++i) {
             ref part = settle(tal_items(phrase)[i]);
@@ -61,6 +76,23 @@ public:
     }
 
 private:
+    // `sums v` and `5 mavg v`. Few rows are looked at group by group in no more time.
+    ref running(const tal_t* phrase) {
+        tal_t *const *part = tal_items(phrase), *items = part[phrase->len - 1];
+        bool reads = false, varies = false;
+        if (phrase->len > 3 || n < q_few_rows || !q_is_itemwise(items, scope.source, &reads) || !reads) return ref();
+        ref window;
+        if (phrase->len == 3) {
+            if (!q_is_itemwise(part[1], scope.source, &varies) || varies) return ref();
+            window = scope.eval(part[1]);
+            if (window.failed()) return ref();
+        }
+        const ref column = scope.eval(items);
+        if (column.failed() || !tal_is_vector(column) || column->len != n) return ref();
+        std::optional<ref> values = q_run_by_group(part[0], window, column, groups.numbers);
+        return values && !values->failed() ? tal_list_push(tal_list_new(1), std::move(*values)) : ref();
+    }
+
     ref values_of(const neighbour_word& word) {
         bool reads = false;
         if (!q_is_itemwise(word.items, scope.source, &reads) || !reads) return ref();
@@ -71,29 +103,56 @@ private:
         if (word.verb && !before.failed()) {
             // A group's first item stands beside a 0 of its type.
             if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return ref();
-            with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-                for (int64_t i = 0; i < n; ++i) {
-                    if (place[i] < 0) tal_data<Item>(before)[i] = {};
-                }
+            const bool ran = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+                return parallel_range(
+                    n, [to = tal_data<Item>(before), at = place.get()](uint32_t, int64_t i, int64_t end) {
+                        for (; i < end; ++i) to[i] = at[i] < 0 ? Item{} : to[i];
+                    });
             });
+            if (!ran) return ref();
             before = q_apply2(word.verb, column, before);
         }
         return before.failed() ? ref() : tal_list_push(tal_list_new(1), std::move(before));
     }
 
-    // Of each row's neighbour in its group; -1 where there is none.
+    // Of each row's neighbour in its group; -1 where there is none. The rows are cut into chunks, and each begins with what
+    // those before it, or behind it, leave of every group.
     bool find_places(int64_t by) {
-        buffer<int64_t> next(n), last(groups.count());
+        const int64_t count = groups.count(), threads = n < parallel_items ? 1 : tal_pool_threads(),
+                      chunks = count > n / threads / 4 ? 1 : threads, chunk = (n + chunks - 1) / chunks;
+        buffer<int64_t> next(n), last(chunks * count);
         place = buffer<int64_t>(n);
         if (!place || !next || !last) return false;
-        const uint32_t* group = groups.numbers.numbers();
-        std::fill_n(last.get(), groups.count(), -1);
-        const auto step = [&](int64_t i) { place[i] = next[i] = std::exchange(last[group[i]], i); };
-        for (int64_t i = 0; i < n; ++i) step(by > 0 ? i : n - 1 - i);
-        for (int64_t more = std::abs(by) - 1; more > 0; --more) { // those farther away are neighbours of neighbours
-            for (int64_t i = 0; i < n; ++i) place[i] = place[i] < 0 ? -1 : next[place[i]];
+        const uint32_t* const group = groups.numbers.numbers();
+        std::fill_n(last.get(), chunks * count, -1);
+        const auto each_row = [&](int64_t c, auto f) {
+            const int64_t start = c * chunk, end = std::min(n, start + chunk);
+            if (by > 0)
+                for (int64_t i = start; i < end; ++i) f(i);
+            else
+                for (int64_t i = end; i-- > start;) f(i);
+        };
+        bool ran = chunks == 1 || parallel_each(chunks, [&](uint32_t, int64_t c) {
+                       each_row(c, [group, mine = &last[c * count]](int64_t i) { mine[group[i]] = i; });
+                   });
+        std::vector<int64_t> open(size_t(chunks > 1 ? count : 0), -1);
+        for (int64_t k = 0; k < chunks && chunks > 1; ++k) {
+            int64_t* const mine = &last[(by > 0 ? k : chunks - 1 - k) * count];
+            for (int64_t g = 0; g < count; ++g)
+                mine[g] = std::exchange(open[size_t(g)], mine[g] < 0 ? open[size_t(g)] : mine[g]);
         }
-        return !tal_interrupted();
+        ran = ran && parallel_each(chunks, [&](uint32_t, int64_t c) {
+                  each_row(c, [group, mine = &last[c * count], a = place.get(), b = next.get()](int64_t i) {
+                      a[i] = b[i] = std::exchange(mine[group[i]], i);
+                  });
+              });
+        for (int64_t more = std::abs(by) - 1; more > 0 && ran;
+             --more) { // those farther away are neighbours of neighbours
+            ran = parallel_range(n, [to = place.get(), from = next.get()](uint32_t, int64_t i, int64_t end) {
+                for (; i < end; ++i) to[i] = to[i] < 0 ? -1 : from[to[i]];
+            });
+        }
+        return ran && !tal_interrupted();
     }
 
     q_scope& scope;

@@ -54,7 +54,10 @@ TEST(threads, change_no_answer) {
                                    "{[w]w mmin x}each 1 20 70000",
                                    "{[w]w mavg x}each 1 20 70000",
                                    "{[w]w mdev x}each 1 20 70000",
-                                   ".1 ema x"}) {
+                                   ".1 ema x",
+                                   "group x",
+                                   "update a:deltas x,b:-2 xprev x,c:sums x,d:5 mavg x by i mod 7 from([]x)",
+                                   "update a:3 xprev x,b:fills x by k from([]x;k:i)"}) {
             tal_pool_use(3);
             const std::string together = bytes_of(phrase);
             tal_pool_use(0);

@@ -231,7 +231,13 @@ void compare_queries(int rows) {
           "update f:f%sum f,h:h-min h by k from t where b",
           "update r:(max f)-f,w:h wavg f by g,k from t",
           "update r:g=first g,x:i-min i by d from t",
-          "update r:avg[f]>3*h by g from t where f>1"}) {
+          "update r:avg[f]>3*h by g from t where f>1",
+          "select dev h,var h,sdev k,h cor k,h cov k,svar h by g from t where f>1",
+          "update r:sums f,s:j-prds h,t:maxs d,u:fills k,v:avgs fn by g from t",
+          "update r:3 mavg f,s:7 msum e,t:2 mmin k,u:h+.3 ema f by i mod 3000 from t where h>2",
+          "update k:fills k,c:fills c,g:fills g by h from t",
+          "update r:deltas f,s:prev k,t:next c,u:2 xprev d,v:-3 xprev j by g from t",
+          "select r:(sums;f)fby h,s:(fills;k)fby([]g;b),t:(ratios;e)fby d from t"}) {
         compare(query, rows);
     }
 }
