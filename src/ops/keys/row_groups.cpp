@@ -30,7 +30,9 @@ public:
     // Of words that say everything and lie between `low` and `low + range`, without a table: each thread finds the first
     // rows of a chunk with a bit for every word that it has seen, and those that stand in an earlier chunk go again.
     tal_err_t list_seen(const key_rows& keys, uint64_t low, uint64_t range, row_groups* out) {
-        const int64_t n = keys.len(), threads = tal_pool_threads(), seen_words = int64_t(range / 64 + 1);
+        constexpr int64_t apart = 16; // words, so that no thread writes into a line of another's
+        const int64_t n = keys.len(), threads = tal_pool_threads(),
+                      seen_words = (int64_t(range / 64) / apart + 1) * apart;
         const int64_t chunk = (n / threads / 64 + 1) * 64, chunks = (n + chunk - 1) / chunk;
         auto seen = buffer<uint64_t>::zeroed(chunks * seen_words);
         if (!seen || !open(n)) return TAL_ERR_OOM;
@@ -50,15 +52,20 @@ public:
                 }
             });
         };
-        bool done = each_chunk(0, [&](int64_t c, int64_t to, const uint64_t* word, int64_t some) {
-            uint64_t *mine = &seen[c * seen_words], first = 0;
-            for (int64_t i = 0; i < some; ++i) {
-                uint64_t &here = mine[(word[i] - low) / 64], place = (word[i] - low) % 64;
-                first |= (~here >> place & 1) << i;
-                here |= uint64_t{1} << place;
-            }
-            bits[to] = first;
-        });
+        const auto mark_new = [&](auto soon_seen) {
+            return each_chunk(0, [&](int64_t c, int64_t to, const uint64_t* word, int64_t some) {
+                uint64_t *mine = &seen[c * seen_words], first = 0;
+                for (int64_t i = 0; i < some; ++i) {
+                    uint64_t &here = mine[(word[i] - low) / 64], place = (word[i] - low) % 64;
+                    const uint64_t is_new = ~here >> place & 1;
+                    first |= is_new << i;
+                    if (!soon_seen || is_new) here |= uint64_t{1} << place;
+                }
+                bits[to] = first;
+            });
+        };
+        // Few words are all seen soon, and then a write would only make the next row wait.
+        bool done = range < 4096 ? mark_new(std::true_type()) : mark_new(std::false_type());
         done = done && parallel_range(chunks > 1 ? seen_words : 0, [&](uint32_t, int64_t start, int64_t end) {
                    for (int64_t c = 1; c < chunks - 1; ++c) {
                        for (int64_t i = start; i < end; ++i) seen[c * seen_words + i] |= seen[(c - 1) * seen_words + i];

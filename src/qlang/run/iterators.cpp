@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/caller.h"
@@ -298,6 +300,12 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
         if (ref none = atomic ? q_apply2(f, x, x) : ref(); none && !none.failed()) return none;
     }
     if (first_alone && typed) return like_prior(x);
+    if (first_alone && x->type == TAL_STR) {
+        return make_items(TAL_B8, x->len, [all = texts(x)](char* same, int64_t i, int64_t end) {
+            for (; i < end; ++i) same[i] = i && all[i] == all[i - 1];
+            return false;
+        });
+    }
     if (first_alone && x->type == TAL_ENUM && x->len > 0) {
         const ref positions = q_enum_positions(x);
         return positions.failed() ? positions.share() : like_prior(positions);
