@@ -339,6 +339,15 @@ std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& o
                                   null_rule nulls) {
     if (arranged.failed() || other.failed()) return tal_oom();
     if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, groups, a.op == agg::max);
+    if (takes_moments(a.op) && arranged->type == TAL_F64 && (!other || other->type == TAL_F64)) {
+        std::atomic<bool> odd = false; // the words know better what infinities have in common
+        ref found =
+            measured_by_group(other ? other : arranged, other ? arranged : other, groups, [&](const moments& m) {
+                if (other && a.op != agg::cor && !std::isfinite(m.xy)) odd.store(true, std::memory_order_relaxed);
+                return measure_of(a.op, m);
+            });
+        if (!odd) return found;
+    }
     switch (a.op) {
     case agg::cov: return values_by_group(cov_fn, other, arranged, groups);
     case agg::scov: return values_by_group(scov_fn, other, arranged, groups);

@@ -267,6 +267,18 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
     });
 }
 
+ref measured_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
+                      const std::function<double(const moments& m)>& value) {
+    const double *left = tal_data<double>(x), *right = y ? tal_data<double>(y) : nullptr;
+    const bool nulls = tal_may_have_nulls(x) || (y && tal_may_have_nulls(y));
+    return floats(numbers.count, [&](int64_t g) {
+        const int64_t start = numbers.start[g];
+        const double found =
+            value(measure_reals(left + start, right ? right + start : nullptr, numbers.size(g), nulls));
+        return found == found ? found : type_row<TAL_F64>::null();
+    });
+}
+
 namespace {
 
 constexpr int64_t few_extremes = 32; // held in order while the others pass by

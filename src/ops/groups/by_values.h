@@ -2,12 +2,14 @@
 // its group, and a column is laid out group after group.
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "ops/groups/grouping.h"
 #include "ops/keys/code_table.h"
 #include "ops/keys/row_groups.h"
+#include "ops/totals/moments.h"
 
 // From the code of a key to the number of its group.
 class code_numbers {
@@ -37,6 +39,9 @@ ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls
 std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers);
 std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
                                    const row_groups& numbers);
+// value(m) of the moments of each group, for floats, or for pairs of them where there is a `y`.
+ref measured_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
+                      const std::function<double(const moments& m)>& value);
 // The first values of each group when they are sorted: a list of vectors. Reorders the items of an arranged column.
 struct extremes {
     int64_t count;

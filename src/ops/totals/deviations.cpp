@@ -47,6 +47,24 @@ moments measure_part(const double* x, const double* y, int64_t n, bool nulls, do
     return nulls ? measure<false, true>(x, y, n, base_x, 0) : measure<false, false>(x, y, n, base_x, 0);
 }
 
+moments measure_reals(const double* x, const double* y, int64_t n, bool nulls) {
+    const auto base = [n](const double* all) {
+        const double* const end = all + std::min(n, part_items);
+        const double* const found = std::find_if(all, end, [](double v) { return std::isfinite(v); });
+        return found == end ? 0 : *found;
+    };
+    if (n == 1 && std::isfinite(*x) && (!y || std::isfinite(*y))) return {.n = 1};
+    const double base_x = base(x), base_y = y ? base(y) : 0;
+    moments all;
+    for (int64_t block = 0; block < n; block += fold_items) {
+        moments m;
+        for (int64_t i = block, end = std::min(n, block + fold_items); i < end; i += part_items)
+            m.merge(measure_part(x + i, y ? y + i : nullptr, std::min(part_items, end - i), nulls, base_x, base_y));
+        all.merge(m);
+    }
+    return all;
+}
+
 namespace {
 
 // Of at most `part_items` whole numbers; a null stands beside nothing.

@@ -37,3 +37,5 @@ struct moments {
 // Of at most `part_items` floats, or pairs where y is given. Without nulls none is looked for. The bases are those of the
 // whole column: some_value of its reader.
 moments measure_part(const double* x, const double* y, int64_t n, bool nulls, double base_x, double base_y);
+// Of any number of them, on one thread. Infinite covariances are not as the word has them.
+moments measure_reals(const double* x, const double* y, int64_t n, bool nulls);
