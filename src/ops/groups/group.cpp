@@ -1,8 +1,10 @@
 #include "ops/groups/group.h"
 
 #include "mem/copy.h"
+#include "ops/groups/aggregate.h"
 #include "ops/groups/group_parts.h"
 #include "ops/index/index.h"
+#include "ops/keys/short_texts.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
@@ -65,4 +67,33 @@ ref group_fn(tal_t* x) {
         return tal_error("type", "group: argument must be a vector or list, got %s", tal_type_name(x->type));
     }
     return group_values(x, &x, 1);
+}
+
+// Of many whole numbers, and what is kept as such, the engine's own groups are sooner found.
+static std::optional<ref> sizes_by_number(tal_t* x) {
+    constexpr int64_t many = 4096;
+    const type_class cls = type_infos[x->type].cls;
+    if (x->len < many || x->type > TAL_TIME || cls == type_class::real || cls == type_class::guid) return std::nullopt;
+    const aggregate count{agg::count, nullptr};
+    std::optional<ref> found =
+        aggregate_by(&x, 1, &count, 1, row_set::all(x->len), null_rule::word, nullptr, group_order::rows);
+    if (!found || found->failed()) return found;
+    return tal_dict_new(share(tal_items(*found)[0]), share(tal_items(*found)[1]));
+}
+
+ref group_sizes(tal_t* x) {
+    const ref short_texts = x->type == TAL_STR ? numbers_of_texts(x) : ref();
+    if (std::optional<ref> sizes = sizes_by_number(short_texts ? short_texts.get() : x)) {
+        if (!short_texts || sizes->failed()) return std::move(*sizes);
+        return tal_dict_new(texts_of_numbers(tal_dict_keys(*sizes)), share(tal_dict_vals(*sizes)));
+    }
+    key_rows keys;
+    row_groups groups;
+    tal_err_t status = keys.open(&x, 1);
+    if (!status) status = group_rows(keys, &groups);
+    if (!status) status = find_starts(&groups);
+    if (status) return failure(status);
+    ref sizes = tal_vec_of_len(TAL_I64, groups.count);
+    for (int64_t g = 0; g < groups.count && !sizes.failed(); ++g) tal_data<int64_t>(sizes)[g] = groups.size(g);
+    return tal_dict_new(gather(x, groups.first.get(), groups.count), std::move(sizes));
 }

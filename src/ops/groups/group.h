@@ -5,8 +5,10 @@
 
 // A dictionary from the distinct values of a vector or list to the rows that hold them.
 ref group_fn(tal_t* x);
+// From the distinct items of a vector to how often each occurs.
+ref group_sizes(tal_t* x);
 
-// The same for rows that agree in several columns: from the first row of each group to all of its rows.
+// To their rows again, for rows that agree in several columns: from the first row of each group to all of its rows.
 ref group_columns(tal_t* const* columns, int count, equality same = atom_eq);
 // From the distinct items of x, a table or vector with these columns, to the rows that hold them.
 ref group_values(tal_t* x, tal_t* const* columns, int count, equality same = atom_eq);

@@ -170,19 +170,6 @@ static tal_err_t count_seen(const key_rows& keys, uint64_t low, uint64_t range, 
     return TAL_OK;
 }
 
-tal_err_t count_groups(const key_rows& keys, int64_t* count) {
-    if (const int64_t n = keys.len(); n && keys.exact()) {
-        int64_t low, high;
-        if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
-        const uint64_t range = uint64_t(high) - uint64_t(low);
-        if (range < 8 * uint64_t(n) + 32) return count_seen(keys, uint64_t(low), range, count);
-    }
-    row_table table;
-    const tal_err_t status = table.build(keys);
-    *count = table.count();
-    return status;
-}
-
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
     if (const int64_t n = keys.len(); n >= worth_a_look && keys.exact()) {
         int64_t low, high;
@@ -195,6 +182,26 @@ tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
     row_table table;
     const tal_err_t status = table.build(keys);
     return status ? status : first_rows().list(table, keys.len(), out);
+}
+
+tal_err_t count_groups(const key_rows& keys, int64_t* count) {
+    const int64_t n = keys.len();
+    if (n < worth_a_look) {
+        row_groups groups;
+        const tal_err_t status = find_first_rows(keys, &groups);
+        *count = groups.count;
+        return status;
+    }
+    if (keys.exact()) {
+        int64_t low, high;
+        if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
+        const uint64_t range = uint64_t(high) - uint64_t(low);
+        if (range < 8 * uint64_t(n)) return count_seen(keys, uint64_t(low), range, count);
+    }
+    row_table table;
+    const tal_err_t status = table.build(keys);
+    *count = table.count();
+    return status;
 }
 
 tal_err_t group_rows(const key_rows& keys, row_groups* out) {

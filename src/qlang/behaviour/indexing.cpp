@@ -16,6 +16,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
+#include "qlang/values/text_lists.h"
 #include "vec/sym.h"
 
 namespace {
@@ -67,6 +68,9 @@ ref map(tal_t* x, tal_t* i, q_path rest) {
         if (x->type == TAL_LIST && picked && !picked.failed()) picked = q_list_collapse(std::move(picked));
         return q_typed_empty_like(std::move(picked), x);
     }
+    int64_t at;
+    if (!i && x->type == TAL_STR && x->len >= long_texts && rest.size() == 1 && rest[0] && position_of(rest[0], &at))
+        return q_str_characters(x, at < 0 ? INT64_MAX : at);
     tal_t* source = i ? i : x;
     int64_t n = q_count(source);
     q_results results(std::max<int64_t>(n, 0));

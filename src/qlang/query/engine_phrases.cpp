@@ -5,7 +5,6 @@
 
 #include <algorithm>
 
-#include "ops/index/find.h"
 #include "ops/totals/totals.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
@@ -293,16 +292,6 @@ std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups&
     if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
     if (!value[0]) return std::nullopt;
     return std::move(value[0]);
-}
-
-std::optional<ref> q_count_distinct(tal_t* phrase, q_scope& scope) {
-    const q_known_total known = q_total_of(phrase, scope.source);
-    bool reads = false;
-    if (known.rule != &distinct_count || !q_is_itemwise(known.args[0], scope.source, &reads) || !reads)
-        return std::nullopt;
-    const ref items = scope.eval(known.args[0]);
-    if (items.failed() || !tal_is_vector(items)) return std::nullopt;
-    return count_distinct_rows(items, q_matches);
 }
 
 namespace {

@@ -41,9 +41,6 @@ std::optional<ref> q_run_by_group(const tal_t* f, tal_t* window, const ref& colu
 // `time v?max v`. Nothing for others.
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, const q_groups& groups);
 
-// `count distinct v` of the rows in force, without the values. Nothing for others.
-std::optional<ref> q_count_distinct(tal_t* phrase, q_scope& scope);
-
 // Where aggregates read their items.
 enum class reading : uint8_t {
     table,  // from the source's columns where they lie, at the rows in force; what is computed of them, on the way

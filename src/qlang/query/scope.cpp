@@ -11,7 +11,6 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/til_and_fills.h"
-#include "qlang/query/engine_phrases.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
@@ -96,12 +95,14 @@ q_scope::q_scope(const q_source& s, row_set r)
     : q_table_scope{[](q_table_scope* self, int64_t name) { return static_cast<q_scope*>(self)->column(name); }},
       source(s), in_force(std::move(r)) {}
 
-q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, groups.rows(g)) {
+q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, row_set()) {
     grouped = &groups;
     group = g;
+    listed = false;
 }
 
 const row_set& q_scope::rows() {
+    if (!std::exchange(listed, true)) in_force = grouped->rows(group);
     if (!waiting.empty()) failed = apply_waiting();
     if (untested) {
         const auto scan = std::move(untested);
@@ -112,10 +113,11 @@ const row_set& q_scope::rows() {
     }
     return in_force;
 }
-int64_t q_scope::count() { return rows().count(); }
+int64_t q_scope::count() { return listed ? rows().count() : grouped->numbers.size(group); }
 
 void q_scope::set_rows(row_set rows) {
     grouped = nullptr;
+    listed = true;
     untested.reset();
     in_force = std::move(rows);
     read.clear();
@@ -169,7 +171,6 @@ ref q_scope::eval(tal_t* phrase) {
         std::vector<ref> total;
         if (failure problem = q_totals(q_phrase_alone(phrase), *this, &total)) return problem;
         if (total[0]) return std::move(total[0]);
-        if (std::optional<ref> count = q_count_distinct(phrase, *this)) return std::move(*count);
         if (std::optional<ref> column = computed(phrase)) return std::move(*column);
     }
     return q_phrase(phrase).eval(*this);

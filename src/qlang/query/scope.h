@@ -55,6 +55,7 @@ private:
     row_set in_force;
     q_groups* grouped = nullptr;
     int64_t group = 0;
+    bool listed = true; // false while nobody has asked which rows those of the group are
     std::optional<ref> computed(tal_t* phrase);
     bool wait_for(int step); // whether it is a condition that the engine tests
     expression steps;

@@ -165,6 +165,10 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
+    if (word && word->monadic.by_group.count && strings->len >= long_texts) {
+        const agg end = word->monadic.by_group.ops[0];
+        if (end == agg::first || end == agg::last) return q_str_characters(strings, end == agg::first ? 0 : -1);
+    }
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
         ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();

@@ -361,6 +361,8 @@ private:
         if (n == 2 && !made->flags && q_is_joined_columns(*made)) made->run = run::joined_columns;
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;
+        if (n == 2 && !made->flags && q_is_group_sizes(*made)) made->run = run::group_sizes;
+        if (n == 1 && !made->flags && q_is_distinct_count(*made)) made->run = run::distinct_count;
         if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
         return made;
     }

@@ -151,6 +151,8 @@ q_out query_of_join(const q_node&, tal_t**);  // of the columns that it names: `
 q_out joined_columns(const q_node&, tal_t**); // `","sv/:flip(a;b)`
 q_out end_of_split(const q_node&, tal_t**);   // `first each","vs/:a`
 q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
+q_out group_sizes(const q_node&, tal_t**);    // `count each group x`
+q_out distinct_count(const q_node&, tal_t**); // `count distinct x`
 
 q_out set_local(const q_node&, tal_t**);             // slot: kids[0]
 q_out shorten(const q_node&, tal_t**);               // slot: y _ slot, or slot _ y with a number
@@ -211,3 +213,5 @@ bool q_is_query_of_join(const q_node& call);
 bool q_is_joined_columns(const q_node& call);           // of two arguments
 bool q_is_end_of_split(const q_node& call, bool* last); // of two
 bool q_is_leading_rows(const q_node& call);             // of two
+bool q_is_group_sizes(const q_node& call);              // of two
+bool q_is_distinct_count(const q_node& call);           // of one

@@ -3,16 +3,22 @@
 //   ","sv/:flip(a;b)       texts of several columns, joined row by row
 //   first each","vs/:a     one part of each text
 //   3>(rank;v)fby k        the first rows of each group in an order
+//   count each group x     how often each item occurs, without the lists of where
+//   count distinct x       how many there are, without the items
 #include <algorithm>
 #include <span>
 #include <string>
 
 #include "ops/groups/by_values.h"
+#include "ops/groups/group.h"
 #include "ops/groups/leading_rows.h"
+#include "ops/index/find.h"
+#include "ops/rows/few_items.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
+#include "qlang/values/match.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"
 #include "qlang/values/word_row.h"
@@ -35,7 +41,7 @@ bool calls_each_right(const q_node& n, std::string_view word) {
            n.kids[1]->kind >= Q_RUN_CONST;
 }
 
-// One after the other: `left outer(inner given)`.
+// One after the other: `left outer(inner given)`, or `outer inner given` without a `left`.
 q_out call_both(const q_node& outer, tal_t* left, const q_node& inner, std::initializer_list<tal_t*> given) {
     tal_t* arguments[2];
     std::ranges::copy(given, arguments);
@@ -44,7 +50,7 @@ q_out call_both(const q_node& outer, tal_t* left, const q_node& inner, std::init
     if (made.failed()) return val(made.share());
     tal_t* both[] = {left, made};
     q_works(outer);
-    return val(q_apply_row(outer.value, outer.row, both, 2));
+    return val(left ? q_apply_row(outer.value, outer.row, both, 2) : q_apply_row(outer.value, outer.row, both + 1, 1));
 }
 
 // Flags for the rows below a rank, where it is the rank of a plain column that is asked for.
@@ -142,4 +148,35 @@ q_out run::leading_rows(const q_node& self, tal_t** locals) {
     tal_t* const count = self.kids[1]->value;
     if (std::optional<ref> flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(*flags));
     return call_both(self, count, ranks, {ranked, keys});
+}
+
+// An index may know the answer, and enumerations are for the words to take apart.
+static bool is_plain_vector(const tal_t* x) { return tal_is_vector(x) && x->type != TAL_ENUM && !tal_has_index(x); }
+
+bool q_is_group_sizes(const q_node& n) {
+    return calls(n, "each", 2) && n.kids[1]->kind == Q_RUN_CONST &&
+           n.kids[1]->value == q_registry_lookup_name("count", 1) && calls(*n.kids[2], "group", 1);
+}
+
+q_out run::group_sizes(const q_node& self, tal_t** locals) {
+    const q_node& groups = *self.kids[2];
+    val items = q_run(*groups.kids[1], locals);
+    if (items.failed()) return items;
+    const ref x = std::move(items).box();
+    if (is_plain_vector(x) && x->len) return val(::group_sizes(x));
+    return call_both(self, self.kids[1]->value, groups, {x});
+}
+
+bool q_is_distinct_count(const q_node& n) { return calls(n, "count", 1) && calls(*n.kids[1], "distinct", 1); }
+
+q_out run::distinct_count(const q_node& self, tal_t** locals) {
+    const q_node& once = *self.kids[1];
+    val items = q_run(*once.kids[1], locals);
+    if (items.failed()) return items;
+    const ref x = std::move(items).box();
+    if (is_plain_vector(x)) {
+        const ref few = few_distinct(x);
+        return few ? few.failed() ? val(few.share()) : val::of(few->len) : val(count_distinct_rows(x, q_matches));
+    }
+    return call_both(self, nullptr, once, {x});
 }

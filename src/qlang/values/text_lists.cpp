@@ -3,6 +3,7 @@
 #include "qlang/values/text_lists.h"
 
 #include "ops/rows/depth.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
@@ -134,6 +135,17 @@ ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f) {
     return q_map_numbers(strings->len, [&f, from = texts(strings)](int64_t i) {
         ref text = tal_charv(from[i]);
         return text.failed() ? std::move(text) : f(text);
+    });
+}
+
+ref q_str_characters(const tal_t* strings, int64_t at) {
+    return make_items(TAL_CHARV, strings->len, [at, all = texts(strings)](char* out, int64_t start, int64_t end) {
+        for (int64_t i = start; i < end; ++i) {
+            const std::string_view text = all[i];
+            const auto place = size_t(at < 0 ? at + int64_t(text.size()) : at);
+            out[i] = place < text.size() ? text[place] : ' ';
+        }
+        return false;
     });
 }
 

@@ -20,6 +20,8 @@ ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or
 ref q_map_numbers(int64_t n, const std::function<ref(int64_t)>& f);
 // f of each text of a string vector, on all threads.
 ref q_str_map(tal_t* strings, const std::function<ref(tal_t*)>& f);
+// Character `at` of each text of a string vector, from the end where it is negative; blanks where there is none.
+ref q_str_characters(const tal_t* strings, int64_t at);
 // f over each text of a list, symbol vector or dictionary; an empty one gives an empty vector of that type. For many
 // texts f is called on all threads.
 ref q_str_subject_map(tal_t* subject, int8_t empty_type, const std::function<ref(tal_t*)>& f);
