@@ -147,7 +147,11 @@ ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {
 }
 
 ref tal_charv(std::string_view text) {
-    return tal_vec_from_raw(TAL_CHARV, text.empty() ? "" : text.data(), int64_t(text.size()));
+    ref v = blank(TAL_CHARV, 0, 0, int64_t(text.size()));
+    if (v.failed()) return v;
+    tal_copy(tal_data<char>(v), text.data(), text.size());
+    v->len = int64_t(text.size());
+    return v;
 }
 
 // ---- growing and writing -----------------------------------------------------------------------

@@ -129,6 +129,7 @@ bool glob_piece::at(std::string_view text, size_t position) const {
 
 size_t find_bytes(std::string_view text, size_t from, std::string_view piece) {
     if (from > text.size()) return std::string_view::npos;
+    if (piece.size() == 1) return text.find(piece.front(), from);
     if (piece.size() > 1 && text.size() - from < 256) return find_in_short(text, from, piece);
     const void* found = memmem(text.data() + from, text.size() - from, piece.data(), piece.size());
     return found ? size_t(static_cast<const char*>(found) - text.data()) : std::string_view::npos;

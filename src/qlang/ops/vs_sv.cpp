@@ -18,7 +18,9 @@ int8_t text_type(const tal_t* x) {
     if (x->type == TAL_CHARV || x->type == -TAL_CHARV || x->type == -TAL_STR) return TAL_CHARV;
     return x->type == TAL_U8 || x->type == -TAL_U8 ? TAL_U8 : 0;
 }
-ref piece(int8_t type, std::string_view bytes) { return tal_vec_from_raw(type, bytes.data(), int64_t(bytes.size())); }
+ref piece(int8_t type, std::string_view bytes) {
+    return type == TAL_CHARV ? tal_charv(bytes) : tal_vec_from_raw(type, bytes.data(), int64_t(bytes.size()));
+}
 
 ref split(int8_t type, std::string_view text, std::string_view separator) {
     if (constexpr size_t many = 16'384; type == TAL_CHARV && text.size() > many && !separator.empty()) {
@@ -30,14 +32,16 @@ ref split(int8_t type, std::string_view text, std::string_view separator) {
         pieces.add(text);
         return pieces.column();
     }
-    q_results pieces(4);
+    int64_t count = 1;
     size_t end;
-    while (!separator.empty() && (end = text.find(separator)) != std::string_view::npos) {
-        if (!pieces.add(piece(type, text.substr(0, end)))) break;
-        text.remove_prefix(end + separator.size());
+    for (size_t at = 0; !separator.empty() && (end = text.find(separator, at)) != text.npos; ++count)
+        at = end + separator.size();
+    ref pieces = tal_list_new(count);
+    for (; !pieces.failed() && --count; text.remove_prefix(end + separator.size())) {
+        end = text.find(separator);
+        pieces = tal_list_push(std::move(pieces), piece(type, text.substr(0, end)));
     }
-    pieces.add(piece(type, text));
-    return pieces.done_as_list();
+    return pieces.failed() ? std::move(pieces) : tal_list_push(std::move(pieces), piece(type, text));
 }
 
 // The pieces of each text, as short string vectors: they lie where the texts do.
@@ -149,16 +153,24 @@ ref atom_from_bits(const tal_t* y) {
 // ---- joining ----
 
 ref join(int8_t type, tal_t* list, std::string_view separator, bool behind_last) {
-    std::string out;
-    for (int64_t i = 0; i < list->len; ++i) {
-        tal_t* item = tal_items(list)[i];
+    size_t size = 0;
+    for (tal_t* item : std::span(tal_items(list), size_t(list->len))) {
         std::string_view text;
         const bool single = item->type == -TAL_CHARV || item->type == -TAL_U8;
         if (single || !q_text_of(item, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
-        out += text;
-        if (behind_last || i + 1 < list->len) out += separator;
+        size += text.size() + separator.size();
     }
-    return piece(type, out);
+    if (list->len && !behind_last) size -= separator.size();
+    ref out = tal_vec_of_len(type, int64_t(size));
+    if (out.failed()) return out;
+    char* to = tal_data<char>(out);
+    for (int64_t i = 0; i < list->len; ++i) {
+        std::string_view text;
+        q_text_of(tal_items(list)[i], &text, Q_TEXT_BYTES);
+        to = std::copy(text.begin(), text.end(), to);
+        if (behind_last || i + 1 < list->len) to = std::copy(separator.begin(), separator.end(), to);
+    }
+    return out;
 }
 
 ref join_names(const tal_t* names) {

@@ -295,10 +295,29 @@ ref q_amend(ref&& x, tal_t* i, q_path rest, const q_change& c, tal_t* y) {
     });
 }
 
+// `@[text;0;upper]`: a word makes another item of the same type of the one at a plain position. Nothing for all others,
+// and x is as it was.
+static ref changed_by_word(ref& x, const tal_t* i, tal_t* f, const q_op_row* row) {
+    const bool plain = x->type > 0 && x->type <= TAL_TIME && x->type != TAL_SYM && i->type == -TAL_I64 &&
+                       uint64_t(i->i64) < uint64_t(x->len) && !(x->attrs & ~TAL_ATTR_HAS_NULLS);
+    if (!plain || !row || f->type != TAL_UNARY || row->side_effect || !row->deterministic ||
+        (f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)))
+        return {};
+    const ref old = q_item(x, i->i64), item = old.failed() ? old.share() : tal_fn_body1(f)(old);
+    if (!item || item->type != -x->type || tal_atom_is_null(item)) return {};
+    ref out = tal_cow(std::move(x));
+    if (out.failed()) return {};
+    store_typed_elem(out, i->i64, item);
+    return out;
+}
+
 static ref amend_at(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y, bool variable) {
     if (!x || x.failed()) return q_err(Q_ERR_TYPE);
     if (x->type == -TAL_SYM) return q_err(Q_ERR_DOMAIN);
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, y ? 2 : 1) : nullptr;
+    if (n == 1 && !y && path[0]) {
+        if (ref changed = changed_by_word(x, path[0], f, row)) return changed;
+    }
     bool stores = y && row && row->calls(q_index_assign);
     const q_quick_verb* quick = stores ? nullptr : q_quick(row);
     const bool appends = row && row->calls(q_join);

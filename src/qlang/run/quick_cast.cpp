@@ -108,6 +108,19 @@ bool read_text(q_out kind, std::string_view text, val& out) {
     return type && (out = q_unboxed(q_tok(type, text)), !out.failed());
 }
 
+// `-6$text`
+bool pad(int64_t width, std::string_view text, val& out) {
+    constexpr int64_t most = 256;
+    if (width < -most || width > most) return false;
+    const size_t size = size_t(std::abs(width)), kept = std::min(size, text.size());
+    ref padded = tal_vec_of_len(TAL_CHARV, int64_t(size));
+    if (padded.failed()) return false;
+    char* to = std::fill_n(tal_data<char>(padded), width < 0 ? size - kept : 0, ' ');
+    to = std::copy_n(text.data() + (width < 0 ? text.size() - kept : 0), kept, to);
+    std::fill(to, tal_data<char>(padded) + size, ' ');
+    return out = val(std::move(padded)), true;
+}
+
 q_out unboxed(q_out x) { return x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word)); }
 
 } // namespace
@@ -116,7 +129,8 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
     const q_out kind = unboxed(x), value = unboxed(y);
     if (value.word >= val::boxed) {
         const auto* text = reinterpret_cast<const tal_t*>(value.word);
-        return text->type == TAL_CHARV && read_text(kind, chars_of(text), out);
+        if (text->type != TAL_CHARV) return false;
+        return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
     }
     const wish to = kind.word == val::sym ? named(kind.payload) : wish(0);
     return to && cast_atom(to, value, out);
