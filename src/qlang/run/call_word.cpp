@@ -114,10 +114,21 @@ bool quick_end(q_out x, val& out) {
 }
 
 bool is_one(q_out x) { return x.word < val::boxed || reinterpret_cast<tal_t*>(x.word)->type < 0; }
+// The most usual, a letter or a number among a few, are looked for here.
+int64_t place_among(tal_t* items, q_out y) {
+    constexpr int64_t few = 16;
+    if (items->len > few) return q_place_of_one(items, y);
+    const auto find = [items](auto item) {
+        const auto *all = tal_data<decltype(item)>(items), *end = all + items->len, *at = std::find(all, end, item);
+        return at == end ? -1 : at - all;
+    };
+    if (items->type == TAL_I64 && y.word == val::i64) return find(y.payload);
+    return items->type == TAL_CHARV && y.word == val::c8 ? find(uint8_t(y.payload)) : q_place_of_one(items, y);
+}
 bool quick_find(q_out x, q_out y, val& out) {
     tal_t* items = list_of(x);
     if (!items) return false;
-    const int64_t at = q_place_of_one(items, y);
+    const int64_t at = place_among(items, y);
     return at >= -1 && (out = val::of(at < 0 ? items->len : at), true);
 }
 bool quick_in(q_out x, q_out y, val& out) {
