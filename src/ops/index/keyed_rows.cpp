@@ -124,16 +124,17 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
     return !have.finished();
 }
 
-int64_t keyed_rows_find_text(tal_t* column, const tal_t* text) {
+int64_t keyed_rows_find_one(tal_t* column, const tal_t* wanted) {
     const tal_t* table = table_on(&column, 1);
     if (!table) return -2;
-    const std::string_view wanted = chars_of(text);
     const bool packed = column->type == TAL_STR;
-    const uint64_t hash = packed ? tal_hash_bytes(wanted.data(), wanted.size()) : atom_hash(text);
+    const std::string_view text = wanted->type == TAL_CHARV ? chars_of(wanted) : std::string_view();
+    const uint64_t hash = packed ? tal_hash_bytes(text.data(), text.size()) : atom_hash(wanted);
     const uint64_t slot = slot_table(table).find(hash, [&](uint32_t row) {
-        if (packed) return tal_str_view(column, row) == wanted;
+        if (packed) return tal_str_view(column, row) == text;
         const tal_t* item = tal_items(column)[row];
-        return item && item->type == TAL_CHARV && chars_of(item) == wanted;
+        if (!item || item->type != wanted->type) return false;
+        return item->type == TAL_CHARV ? chars_of(item) == text : atom_eq(item, wanted);
     });
     return int64_t(uint32_t(slot)) - 1;
 }

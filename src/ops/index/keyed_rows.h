@@ -20,5 +20,6 @@ bool keyed_rows_extend(ref& table, tal_t* column);
 // As keyed_rows_find for a column of texts, GUIDs or lists; absent where it does not do.
 bool keyed_rows_may_serve(const tal_t* column, int64_t items); // known without making them a column
 std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items);
-// One char vector among texts, in the table that is there already: -1 when it is none of them, -2 without a table.
-int64_t keyed_rows_find_text(tal_t* column, const tal_t* text);
+// One text or other vector among its like, in the table that is there already: -1 when it is none of them, -2 without a
+// table.
+int64_t keyed_rows_find_one(tal_t* column, const tal_t* wanted);

@@ -17,6 +17,7 @@ public:
     // Whether one of the items is of the type that a vector or list has; of which length does not matter.
     bool type_of(const tal_t* v) const { return bits & bit_of(v->type); }
     bool texts() const { return bits & 1 << TAL_CHARV; }
+    bool only_type_of(const tal_t* v) const { return bits == bit_of(v->type); }
     bool only_texts() const { return bits == 1 << TAL_CHARV; }
 
 private:

@@ -133,6 +133,11 @@ std::optional<ref> cells_of(tal_t* row, int64_t n) {
 bool q_table_append_atoms(tal_t* table, tal_t* row) {
     int64_t n = tal_table_ncols(table);
     if (!is_open(table)) return false;
+    ref record; // a table of one row comes from `t,:enlist d`
+    if (row->type == TAL_TABLE && tal_table_nrows(row) == 1 && !q_type_coord_kind(row)) {
+        record = q_table_row_at(row, 0);
+        row = record;
+    }
     std::optional<ref> cells = cells_of(values_in_order({table}, row), n);
     if (!cells || !append_row(column_slots(table), tal_items(*cells), n)) return false;
     table->attrs &= ~TAL_ATTR_SORTED;

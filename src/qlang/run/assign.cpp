@@ -381,12 +381,12 @@ q_out change_by(const q_node& self, tal_t** locals, val y) {
     return nothing_or(self, std::move(changed));
 }
 
-// `d[enlist"ab"]:y` with one atom is `d["ab"]:y` where all keys are texts.
-static tal_t* only_text(const tal_t* x, const val& index) {
+// `d[enlist"ab"]:y` with one atom is `d["ab"]:y` where all keys are texts; other vectors likewise.
+static tal_t* only_key(const tal_t* x, const val& index) {
     const tal_t* list = index.is_boxed() ? index.get() : nullptr;
     if (!list || list->type != TAL_LIST || list->len != 1 || x->type != TAL_DICT) return nullptr;
     tal_t* item = tal_items(list)[0];
-    return item && item->type == TAL_CHARV && q_holds_only_texts(tal_items(x)[0]) ? item : nullptr;
+    return item && q_holds_only_like(tal_items(x)[0], item) ? item : nullptr;
 }
 
 // `x[i]:y` with one index, both sides computed.
@@ -394,7 +394,7 @@ static tal_t* only_text(const tal_t* x, const val& index) {
     val right(given), i(at), answer;
     variable target(self, locals);
     if (tal_t** x = target.place()) {
-        if (tal_t* text = right.type() < 0 ? only_text(*x, i) : nullptr) i = val(share(text));
+        if (tal_t* key = right.type() < 0 ? only_key(*x, i) : nullptr) i = val(share(key));
         at = i.look();
         const item_place place = own_place(*x, at);
         // Others know the places of a namespace's entries.

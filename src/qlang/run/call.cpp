@@ -203,9 +203,33 @@ static q_out call_local2(const q_node& self, tal_t** locals) {
     return call_other(self, x, given, 2);
 }
 
+// What a call with one index names; null for calls of anything but a variable.
+static tal_t* indexed_variable(const q_node& n, tal_t** locals) {
+    if (n.run == call_local1) return in_local(*n.kids[0], locals);
+    return n.run == call_few<in_global, 1> ? in_global(*n.kids[0], locals) : nullptr;
+}
+// `kt[k]`n` needs no record.
+static q_out field_of_row(const q_node& self, tal_t** locals) {
+    const q_node& row = *self.kids[0];
+    val name = q_run(*self.kids[1], locals);
+    if (name.failed()) return name;
+    val i = q_run(*row.kids[1], locals), item;
+    if (i.failed()) return i;
+    tal_t* x = indexed_variable(row, locals);
+    if (x && quick_cell(x, i.look(), name.look(), item)) return item;
+    q_out key = std::move(i), field = std::move(name);
+    const ref indexed = x && q_carrier(x) != Q_VIEW ? share(x) : q_run(*row.kids[0], locals).box();
+    const ref record = val(call_other(row, indexed, &key, 1)).box();
+    return call_other(self, record, &field, 1);
+}
+
 // `t[`c]i` and `d[`f][x;y]`: what an expression answers is indexed, or called.
 template <int N>
 static q_out call_computed(const q_node& self, tal_t** locals) {
+    if constexpr (N == 1) {
+        const tal_t* x = indexed_variable(*self.kids[0], locals);
+        if (x && (x->type == TAL_TABLE || x->type == TAL_DICT)) return field_of_row(self, locals);
+    }
     q_out given[N];
     if (!run_arguments<N>(self.kids + 1, locals, given)) return given[0];
     const ref f = q_run(*self.kids[0], locals).box();

@@ -136,6 +136,12 @@ bool quick_in(q_out x, q_out y, val& out) {
     if (!items || !is_one(x) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
 }
+// `keys!values`
+bool quick_dict(q_out x, q_out y, val& out) {
+    tal_t *keys = list_of(x), *values = list_of(y);
+    if (!keys || !values || !keys->len || keys->len != values->len) return false;
+    return out = val(tal_dict_new(share(keys), share(values))), !out.failed();
+}
 bool quick_match(q_out x, q_out y, val& out) {
     const int64_t a = q_name_of(x), b = q_name_of(y);
     if (a >= 0 && b >= 0) return out = val::of(a == b), true;
@@ -225,10 +231,11 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<quick_find>("?"),   pair_row<quick_in>("in"),         pair_row<quick_match>("~"),
-    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
-    pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),      pair_row<q_short_join>(",")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),
+                                                   pair_row<quick_in>("in"),      pair_row<quick_match>("~"),
+                                                   pair_row<quick_cast>("$"),     pair_row<quick_within>("within"),
+                                                   pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"),
+                                                   pair_row<q_short_drop>("_"),   pair_row<q_short_join>(",")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -262,16 +269,18 @@ auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
 } // namespace
 
 // Those that evaluate a text, or by a number do what is none of a word's matter, are not among them.
-bool is_repeatable(const q_node& call) {
-    if (quick_word_of(call) || quick_pair_of(call)) return true;
-    if (call.run != (call.count == 2 ? call_word<1> : call_word<2>) || !call.row->deterministic) return false;
+static bool only_looks(const q_node& call) {
     const std::string_view name = call.row->form(call.count - 1).name;
-    return name != "value" && name != "view" && name != "dict";
+    return call.row->deterministic && name != "value" && name != "view" && name != "dict";
+}
+bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
+    if (quick_word_of(call) || quick_pair_of(call)) return true;
+    return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
 }
 
 q_out answer_alone(const q_node& call, tal_t** args) {
     const int n = call.count - 1;
-    if (!call.row->deterministic) return {};
+    if (!only_looks(call)) return {};
     const bool takes_lists = call.row->form(n).spread == q_spread::direct;
     for (int i = 0; i < n; ++i)
         if (!is_plain(args[i]) && !(takes_lists && args[i] && args[i]->type == TAL_LIST)) return {};

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "ops/index/keyed_rows.h"
+#include "ops/rows/equal.h"
 #include "ops/rows/item_kinds.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/join_values.h"
@@ -37,9 +38,14 @@ int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
     return place < 0 ? -1 : place_of_word(items, place, searches);
 }
 
-int64_t place_of_text(tal_t* items, const tal_t* wanted) {
-    if (!q_holds_only_texts(items)) return unknown; // a letter, too, may be meant by a text
-    if (items->len > few) return keyed_rows_find_text(items, wanted);
+int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
+    if (!q_holds_only_like(items, wanted)) return unknown; // a letter, too, may be meant by a text
+    if (items->len > few) return keyed_rows_find_one(items, wanted);
+    if (wanted->type != TAL_CHARV) {
+        tal_t** const all = tal_items(items);
+        const auto at = std::find_if(all, all + items->len, [wanted](tal_t* item) { return atom_eq(item, wanted); });
+        return at == all + items->len ? -1 : at - all;
+    }
     const texts all(items);
     const std::string_view text = chars_of(wanted);
     for (int64_t i = 0; i < all.size(); ++i) {
@@ -55,21 +61,30 @@ int64_t place_of_byte(const tal_t* items, int64_t wanted) {
 
 } // namespace
 
+static tal_t* column_of(const tal_t* table, val_out name) {
+    const std::span<const int64_t> names = ::items<int64_t>(tal_items(table)[0]);
+    if (names.size() > few_words) return tal_table_get_col(table, q_name_of(name));
+    const auto at = std::find(names.begin(), names.end(), q_name_of(name));
+    return at == names.end() ? nullptr : tal_items(tal_items(table)[1])[at - names.begin()];
+}
+
 item_place q_place(tal_t* x, val_out i, val_out j) {
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE)
-        return {tal_table_get_col(tal_items(x)[1], q_name_of(j)), q_entry_of(tal_items(x)[0], i)};
+        return {column_of(tal_items(x)[1], j), q_entry_of(tal_items(x)[0], i)};
     if (x->type == TAL_TABLE) {
         const bool row_first = i.word == val::i64;
         const val_out row = row_first ? i : j;
-        return {tal_table_get_col(x, q_name_of(row_first ? j : i)), row.word == val::i64 ? row.payload : -1};
+        return {column_of(x, row_first ? j : i), row.word == val::i64 ? row.payload : -1};
     }
     const item_place outer = q_place(x, i);
     tal_t* part = outer.list->type == TAL_LIST ? tal_list_get(outer.list, outer.at) : nullptr;
     return part ? q_place(part, j) : item_place{nullptr, -1};
 }
 
-bool q_holds_only_texts(tal_t* items) {
-    return items->type == TAL_STR || (items->type == TAL_LIST && item_kinds(items).only_texts());
+bool q_holds_only_like(tal_t* items, const tal_t* v) {
+    if (v->type <= 0 || v->type >= TAL_ENUM) return false;
+    return items->type == TAL_STR ? v->type == TAL_CHARV
+                                  : items->type == TAL_LIST && items->len && item_kinds(items).only_type_of(v);
 }
 
 namespace {
@@ -92,7 +107,7 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
     if (!is_collection(items) || tal_is_slice(items)) return unknown;
     if (q_type_is_general(items)) {
         const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;
-        return v && v->type == TAL_CHARV ? place_of_text(items, v) : unknown;
+        return v ? place_of_vector(items, v) : unknown;
     }
     if (items->type == TAL_ENUM) return place_of_symbol(items, q_name_of(wanted), searches);
     const std::optional<int64_t> word = word_among(items, wanted);

@@ -1,6 +1,7 @@
 // Runs the steps of a loop. What they make of vectors and texts is held beside the temporary registers until the step
 // that uses it is done.
 #include "ops/items/kernels.h"
+#include "qlang/behaviour/append.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
@@ -342,8 +343,10 @@ private:
     }
     bool joins(tal_t*& x, uint16_t offset, bool whole) {
         ref y = take(offset);
-        if (y.failed() || x->type < 0 || x->type > TAL_STR || x->type == TAL_ENUM) return false;
-        if (!is_plain(y) && y->type != TAL_LIST) return false;
+        if (whole && x->type == TAL_TABLE && q_type_is_plain_dict(y)) return q_table_append_atoms(x, y);
+        const bool entries = !whole && q_type_is_plain_dict(x) && is_plain_dict(x) && q_type_is_plain_dict(y);
+        if (y.failed() || x->type < 0 || (x->type > TAL_STR && !entries) || x->type == TAL_ENUM) return false;
+        if (!is_plain(y) && y->type != TAL_LIST && !entries) return false;
         ref joined;
         if (whole && is_row_of(x, y)) {
             joined = tal_list_append(std::move(owner(x)), y);
@@ -438,7 +441,7 @@ move_:
 global_: {
     const q_node& name = *loop.calls[at->b].node;
     tal_t* value = q_env_cell_get(&name.cell, name.name);
-    if (!value || (value->type > TAL_STR && value->type != TAL_TABLE)) goto aside_;
+    if (!value || (value->type > TAL_STR && value->type != TAL_TABLE && !is_plain_dict(value))) goto aside_;
     const q_out x = look_at(value);
     if (x.word < val::boxed || !to_local(at->to)) r(at->to) = x;
     else if (!all.keeps_part(*at, x)) goto aside_;
@@ -505,7 +508,7 @@ keys_: {
     GO(at + 1);
 }
 one_key_:
-    if (r(at->to).word >= val::boxed || !is_text_key(r(at->b), r(at->a))) goto aside_;
+    if (r(at->to).word >= val::boxed || !is_one_key(r(at->b), r(at->a))) goto aside_;
     GO(at + 1);
 word_: {
     const q_out x = r(at->a), out = loop.calls[at->b].word(x);

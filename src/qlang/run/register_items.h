@@ -41,6 +41,11 @@ inline const int64_t* entry_of(const tal_t* x, const q_out& at) {
     return uint64_t(i) < uint64_t(values->len) ? tal_data<int64_t>(values) + i : nullptr;
 }
 
+// A dictionary that is no namespace, or a keyed table.
+inline bool is_plain_dict(tal_t* x) {
+    return x->type == TAL_DICT && (tal_items(x)[1]->type == TAL_TABLE || q_keys_of({uintptr_t(x), 0}));
+}
+
 [[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
     if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
     if (x->type != TAL_DICT && !is_collection(x)) return {};
@@ -93,11 +98,11 @@ inline q_out field_of(const q_out& row, const q_out& name) {
     return row && tal_items(v)[i.payload] ? item_of({uintptr_t(tal_items(v)[i.payload]), 0}, j) : other_cell(v, i, j);
 }
 
-// Whether `d[enlist x]` is the entry of one text.
-inline bool is_text_key(const q_out& d, const q_out& x) {
-    const auto *dict = reinterpret_cast<const tal_t*>(d.word), *text = reinterpret_cast<const tal_t*>(x.word);
-    return d.word >= val::boxed && x.word >= val::boxed && dict->type == TAL_DICT && text->type == TAL_CHARV &&
-           q_holds_only_texts(tal_items(dict)[0]);
+// Whether `d[enlist x]` is the entry of one text or other vector.
+inline bool is_one_key(const q_out& d, const q_out& x) {
+    const auto *dict = reinterpret_cast<const tal_t*>(d.word), *key = reinterpret_cast<const tal_t*>(x.word);
+    return d.word >= val::boxed && x.word >= val::boxed && dict->type == TAL_DICT &&
+           q_holds_only_like(tal_items(dict)[0], key);
 }
 
 inline bool store_item(const item_place& place, const q_out& x) {

@@ -174,18 +174,32 @@ private:
         }
         // Data at an index. A function there is found out when it goes aside.
         const bool one_or_two = (n.count == 2 || n.count == 3) && n.kids && !n.value;
-        const bool indexes = one_or_two && n.kids[0]->run != run::global && n.kids[0]->run != run::self;
+        const bool indexes = one_or_two && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
         if (indexes && n.run != run::apply && n.run == run::call_of(*n.kids[0], n.count - 1)) {
-            int last = n.count == 3 ? expression(*n.kids[2]) : 0, first = last < 0 ? last : expression(*n.kids[1]);
             const q_node &head = *n.kids[0], &index = *n.kids[1];
+            if (n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM && indexes_variable(head)) {
+                const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
+                return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
+            }
+            int last = n.count == 3 ? expression(*n.kids[2]) : 0, first = last < 0 ? last : expression(*n.kids[1]);
             const bool named =
                 n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
             int list = first < 0 ? first : named ? look(head.slot) : expression(head);
             if (list < 0) return list;
             if (n.count == 3) return one_cell(want, list, first, last);
-            return one_step(list < most_locals ? item : part, want, list, first);
+            return one_step(list < most_locals || head.run == run::global ? item : part, want, list, first);
         }
         return -1;
+    }
+    // Whether a global is nothing to index, as far as one can tell yet.
+    static bool names_function(const q_node& head) {
+        const tal_t* value = head.run == run::global ? q_env_cell_get(&head.cell, head.name) : nullptr;
+        return head.run == run::global && (!value || value->type < 0 || value->type > TAL_DICT);
+    }
+    static bool indexes_variable(const q_node& n) {
+        const bool one = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !n.value && !(n.flags & ~Q_NODE_UNUSED);
+        const bool variable = one && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
+        return variable && !names_function(*n.kids[0]) && n.run == run::call_of(*n.kids[0], 1);
     }
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n) {
