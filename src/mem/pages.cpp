@@ -16,13 +16,16 @@ void* map(void* at, size_t bytes, int protection, int flags = 0) {
 void* map_aligned(size_t bytes, size_t alignment, int protection) {
     if (bytes > SIZE_MAX - alignment) return nullptr;
     auto* p = static_cast<char*>(map(nullptr, bytes + alignment, protection));
-    if (!p) { // of limited addresses so many may not be left: below the place where it would lie there is room as a rule
+    if (!p) { // so many may not be left, but where they lie is free: somewhere below the place where the system puts it
         if (!(p = static_cast<char*>(map(nullptr, bytes, protection)))) return nullptr;
         munmap(p, bytes);
         p -= reinterpret_cast<uintptr_t>(p) & (alignment - 1);
-        void* const found = map(p, bytes, protection, MAP_FIXED_NOREPLACE);
-        if (found && found != p) munmap(found, bytes); // by a kernel that does not know the flag
-        return found == p ? found : nullptr;
+        for (int turn = 0; turn < 256; ++turn, p -= alignment) {
+            void* const found = map(p, bytes, protection, MAP_FIXED_NOREPLACE);
+            if (found == p) return found;
+            if (found) munmap(found, bytes); // by a kernel that does not know the flag
+        }
+        return nullptr;
     }
     size_t head = -reinterpret_cast<uintptr_t>(p) & (alignment - 1);
     if (head) munmap(p, head);

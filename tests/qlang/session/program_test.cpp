@@ -219,6 +219,9 @@ do[2000;v,:7]
 sum[v]-sum[til 9000000]+3*sum til 1000000' | vorlen -q -s 7)");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "11b\n14000\n");
+    session = shell(R"(ulimit -v 900000; echo 'n:10000000;t:([]v:neg[n]?n;a:n?100)
+count select sum a by v from t' | vorlen -q -s 7)");
+    EXPECT_EQ(session.output, "10000000\n"); // as many groups as rows
 }
 
 // There the system refuses nothing: it ends whoever fills more than there is.

@@ -7,6 +7,7 @@
 #include <shared_mutex>
 
 #include "mem/limits.h"
+#include "mem/pages.h"
 #include "qlang/io/duckdb/databases.h"
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/values/items.h"
@@ -142,6 +143,8 @@ private:
         if (!result.at_end() && rows < as_before && rows > as_before / 64 &&
             last_long < int64_t(tal_available_memory() / 2))
             n = as_before;
+        // The heap counts what grows for half of its room, and all of this will be filled.
+        if (!tal_vm_has_room(size_t(n * row_bytes / 2))) return tal_oom();
         for (qd_reader& column : columns)
             if (column.has_parts())
                 if (failure why = column.make_room(n)) return why;
