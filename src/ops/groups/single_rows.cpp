@@ -188,8 +188,11 @@ outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make,
     const ref empty = columns_of(none, nullptr, nullptr);
     if (empty.failed()) return outcome::oom;
     ref out = tal_list_new(empty->len);
-    for (int64_t k = 0; k < empty->len && !out.failed(); ++k)
-        out = tal_list_push(std::move(out), tal_vec_like(tal_items(empty)[k], count));
+    for (int64_t k = 0; k < empty->len; ++k) {
+        ref column = tal_vec_like(tal_items(empty)[k], count);
+        if (column.failed()) return outcome::oom;
+        out = tal_list_push(std::move(out), std::move(column));
+    }
     if (out.failed()) return outcome::oom;
 
     std::atomic<uint64_t> with_nulls = 0; // a bit for each column

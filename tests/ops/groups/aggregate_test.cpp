@@ -226,6 +226,31 @@ TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
     }
 }
 
+// At whatever point memory ends, that is the answer.
+TEST(aggregate, says_where_memory_ends_among_many_groups) {
+    constexpr int64_t rows = 2'000'000;
+    ref key = tal_vec_of_len(TAL_I64, rows);
+    for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(key)[i] = int64_t(uint64_t(i) * 0x9e3779b97f4a7c15 >> 4);
+    tal_t* keys[] = {key};
+    const aggregate wanted[] = {{agg::sum, key}, {agg::avg, key}, {agg::max, key}};
+    tal_pool_init(3);
+    int refused = 0;
+    for (uint64_t mib = 0;; mib += 8) {
+        tal_heap_gc();
+        tal_heap_set_limit(tal_heap_pool_bytes() + (mib << 20));
+        const ref got = aggregate_by(keys, 1, wanted, 3, row_set::all(rows)).value();
+        tal_heap_set_limit(0);
+        if (!got.failed()) {
+            EXPECT_EQ(tal_items(got)[0]->len, rows);
+            break;
+        }
+        ASSERT_EQ(tal_err_from_obj(got), TAL_ERR_OOM);
+        ++refused;
+    }
+    EXPECT_GT(refused, 5);
+    tal_pool_destroy();
+}
+
 TEST(aggregate, keeps_the_largest_and_smallest_of_a_group) {
     ref key = longs({1, 2, 1, 1, 2, 1}), value = longs({5, 4, 9, INT64_MIN, 2, 9});
     tal_t* keys[] = {key};
