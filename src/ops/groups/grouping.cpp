@@ -75,7 +75,7 @@ grouping::met_codes grouping::look_at_codes() const {
     std::vector<int64_t> last_look;
     int64_t look = 0;
     met.rows = each_sample(32, [&](const uint64_t* code, int64_t n) {
-        table.numbers(code, n, number);
+        if (!table.numbers(code, n, number)) return; // whoever goes on finds out
         last_look.resize(size_t(table.count()));
         ++look;
         for (int64_t i = 0; i < n; ++i) met.in_looks += std::exchange(last_look[number[i]], look) != look;
