@@ -5,6 +5,7 @@
 
 #include "ops/keys/row_groups.h"
 #include "ops/keys/short_texts.h"
+#include "ops/rows/collect.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/meta.h"
@@ -81,27 +82,63 @@ row_set q_groups::rows(int64_t group) {
     return row_set::list(mine.failed() ? tal_vec_new(TAL_I64, 0) : std::move(mine), scope->source.rows);
 }
 
+tal_t* q_groups::found_in(int64_t name, int64_t group) const {
+    for (const auto& [known, values] : found) {
+        if (known == name) return tal_items(values)[group];
+    }
+    return nullptr;
+}
+
+ref q_groups::with_found(tal_t* phrase, q_scope& all) {
+    found.clear();
+    ref made = replaced(phrase, all);
+    return found.empty() || made.failed() ? ref() : std::move(made);
+}
+
+ref q_groups::replaced(tal_t* phrase, q_scope& all) {
+    if (!phrase || phrase->type != TAL_LIST || phrase->len < 2) return share(phrase);
+    if (std::optional<ref> values = q_by_order(phrase, all, *this); values && !values->failed()) {
+        const ref list = (*values)->type == TAL_LIST ? std::move(*values) : boxed_items(*values, 0);
+        if (!list.failed()) {
+            found.emplace_back(tal_sym_intern(" found " + std::to_string(found.size())), list.share());
+            return tal_sym(found.back().first);
+        }
+    }
+    ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
+    for (tal_t* part : std::span(tal_items(phrase) + 1, size_t(phrase->len) - 1))
+        out = tal_list_push(std::move(out), replaced(part, all));
+    return out;
+}
+
 namespace {
 
 // The values of one phrase, group by group.
 ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
-    const ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
-    q_phrase phrase(settled);
+    ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
     if (groups.count() == 0) {
         q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
-        ref value = phrase.eval(none);
+        ref value = q_phrase(settled).eval(none);
         if (value.failed()) return value;
         ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
     if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_order(tree, scope, groups))
         return std::move(*found);
-    q_results values(groups.count());
-    for (int64_t g = 0; g < groups.count(); ++g) {
-        q_scope rows(groups, g);
-        if (!values.add(phrase.eval(rows))) break;
+    const auto values_of = [&](const ref& what) {
+        const q_phrase phrase(what);
+        q_results values(groups.count());
+        for (int64_t g = 0; g < groups.count(); ++g) {
+            q_scope rows(groups, g);
+            if (!values.add(phrase.eval(rows))) break;
+        }
+        return values.done();
+    };
+    if (!q_query_plain && scope.source.rows >= q_few_rows && q_is_quiet(settled, scope.source)) {
+        const ref simpler = groups.with_found(settled, scope);
+        ref values = simpler ? values_of(simpler) : ref();
+        if (values && !values.failed()) return values; // an error is to name the phrase as it was written
     }
-    return values.done();
+    return values_of(settled);
 }
 
 // What a phrase gives for each row of the table, or for each in force.

@@ -137,6 +137,7 @@ failure q_scope::apply_waiting() {
 
 std::optional<ref> q_scope::column(int64_t name) {
     if (std::optional<ref> known = read.find(name)) return known;
+    if (tal_t* known = grouped ? grouped->found_in(name, group) : nullptr) return share(known);
     ref column; // none: the rows' numbers
     if (name != sym_i()) {
         std::optional<ref> known = source.column(name);

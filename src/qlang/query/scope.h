@@ -104,10 +104,16 @@ struct q_groups {
     int64_t count() const { return numbers.count; }
 
     row_set rows(int64_t group);
+    // The phrase with names in the place of its parts that `q_by_order` knows: they stand for what it found in each group.
+    // Null where there are none.
+    ref with_found(tal_t* phrase, q_scope& scope);
 
 private:
     friend class q_scope;
     ref column(int64_t name, int64_t group);
+    ref replaced(tal_t* phrase, q_scope& scope);
+    tal_t* found_in(int64_t name, int64_t group) const; // null for any other name
+    std::vector<std::pair<int64_t, ref>> found;         // by name: a list with an item for each group
     q_scope* scope = nullptr;
     ref row_numbers;
     named_columns columns; // with the rows of each group together
