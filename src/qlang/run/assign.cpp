@@ -203,24 +203,24 @@ bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& 
     return add_entry(self, dict, key, y, next);
 }
 
+tal_t* own_part(tal_t* x, const q_out& i) {
+    const bool dict = x->type == TAL_DICT;
+    if (dict && !held_alone(x, TAL_DICT)) return nullptr;
+    if (!held_alone(dict ? tal_items(x)[1] : x, TAL_LIST)) return nullptr;
+    const item_place place = q_place(x, i);
+    return tal_list_get(place.list, place.at);
+}
+
 item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
-    const auto own_list = [](tal_t* v) { return held_alone(v, TAL_LIST); };
     // A stored table is stored nowhere once it changes.
-    const auto own_table = [&](tal_t* v) {
-        return held_alone(v, TAL_TABLE) && !v->word[0] && !v->word[1] && own_list(tal_items(v)[1]);
+    const auto own_table = [](tal_t* v) {
+        return held_alone(v, TAL_TABLE) && !v->word[0] && !v->word[1] && held_alone(tal_items(v)[1], TAL_LIST);
     };
     constexpr item_place nowhere = {nullptr, -1};
     if (x->type == TAL_TABLE) return own_table(x) ? q_place(x, i, j) : nowhere;
-    if (x->type == TAL_DICT) {
-        tal_t* values = tal_items(x)[1];
-        if (!held_alone(x, TAL_DICT)) return nowhere;
-        if (values->type == TAL_TABLE) return own_table(values) ? q_place(x, i, j) : nowhere;
-        if (!own_list(values)) return nowhere;
-    } else if (!own_list(x)) {
-        return nowhere;
-    }
-    const item_place outer = q_place(x, i);
-    tal_t* part = tal_list_get(outer.list, outer.at);
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE)
+        return held_alone(x, TAL_DICT) && own_table(tal_items(x)[1]) ? q_place(x, i, j) : nowhere;
+    tal_t* part = own_part(x, i);
     return part ? own_place(part, j) : nowhere;
 }
 
@@ -505,6 +505,9 @@ q_out store_cell(const q_node& self, tal_t** locals) {
         q_out next;
         if (store_number(self, place.list, place.at, right.look(), next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look())) answer = right.copy();
+        else if (tal_t* part = place.at == -1 && (!self.value || self.quick) ? own_part(*x, i.look()) : nullptr;
+                 part && add_entry(self, part, j.look(), right.look(), next))
+            answer = val(next);
     }
     if (!answer.is(val::none) && (!target.is_global() || q_global_place(self, locals))) return answer;
     const ref first = std::move(i).box(), second = std::move(j).box();

@@ -102,8 +102,9 @@ bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type 
 } // namespace
 
 int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
-    if ((wanted.word == val::sym && items->type == TAL_SYM) || (wanted.word == val::i64 && items->type == TAL_I64))
-        return place_of_word(items, wanted.payload, searches);
+    if (wanted.word == val::i64 && items->type == TAL_I64) return place_of_word(items, wanted.payload, searches);
+    if (const int64_t name = items->type == TAL_SYM ? q_name_of(wanted) : -1; name >= 0)
+        return place_of_word(items, name, searches);
     if (!is_collection(items) || tal_is_slice(items)) return unknown;
     if (q_type_is_general(items)) {
         const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;

@@ -52,3 +52,4 @@ inline item_place own_place(tal_t* x, const q_out& i) {
     return x->type != TAL_DICT || held_alone(x, TAL_DICT) ? q_place(x, i) : item_place{tal_items(x)[1], -1};
 }
 item_place own_place(tal_t* x, const q_out& i, const q_out& j);
+tal_t* own_part(tal_t* x, const q_out& i); // a part of a list or of a dictionary's values; null for others

@@ -477,7 +477,11 @@ store_:
     GO(at + 1);
 put_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
-    if (r(at->a).word < val::boxed || !store_item(own_place(x, r(at->b), r(at[1].a)), r(at->to))) goto aside_;
+    if (r(at->a).word < val::boxed) goto aside_;
+    tal_t* const part = part_to_change(x, r(at->b));
+    if (!(part ? store_at({uintptr_t(part), 0}, r(at[1].a), r(at->to), all.adds_at(at))
+               : store_item(own_place(x, r(at->b), r(at[1].a)), r(at->to))))
+        goto aside_;
     GO(at + 2);
 }
 amend_:
@@ -486,7 +490,10 @@ amend_:
 alter_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
     if (r(at->a).word < val::boxed) goto aside_;
-    if (!amend_in(tal_op(at[1].b), own_place(x, r(at->b), r(at[1].a)), r(at->to))) goto aside_;
+    tal_t* const part = part_to_change(x, r(at->b));
+    if (!(part ? amend_at(tal_op(at[1].b), {uintptr_t(part), 0}, r(at[1].a), r(at->to), all.adds_at(at))
+               : amend_in(tal_op(at[1].b), own_place(x, r(at->b), r(at[1].a)), r(at->to))))
+        goto aside_;
     GO(at + 2);
 }
 push_:

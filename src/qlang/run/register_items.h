@@ -105,6 +105,12 @@ inline bool is_one_key(const q_out& d, const q_out& x) {
            q_holds_only_like(tal_items(dict)[0], key);
 }
 
+// The row or entry that `x[i;j]:y` changes, where it is a value of its own; tables have none.
+inline tal_t* part_to_change(tal_t* x, const q_out& i) {
+    const bool has_rows = x->type == TAL_TABLE || (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE);
+    return has_rows ? nullptr : own_part(x, i);
+}
+
 inline bool store_item(const item_place& place, const q_out& x) {
     tal_t* v = place.list;
     if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
