@@ -3,6 +3,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "ops/rows/texts.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/entry.h"
@@ -114,6 +115,25 @@ bool quick_end(q_out x, val& out) {
 }
 
 bool is_one(q_out x) { return x.word < val::boxed || reinterpret_cast<tal_t*>(x.word)->type < 0; }
+// A vector of one atom, or a list of one text or vector.
+bool quick_enlist(q_out x, val& out) {
+    if (x.word >= val::boxed) x = look_at(reinterpret_cast<tal_t*>(x.word));
+    if (x.word >= val::boxed) {
+        auto* item = reinterpret_cast<tal_t*>(x.word);
+        if (!is_collection(item)) return false;
+        ref list = tal_list_new(1);
+        if (!list.failed()) list = texts_packed(tal_list_append(std::move(list), item));
+        return !list.failed() && (out = val(std::move(list)), true);
+    }
+    ref one = tal_vec_of_len(int8_t(-val::type_of(x.word)), 1);
+    if (one.failed()) return false;
+    with_width(tal_width(one), [&]<class Item>(type_tag<Item>) {
+        if constexpr (std::is_integral_v<Item>) *tal_data<Item>(one) = Item(x.payload);
+    });
+    tal_vec_mark_nulls(one);
+    return out = val(std::move(one)), true;
+}
+
 // The most usual, a letter or a number among a few, are looked for here.
 int64_t place_among(tal_t* items, q_out y) {
     constexpr int64_t few = 16;
@@ -190,7 +210,9 @@ q_out call_word(const q_node& self, tal_t** locals) {
 q_out finish_word(const q_node& self, val x) {
     ref arg = std::move(x).box();
     tal_t* now[] = {arg};
-    return answer_of<1>(self, now);
+    if (self.value->type == TAL_UNARY) return answer_of<1>(self, now);
+    q_works(self);
+    return q_unboxed(q_apply_row(self.value, self.row, now, 1));
 }
 
 template <quick_word Quick>
@@ -254,6 +276,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_key>("key"),
     word_row<quick_string>("string"),
     word_row<quick_type>("type"),
+    word_row<quick_enlist>("enlist"),
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),
     word_row<quick_ceiling>("ceiling"),
@@ -311,6 +334,7 @@ void call_directly(q_node& call, int n) {
         }
         if (call.run != apply) return;
     }
+    if (n == 1 && call.row && f == q_registry_list_value()) call.run = call_quick<quick_enlist>;
     if (!call.row || n > 2 || f->type != (n == 1 ? TAL_UNARY : TAL_BINARY)) return;
     const q_op_spec& form = call.row->form(n);
     const bool only_looks = n == 1 && form.name == std::string_view("type"); // while `x@y` may do anything
