@@ -104,6 +104,10 @@ bool quick_count(q_out x, val& out) {
     const tal_t* v = list_of(x);
     return v && (out = val::of(v->len), true);
 }
+q_out only_count(q_out x) {
+    const tal_t* v = list_of(x);
+    return v ? q_out{val::i64, v->len} : only_word<quick_count>(x);
+}
 template <bool Last>
 bool quick_end(q_out x, val& out) {
     tal_t* v = list_of(x);
@@ -269,7 +273,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_null>("nil?"),
     word_row<quick_abs>("abs"),
     word_row<quick_sqrt>("sqrt"),
-    word_row<quick_count>("count"),
+    {"count", call_quick<quick_count>, only_count},
     word_row<quick_end<false>>("first"),
     word_row<quick_end<true>>("last"),
     word_row<quick_floor>("floor"),
@@ -291,18 +295,42 @@ auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
 
 } // namespace
 
+// The row of a word that is written in q and has a quick way for as many arguments as the call has; else null.
+static const q_op_row* word_in_q(const q_node& call) {
+    const q_node& head = *call.kids[0];
+    const int n = call.count - 1;
+    const q_op_row* row = nullptr;
+    if (call.run == apply && q_carrier(call.value) == Q_LAMBDA) row = call.row;
+    else if (!call.value && head.run == global && call.run == call_of(head, n)) row = q_registry_row(head.name);
+    const bool quick = row && row->deterministic && (n == 1 ? bool(row->monadic.plain1) : n == 2 && row->dyadic.plain2);
+    return quick ? row : nullptr;
+}
+static q_out answer_plainly(const q_node& call, const q_op_row* word, tal_t** args) {
+    const bool one = call.count == 2;
+    const q_node& head = *call.kids[0];
+    // A namespace may have a function of that name.
+    const tal_t* f = call.value ? call.value : q_env_cell_get(&head.cell, head.name);
+    const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
+    if (!lowered || q_code_of(lowered)->statements[0]->run != plainly) return {};
+    if (!is_plain(args[0]) || !(one || is_plain(args[1]))) return {};
+    ref answer =
+        q_catch_full([&] { return one ? word->monadic.plain1(args[0]) : word->dyadic.plain2(args[0], args[1]); });
+    return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
+}
+
 // Those that evaluate a text, or by a number do what is none of a word's matter, are not among them.
 static bool only_looks(const q_node& call) {
     const std::string_view name = call.row->form(call.count - 1).name;
     return call.row->deterministic && name != "value" && name != "view" && name != "dict";
 }
 bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
-    if (quick_word_of(call) || quick_pair_of(call)) return true;
+    if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call)) return true;
     return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
 }
 
 q_out answer_alone(const q_node& call, tal_t** args) {
     const int n = call.count - 1;
+    if (!q_is_builtin(call.value)) return answer_plainly(call, word_in_q(call), args);
     if (!only_looks(call)) return {};
     const bool takes_lists = call.row->form(n).spread == q_spread::direct;
     for (int i = 0; i < n; ++i)
