@@ -31,6 +31,13 @@ wish named(int64_t name) {
     return uint64_t(name) < wishes.size() ? wishes[size_t(name)] : wish(0);
 }
 
+constexpr std::array<wish, 128> by_letter = [] { // "f"$i
+    std::array<wish, 128> all{};
+    for (int8_t type = TAL_B8; type <= TAL_TIME; ++type)
+        if (val::kind_of(-type) != val::none) all[size_t(type_infos[size_t(type)].letter)] = type;
+    return all;
+}();
+
 bool is_moment(int8_t type) {
     return type_infos[type].cls == type_class::instant || type_infos[type].cls == type_class::duration;
 }
@@ -132,6 +139,8 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
         if (text->type != TAL_CHARV) return false;
         return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
     }
-    const wish to = kind.word == val::sym ? named(kind.payload) : wish(0);
+    const wish to = kind.word == val::sym                        ? named(kind.payload)
+                    : kind.word == val::c8 && kind.payload < 128 ? by_letter[size_t(kind.payload)]
+                                                                 : wish(0);
     return to && cast_atom(to, value, out);
 }
