@@ -112,9 +112,19 @@ ref q_enum_stamp(ref x, int64_t domain) {
 }
 
 ref q_enum_positions(const tal_t* x) {
+    constexpr int64_t long_column = 1 << 16;
     if (tal_is_atom(x)) return tal_i64(x->i64);
+    const uint8_t nulls = (tal_is_slice(x) ? x->parent : x)->attrs & TAL_ATTR_HAS_NULLS;
+    if (x->len >= long_column) { // a window that shows all items, which are longs, in place of a copy
+        ref window = tal_vec_slice(const_cast<tal_t*>(x), 0, x->len - 1);
+        if (window.failed()) return window;
+        window->type = TAL_I64;
+        window->attrs = TAL_ATTR_SLICE | nulls;
+        window->len = x->len;
+        return window;
+    }
     ref longs = tal_vec_from_raw(TAL_I64, tal_raw_data(x), x->len);
-    if (!longs.failed()) longs->attrs |= (tal_is_slice(x) ? x->parent : x)->attrs & TAL_ATTR_HAS_NULLS;
+    if (!longs.failed()) longs->attrs |= nulls;
     return longs;
 }
 
