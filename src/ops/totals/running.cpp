@@ -47,6 +47,16 @@ bool adds_up_exactly(const tal_t* x) {
     return fold_blocks(x->len, &all, block) && all.units < limit;
 }
 
+template <class Item>
+bool has_null(int8_t type, const Item* items, int64_t n) {
+    constexpr int64_t few = 64; // not worth the loop that suits the processor
+    if constexpr (sizeof(Item) == 1) return false;
+    else if (n > few) return lane_has_null(lane_of(type), items, n);
+    else if constexpr (std::is_floating_point_v<Item>)
+        return std::any_of(items, items + n, [](Item x) { return x != x; });
+    else return std::find(items, items + n, std::numeric_limits<Item>::min()) != items + n;
+}
+
 // A function of its own: beside other calls, g++ would keep a float that is carried along in memory.
 template <class Item, class Carried, class Next, class Shown>
 [[gnu::noinline]] Carried write_carrying(Item* to, int64_t start, int64_t end, Carried carried, Next next,
@@ -65,6 +75,11 @@ ref make_carrying(int8_t type, int64_t n, Carried first, bool apart, Merge merge
     ref out = tal_vec_of_len(type, n);
     if (out.failed()) return out;
     Item* const to = tal_data<Item>(out);
+    if (n < parallel_items) {
+        write_carrying(to, 0, n, first, next, shown);
+        if (has_null(type, to, n)) out->attrs |= TAL_ATTR_HAS_NULLS;
+        return out;
+    }
     const auto total = [=](int64_t start, int64_t end) {
         Carried carried = first;
         for (int64_t i = start; i < end; ++i) carried = next(carried, i);
@@ -72,7 +87,7 @@ ref make_carrying(int8_t type, int64_t n, Carried first, bool apart, Merge merge
     };
     const auto write = [=](int64_t start, int64_t end, Carried& carried) {
         carried = write_carrying(to, start, end, carried, next, shown);
-        return lane_has_null(lane_of(type), to + start, end - start);
+        return has_null(type, to + start, end - start);
     };
     return fill_carrying(std::move(out), first, apart, total, merge, write);
 }
@@ -141,16 +156,19 @@ ref running_average(const tal_t* x) {
 template <class Total, class Load, class Merge, class Emit>
 [[gnu::noinline]] void each_window(int64_t from, int64_t to, int64_t window, Total none, Load load, Merge merge,
                                    Emit emit) {
-    std::vector<Total> ends(from + window < to || from ? size_t(window) : 0);
+    constexpr int64_t at_hand = 16;
+    Total few[at_hand];
+    std::vector<Total> many(window > at_hand && (from || window < to) ? size_t(window) : 0);
+    Total* const ends = many.empty() ? few : many.data();
     for (int64_t block = from; block < to; block += window) {
         Total total = none;
-        for (int64_t j = window; block && j-- > 1;) ends[size_t(j)] = total = merge(load(block - window + j), total);
+        for (int64_t j = window; block && j-- > 1;) ends[j] = total = merge(load(block - window + j), total);
         total = none;
         const int64_t end = std::min(block + window, to);
         for (int64_t i = block; i < end; ++i) {
             total = merge(total, load(i));
             const int64_t j = i - block + 1;
-            emit(i, block && j < window ? merge(ends[size_t(j)], total) : total);
+            emit(i, block && j < window ? merge(ends[j], total) : total);
         }
     }
 }
@@ -198,11 +216,11 @@ ref fill_windows(moving_total what, int64_t window, const tal_t* x, ref out) {
     const int64_t in_part = window * std::max<int64_t>(1, 4 * tal_task_items / window);
     auto run = [&]<class Out>(type_tag<Out>, auto none, auto load, auto merge, auto finish) {
         Out* const to = tal_data<Out>(out);
-        const int8_t lane = lane_of(out->type);
+        const int8_t type = out->type;
         const auto part = [=](int64_t start, int64_t end) {
             each_window(start, end, window, none, load, merge,
                         [=](int64_t i, const auto& total) { to[i] = Out(finish(total)); });
-            return lane_has_null(lane, to + start, end - start);
+            return has_null(type, to + start, end - start);
         };
         return fill_items(std::move(out), part, in_part);
     };

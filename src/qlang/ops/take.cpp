@@ -70,7 +70,7 @@ ref repeated(tal_t* x, int64_t from, int64_t n) {
         int64_t done = std::min(n, x->len);
         const int64_t first = std::min(done, x->len - from);
         tal_copy(to, items + from, uint64_t(first) * sizeof(Item));
-        tal_copy(to + first, items, uint64_t(done - first) * sizeof(Item));
+        if (from) tal_copy(to + first, items, uint64_t(done - first) * sizeof(Item));
         while (done < n && !tal_interrupted()) {
             const int64_t at = done % x->len, more = std::min({n - done, done - at, between_looks});
             tal_copy(to + done, to + at, uint64_t(more) * sizeof(Item));
