@@ -9,36 +9,28 @@
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
 
-// The rows of each group, as a list of vectors, from where they lie group after group.
-static ref lists_of_rows(const int64_t* rows, const row_groups& groups) {
+static ref cut_apart(const ref& arranged, const row_groups& groups) {
     ref out = tal_vec_of_len(TAL_LIST, groups.count);
+    const uint32_t width = tal_width(arranged);
     for (int64_t g = 0; g < groups.count && !out.failed(); ++g) {
-        const int64_t n = groups.size(g);
-        ref mine = tal_vec_of_len(TAL_I64, n);
+        ref mine = tal_vec_like(arranged, groups.size(g));
         if (mine.failed()) return mine;
-        tal_copy(tal_data<int64_t>(mine), rows + groups.start[g], uint64_t(n) * sizeof *rows);
+        tal_copy(tal_raw_data(mine), tal_data<char>(arranged) + groups.start[g] * width, uint64_t(mine->len) * width);
+        mine->attrs |= arranged->attrs & TAL_ATTR_HAS_NULLS;
         tal_items(out)[g] = mine.detach();
     }
     return out;
 }
 
-static ref rows_of_groups(row_groups* groups) {
-    const int64_t n = groups->group->len, few = 256;
-    if (n < parallel_items || (tal_pool_threads() == 1 && groups->count < few)) {
-        if (const tal_err_t status = collect_rows(groups)) return failure(status);
-        return lists_of_rows(groups->rows.get(), *groups);
-    }
-    if (const tal_err_t status = find_starts(groups)) return failure(status);
-    const ref rows = first_numbers(n);
-    if (rows.failed()) return rows.share();
-    const std::optional<ref> found =
-        by_parts({&rows, 1}, *groups, 1, [](const group_part& part, std::optional<ref>* answer) {
+ref lists_by_group(const ref& column, const row_groups& groups) {
+    const std::optional<ref> lists =
+        by_parts({&column, 1}, groups, 1, [](const group_part& part, std::optional<ref>* answer) {
             ref arranged = part.arranged(0);
             if (arranged.failed()) *answer = std::move(arranged);
             else if (part.groups.count == 1) *answer = tal_list_of(std::move(arranged));
-            else *answer = lists_of_rows(tal_data<int64_t>(arranged), part.groups);
+            else *answer = cut_apart(arranged, part.groups);
         });
-    return !found ? tal_oom() : found->failed() ? found->share() : share(tal_items(*found)[0]);
+    return !lists ? tal_oom() : lists->failed() ? lists->share() : share(tal_items(*lists)[0]);
 }
 
 ref group_columns(tal_t* const* columns, int count, equality same) {
@@ -50,8 +42,10 @@ ref group_columns(tal_t* const* columns, int count, equality same) {
     row_groups groups;
     tal_err_t status = keys.open(columns, count, same);
     if (!status) status = group_rows(keys, &groups);
+    if (!status) status = find_starts(&groups);
     if (status) return failure(status);
-    ref lists = rows_of_groups(&groups);
+    const ref rows = first_numbers(keys.len());
+    ref lists = rows.failed() ? rows.share() : lists_by_group(rows, groups);
     return tal_dict_new(tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count), std::move(lists));
 }
 

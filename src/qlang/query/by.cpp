@@ -3,6 +3,7 @@
 // group by group, on rows that were laid out group after group.
 #include <algorithm>
 
+#include "ops/groups/group.h"
 #include "ops/keys/row_groups.h"
 #include "ops/keys/short_texts.h"
 #include "ops/rows/collect.h"
@@ -112,6 +113,16 @@ ref q_groups::replaced(tal_t* phrase, q_scope& all) {
 
 namespace {
 
+// What a phrase like `v` or `sums v` has for each row, where groups are not to be looked at one by one.
+std::optional<ref> item_by_row(tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (q_query_plain || scope.count() < q_few_rows || groups.count() < 2) return std::nullopt;
+    std::optional<ref> rows =
+        q_is_column(phrase, scope.source) ? scope.column(phrase->i64) : q_by_neighbours(phrase, scope, groups);
+    const bool fits = rows && !rows->failed() && tal_is_vector(*rows) && (*rows)->type <= TAL_TIME &&
+                      (*rows)->type != TAL_CHARV && (*rows)->len == scope.count(); // lists of chars are texts
+    return fits ? std::move(rows) : std::nullopt;
+}
+
 // The values of one phrase, group by group.
 ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
@@ -124,6 +135,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     }
     if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_order(tree, scope, groups))
         return std::move(*found);
+    if (std::optional<ref> rows = item_by_row(settled, scope, groups)) return lists_by_group(*rows, groups.numbers);
     const auto values_of = [&](const ref& what) {
         const q_phrase phrase(what);
         q_results values(groups.count());
