@@ -322,9 +322,8 @@ q_out q_refused_call(const q_code& code, tal_t** slots) {
 q_out q_after_failure(q_out answer, bool* ends) {
     ref error = val(answer).box();
     if (q_err_is(error, Q_ERR_RETURN)) {
-        tal_t* value = q_err_payload(error);
         *ends = true;
-        return val(value ? share(value) : tal_null());
+        return q_returned.take(std::move(error));
     }
     error = q_dbg_lambda_filter(std::move(error));
     *ends = error.failed();
@@ -339,25 +338,24 @@ q_out q_run_lambda_inside(tal_t* lambda, const q_code& code, tal_t** slots) {
     return q_run_lambda_here(lambda, code, slots);
 }
 
-q_out q_enter_slowly(tal_t* lambda, const q_code& code, const q_out* given) {
+q_out q_enter_slowly(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     const ref running = share(lambda);
     if (!call_values.top && !call_values_grow(code.params)) {
-        for (int i = 0; i < code.params; ++i) val unused(given[i]);
+        for (int i = 0; i < code.params; ++i) val unused(given.all[i]);
         return q_failed_call(val(q_err(Q_ERR_STACK)), lambda);
     }
     tal_t** const slots = call_values.top;
-    for (int i = 0; i < code.params; ++i) slots[i] = val(given[i]).detach();
+    for (int i = 0; i < code.params; ++i) slots[i] = val(given.all[i]).detach();
     const q_out answer = q_run_lambda_inside(lambda, code, slots);
     return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;
 }
 
-q_out q_enter_few(tal_t* lambda, const q_code& code, const q_out* given) {
+q_out q_enter_few(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     switch (code.params) {
     case 1: return q_enter<1>(lambda, code, given);
     case 2: return q_enter<2>(lambda, code, given);
     case 3: return q_enter<3>(lambda, code, given);
-    case 4: return q_enter<4>(lambda, code, given);
-    default: return q_enter_slowly(lambda, code, given);
+    default: return q_enter<4>(lambda, code, given);
     }
 }
 
@@ -369,7 +367,7 @@ static q_out catching(F&& call) {
     if (top) call_values.top = top;
     return answer;
 }
-q_out q_enter_safely(tal_t* lambda, const q_code& code, const q_out* given) {
+q_out q_enter_safely(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     return catching([&] { return q_enter_few(lambda, code, given); });
 }
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
@@ -378,23 +376,25 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     return answer;
 }
 
-bool q_enter_projection(tal_t* f, const q_out* given, int64_t n, q_out* answer) {
+bool q_enter_projection(tal_t* f, const q_out* given, int n, q_out* answer) {
     if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return false;
-    tal_t* lambda = q_slot(f, Q_PROJ_FN);
+    tal_t* const lambda = q_slot(f, Q_PROJ_FN);
     const int64_t places = f->len - Q_PROJ_ARGS;
-    const q_code* code = q_code_taking(lambda, int(places));
-    if (!code || places > q_most_params) return false;
-    const auto is_held = [](const tal_t* x) { return x && !q_is_hole(x); };
-    int64_t lacks = 0;
-    for (int64_t i = 0; i < places; ++i) lacks += !is_held(q_slot(f, int(Q_PROJ_ARGS + i)));
-    const auto is_hole = [](const q_out& x) {
-        return x.word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(x.word));
+    const q_code* code = places <= q_bare_arguments::most ? q_code_taking(lambda, int(places)) : nullptr;
+    if (!code) return false;
+    const auto held = [f](int i) {
+        tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
+        return x && !q_is_hole(x) ? x : nullptr;
     };
-    if (lacks != n || std::any_of(given, given + n, is_hole)) return false;
-    q_out all[q_most_params];
-    for (int64_t i = 0; i < places; ++i) {
-        tal_t* held = q_slot(f, int(Q_PROJ_ARGS + i));
-        all[i] = is_held(held) ? q_out(val::from(held)) : *given++;
+    int lacks = 0;
+    for (int i = 0; i < code->params; ++i) lacks += !held(i);
+    for (int i = 0; i < n; ++i)
+        if (given[i].word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(given[i].word))) return false;
+    if (lacks != n) return false;
+    q_bare_arguments all;
+    for (int i = 0; i < code->params; ++i) {
+        tal_t* x = held(i);
+        all.set(i, x ? q_out(val::from(x)) : *given++);
     }
     const ref running = share(f);
     *answer = q_enter_few(lambda, *code, all);

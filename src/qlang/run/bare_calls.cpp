@@ -260,7 +260,7 @@ q_out call_parameter(const bare_node& self, q_bare_arguments& x) {
     if (head.word < val::boxed) f = number = val(head).box();
     const q_code* code = q_code_taking(f, N);
     if (code) q_works(*self.node);
-    const q_out answer = code ? q_enter_few(f, *code, next.all) : run::call_other(*self.node, f, next.all, N);
+    const q_out answer = code ? q_enter_few(f, *code, next) : run::call_other(*self.node, f, next.all, N);
     if (__builtin_expect(x.asked, 0)) x.look_again(self.params);
     return answer;
 }
@@ -344,17 +344,16 @@ private:
 
 } // namespace
 
-q_out q_enter_bare(tal_t* lambda, const q_code& code, const q_out* given) {
-    q_bare_arguments next;
-    const ref running = share(lambda);
-    for (int i = 0; i < code.params; ++i) next.set(i, bare(given[i]));
-    switch (code.params) {
-    case 1: return enter<1>(lambda, code, next);
-    case 2: return enter<2>(lambda, code, next);
-    case 3: return enter<3>(lambda, code, next);
-    default: return enter<4>(lambda, code, next);
-    }
+template <int N>
+q_out q_enter_bare(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
+    for (int i = 0; i < N; ++i)
+        if (given.all[i].word >= val::boxed) given.set(i, bare(given.all[i]));
+    return enter<N>(lambda, code, given);
 }
+template q_out q_enter_bare<1>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<2>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<3>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<4>(tal_t*, const q_code&, q_bare_arguments&);
 
 const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store) {
     return translation(store, params).node(statement);

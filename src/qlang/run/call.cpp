@@ -144,8 +144,9 @@ template <int N>
 [[gnu::always_inline]] static inline bool run_arguments(const q_node* const* kids, tal_t** locals, q_out* given) {
 #pragma GCC unroll 4
     for (int i = N - 1; i >= 0; --i) {
-        given[i] = q_run(*kids[i], locals);
-        if (q_is_error(given[i])) {
+        const q_out x = q_run(*kids[i], locals);
+        given[i].word = x.word, given[i].payload = x.payload;
+        if (q_is_error(x)) {
             for (int k = i + 1; k < N; ++k) val unused(given[k]);
             given[0] = given[i];
             return false;
@@ -158,16 +159,14 @@ template <int N>
 // kept out of the way.
 template <head_fn Head, int N>
 static q_out call_few(const q_node& self, tal_t** locals) {
-    q_out given[N];
-    if (!run_arguments<N>(self.kids + 1, locals, given)) return given[0];
+    q_bare_arguments given;
+    if (!run_arguments<N>(self.kids + 1, locals, given.all)) return given.all[0];
     tal_t* f = Head(*self.kids[0], locals);
     const q_code* code = q_code_taking(f, N);
     if (__builtin_expect(!code, 0)) {
-        q_out kept[N]; // so that the others may stay in registers
-        std::copy(given, given + N, kept);
-        if (f && q_carrier(f) != Q_VIEW) return call_other(self, f, kept, N);
+        if (f && q_carrier(f) != Q_VIEW) return call_other(self, f, given.all, N);
         const ref named = q_run(*self.kids[0], locals).box();
-        return call_other(self, named, kept, N);
+        return call_other(self, named, given.all, N);
     }
     q_works(self);
     return q_enter<N>(f, *code, given);
@@ -230,11 +229,11 @@ static q_out call_computed(const q_node& self, tal_t** locals) {
         const tal_t* x = indexed_variable(*self.kids[0], locals);
         if (x && (x->type == TAL_TABLE || x->type == TAL_DICT)) return field_of_row(self, locals);
     }
-    q_out given[N];
-    if (!run_arguments<N>(self.kids + 1, locals, given)) return given[0];
+    q_bare_arguments given;
+    if (!run_arguments<N>(self.kids + 1, locals, given.all)) return given.all[0];
     const ref f = q_run(*self.kids[0], locals).box();
     const q_code* code = q_code_taking(f, N);
-    if (!code) return call_other(self, f, given, N);
+    if (!code) return call_other(self, f, given.all, N);
     q_works(self);
     return q_enter_few(f, *code, given);
 }

@@ -34,7 +34,7 @@ private:
 class q_caller {
 public:
     q_caller(tal_t* f, const q_op_row* row, int64_t n) : f(f), row(row), n(n) {
-        if (n > q_most_params) return;
+        if (n > q_bare_arguments::most) return;
         projects = q_carrier(f) == Q_PROJECTION;
         if (q_carrier(f) != Q_LAMBDA || (row && row->iterator != Q_NO_ITER)) return;
         failure problem;
@@ -45,11 +45,12 @@ public:
     // Consumes the arguments.
     val operator()(val* args) {
         if (code || projects) {
-            q_out given[q_most_params], answer;
-            for (int64_t i = 0; i < n; ++i) given[i] = std::move(args[i]);
+            q_bare_arguments given;
+            q_out answer;
+            for (int i = 0; i < n; ++i) given.set(i, std::move(args[i]));
             if (code) return q_enter_safely(f, *code, given);
-            if (q_enter_projection(f, given, n, &answer)) return answer;
-            for (int64_t i = 0; i < n; ++i) args[i] = val(given[i]);
+            if (q_enter_projection(f, given.all, int(n), &answer)) return answer;
+            for (int i = 0; i < n; ++i) args[i] = val(given.all[i]);
         }
         call_args owned(n);
         if (!owned) return val(q_err(Q_ERR_STACK));

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qlang/run/call.h"
+#include "qlang/run/lambda.h"
 #include "qlang/run/places.h"
 #include "qlang/run/run_text.h"
 #include "qlang/show/console.h"
@@ -400,6 +401,7 @@ void q_dbg_reset() {
     reader = nullptr;
     prompts = cursor = prompt_frames = first_frame = 0;
     spares.free();
+    q_returned.free();
 }
 
 namespace {

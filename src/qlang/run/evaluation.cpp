@@ -3,6 +3,7 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
@@ -233,7 +234,7 @@ q_out signal(const q_node& self, tal_t** locals) {
 q_out give_back(const q_node& self, tal_t** locals) {
     ref x = q_run(*self.kids[0], locals).box();
     if (x.failed()) return val(std::move(x));
-    return val(q_err_signal(Q_ERR_RETURN, x));
+    return val(q_returned.make(std::move(x)));
 }
 
 q_out derive(const q_node& self, tal_t** locals) {
@@ -277,7 +278,7 @@ ref q_eval(tal_t* tree) {
         return value;
     });
     if (top) call_values.top = top;
-    if (!q_frames.depth) spares.free();
+    if (!q_frames.depth) spares.free(), q_returned.free();
     return answer;
 }
 

@@ -5,8 +5,6 @@
 #include "qlang/run/nodes.h"
 #include "qlang/values/bare_arguments.h"
 
-inline constexpr int q_most_params = 8;
-
 extern tal_t q_empty_list;
 q_out q_refused_call(const q_code& code, tal_t** slots); // releases the arguments and says why
 // A statement failed: an early return, an error, or what the debug prompt put in its place.
@@ -22,6 +20,25 @@ inline bool q_types_match(const q_code& code, tal_t** args) {
 inline bool q_is_error(const q_out& out) {
     return __builtin_expect(out.word >= val::boxed && reinterpret_cast<tal_t*>(out.word)->type == TAL_ERROR, 0);
 }
+
+// An early return out of a loop is an error with a value. The last one serves again.
+struct q_returned_value {
+    tal_t* spare = nullptr;
+
+    ref make(ref value) {
+        if (!spare) return q_err_signal(Q_ERR_RETURN, value);
+        spare->payload = value.detach();
+        return ref(std::exchange(spare, nullptr));
+    }
+    val take(ref error) {
+        const bool ours = !spare && error->rc == 1 && error != &__tal_oom;
+        const ref value = ours ? ref(std::exchange(error->payload, nullptr)) : share(q_err_payload(error));
+        if (ours) spare = error.detach();
+        return value ? val::from(value) : val(tal_null());
+    }
+    void free() { tal_release(std::exchange(spare, nullptr)); }
+};
+inline constinit thread_local q_returned_value q_returned;
 
 // The statements one after the other; only the last one's answer counts.
 inline q_out q_run_body(const q_code& code, tal_t** slots) {
@@ -78,20 +95,19 @@ inline bool q_can_enter(const q_code& code) {
            q_frames.depth < q_frame_limit && call_values.end - call_values.top >= code.slots;
 }
 
-q_out q_enter_slowly(tal_t* lambda, const q_code& code, const q_out* given);
-q_out q_enter_bare(tal_t* lambda, const q_code& code, const q_out* given); // where it has such code
+q_out q_enter_slowly(tal_t* lambda, const q_code& code, q_bare_arguments& given);
+template <int N>
+q_out q_enter_bare(tal_t* lambda, const q_code& code, q_bare_arguments& given); // where it has such code
 
 // Calls a lambda that takes N arguments; they are consumed.
 template <int N>
-[[gnu::always_inline]] inline q_out q_enter(tal_t* lambda, const q_code& code, const q_out* given) {
+[[gnu::always_inline]] inline q_out q_enter(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     if (__builtin_expect(!q_can_enter(code), 0)) return q_enter_slowly(lambda, code, given);
-    if constexpr (N <= q_bare_arguments::most) {
-        if (code.bare) return q_enter_bare(lambda, code, given);
-    }
-    tal_t** const slots = call_values.top;
     const ref running = share(lambda); // it may assign its own variable
+    if (code.bare) return q_enter_bare<N>(lambda, code, given);
+    tal_t** const slots = call_values.top;
     q_out answer;
-    val::detach_all<N>(given, slots);
+    val::detach_all<N>(given.all, slots);
     for (int i = N; i < code.slots; ++i) slots[i] = &q_empty_list;
     q_frame* frame = &q_frame_slots[q_frames.depth++];
     asm("" : "+r"(frame));
@@ -118,11 +134,11 @@ template <int N>
     return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;
 }
 
-// The same for any number of arguments, not inlined. The second catches the end of memory, for verbs and traps.
-q_out q_enter_few(tal_t* lambda, const q_code& code, const q_out* given);
-q_out q_enter_safely(tal_t* lambda, const q_code& code, const q_out* given);
+// The same for any number that fits, not inlined. The second catches the end of memory, for verbs and traps.
+q_out q_enter_few(tal_t* lambda, const q_code& code, q_bare_arguments& given);
+q_out q_enter_safely(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 // A projection of a lambda that is given just what it lacks runs as the lambda does. False for any other.
-bool q_enter_projection(tal_t* f, const q_out* given, int64_t n, q_out* answer);
+bool q_enter_projection(tal_t* f, const q_out* given, int n, q_out* answer);
 
 // The code of a lambda that takes so many arguments; null before its first call and for anything else.
 inline const q_code* q_code_taking(const tal_t* f, int n) {

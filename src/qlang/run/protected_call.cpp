@@ -18,7 +18,7 @@ namespace run {
 
 namespace {
 
-constexpr int most = 3; // arguments
+constexpr int most = q_bare_arguments::most;
 
 // Consumes what is given.
 val properly(const q_node& self, tal_t* f, val* given, int n, tal_t* handler, bool listed) {
@@ -50,8 +50,8 @@ q_out protected_call(const q_node& self, tal_t** locals) {
     if (!code || code->types) return properly(self, f, given, n, caught, Listed);
     q_works(self);
     return q_protect(caught, [&] {
-        q_out all[most];
-        for (int i = 0; i < n; ++i) all[i] = std::move(given[i]);
+        q_bare_arguments all;
+        for (int i = 0; i < n; ++i) all.set(i, std::move(given[i]));
         return val(q_enter_safely(f, *code, all));
     });
 }
