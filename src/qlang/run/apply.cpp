@@ -386,15 +386,20 @@ bool q_enter_projection(tal_t* f, const q_out* given, int n, q_out* answer) {
         tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
         return x && !q_is_hole(x) ? x : nullptr;
     };
-    int lacks = 0;
-    for (int i = 0; i < code->params; ++i) lacks += !held(i);
-    for (int i = 0; i < n; ++i)
-        if (given[i].word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(given[i].word))) return false;
-    if (lacks != n) return false;
+    const auto is_there = [](const q_out& x) {
+        return x.word < val::boxed || !q_is_hole(reinterpret_cast<tal_t*>(x.word));
+    };
     q_bare_arguments all;
-    for (int i = 0; i < code->params; ++i) {
-        tal_t* x = held(i);
-        all.set(i, x ? q_out(val::from(x)) : *given++);
+    int i = 0, used = 0;
+    for (; i < code->params; ++i) {
+        if (tal_t* x = held(i)) all.set(i, val::from(x));
+        else if (used < n && is_there(given[used])) all.set(i, given[used++]);
+        else break;
+    }
+    if (i < code->params || used < n) { // it is another kind of call
+        while (i-- > 0)
+            if (held(i)) val unused(all.all[i]);
+        return false;
     }
     const ref running = share(f);
     *answer = q_enter_few(lambda, *code, all);

@@ -4,6 +4,7 @@
 #include "qlang/run/call.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/plain_numbers.h"
 #include "qlang/values/word_row.h"
 
 using bare_fn = q_out (*)(const bare_node& self, q_bare_arguments& x);
@@ -64,28 +65,12 @@ template <bool OwnLeft, bool OwnRight>
     return q_unboxed(q_apply_row(node.value, node.row, args, 2));
 }
 
-// Two plain numbers; false when the verb has to be called. Nothing is left to clean up, here or in what calls this.
-[[gnu::always_inline]] inline bool as_float(const q_out& x, double& to) {
-    to = x.word == val::f64 ? std::bit_cast<double>(x.payload) : double(x.payload);
-    return x.word == val::f64 || (x.word == val::i64 && x.payload != INT64_MIN);
-}
-template <tal_op Op>
-[[gnu::always_inline]] inline bool on_plain(const q_out& a, const q_out& b, q_out& to) {
-    val out;
-    double x, y;
-    const bool done = a.word == val::i64 && b.word == val::i64
-                          ? on_longs<Op>(a.payload, b.payload, out)
-                          : as_float(a, x) && as_float(b, y) && on_floats<Op>(x, y, out);
-    to = std::move(out);
-    return done;
-}
-
 template <tal_op Op, place Left, place Right>
 q_out verb(const bare_node& self, q_bare_arguments& x) {
     q_out b = right_of<Right>(self, x), out;
     if (Right == inner && q_is_error(b)) return b;
     q_out a = left_of<Left>(self, x);
-    if (on_plain<Op>(a, b, out)) return out;
+    if (q_on_plain<Op>(a, b, out)) return out;
     return properly<Left == inner, Right == inner>(self, a, b);
 }
 
@@ -153,18 +138,11 @@ constexpr auto verbs =
 
 // ---- words ----
 
-[[gnu::noinline]] q_out word_properly(const q_node& node, val* given, int n) {
-    ref args[2];
-    tal_t* now[2];
-    for (int i = 0; i < n; ++i) now[i] = args[i] = std::move(given[i]).box();
-    q_works(node);
-    return q_unboxed(q_apply_row(node.value, node.row, now, n));
-}
 q_out one_word(const bare_node& self, q_bare_arguments& x) {
     val a = self.kids[0]->run(*self.kids[0], x);
     if (a.failed()) return a;
-    const q_out answer = self.word(a.look());
-    return answer.word ? answer : word_properly(*self.node, &a, 1);
+    const q_out answer = self.word ? self.word(a.look()) : q_out{};
+    return answer.word ? answer : run::finish_word(*self.node, std::move(a));
 }
 q_out word_of_two(const bare_node& self, q_bare_arguments& x) {
     val given[2];
@@ -172,8 +150,8 @@ q_out word_of_two(const bare_node& self, q_bare_arguments& x) {
         given[i] = self.kids[i]->run(*self.kids[i], x);
         if (given[i].failed()) return std::move(given[i]);
     }
-    const q_out answer = self.pair(given[0].look(), given[1].look());
-    return answer.word ? answer : word_properly(*self.node, given, 2);
+    const q_out answer = self.pair ? self.pair(given[0].look(), given[1].look()) : q_out{};
+    return answer.word ? answer : run::finish_pair(*self.node, std::move(given[0]), std::move(given[1]));
 }
 
 // ---- calls ----
@@ -307,9 +285,13 @@ private:
         if (n.kind != Q_RUN_OTHER || n.flags || !n.kids) return false;
         if (run::is_choice(n)) return n.count == 3 && kids_of(made, n.kids, 3) && choice(made, *n.kids[0]);
         if (q_quick_of(n)) return kids_of(made, n.kids + 1, 2) && operands(made, n);
-        if ((made.word = run::quick_word_of(n))) return made.run = one_word, kids_of(made, n.kids + 1, 1);
-        if ((made.pair = run::quick_pair_of(n))) return made.run = word_of_two, kids_of(made, n.kids + 1, 2);
         const int given = n.count - 1;
+        if (run::calls_word(n)) {
+            made.run = given == 1 ? one_word : word_of_two;
+            made.word = run::quick_word_of(n);
+            made.pair = run::quick_pair_of(n);
+            return kids_of(made, n.kids + 1, given);
+        }
         if (n.value || given < 1 || given > q_bare_arguments::most || n.run != run::call_of(*n.kids[0], given))
             return false;
         const q_node& head = *n.kids[0];

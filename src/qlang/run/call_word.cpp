@@ -211,13 +211,17 @@ q_out call_word(const q_node& self, tal_t** locals) {
     return answer_of<N>(self, now);
 }
 
-q_out finish_word(const q_node& self, val x) {
+} // namespace
+
+q_out finish_word(const q_node& call, val x) {
     ref arg = std::move(x).box();
     tal_t* now[] = {arg};
-    if (self.value->type == TAL_UNARY) return answer_of<1>(self, now);
-    q_works(self);
-    return q_unboxed(q_apply_row(self.value, self.row, now, 1));
+    if (call.value->type == TAL_UNARY) return answer_of<1>(call, now);
+    q_works(call);
+    return q_unboxed(q_apply_row(call.value, call.row, now, 1));
 }
+
+namespace {
 
 template <quick_word Quick>
 q_out call_quick(const q_node& self, tal_t** locals) {
@@ -316,6 +320,10 @@ static q_out answer_plainly(const q_node& call, const q_op_row* word, tal_t** ar
     ref answer =
         q_catch_full([&] { return one ? word->monadic.plain1(args[0]) : word->dyadic.plain2(args[0], args[1]); });
     return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
+}
+
+bool calls_word(const q_node& call) {
+    return quick_word_of(call) || quick_pair_of(call) || call.run == call_word<1> || call.run == call_word<2>;
 }
 
 // Those that evaluate a text, or by a number do what is none of a word's matter, are not among them.

@@ -124,7 +124,8 @@ q_out apply(const q_node&, tal_t**);
 q_out call_other(const q_node& call, tal_t* f, q_out* given, int n); // anything; the arguments are consumed
 q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z.s` with n arguments, all there
 void call_directly(q_node& call,
-                   int n); // where it is one of a built-in word that allows it, with n arguments, all there
+                   int n);      // where it is one of a built-in word that allows it, with n arguments, all there
+bool calls_word(const q_node&); // whether call_directly has made it such a call
 q_quick_word quick_word_of(const q_node& call); // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
 bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments
@@ -154,8 +155,9 @@ q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
 q_out group_sizes(const q_node&, tal_t**);    // `count each group x`
 q_out distinct_count(const q_node&, tal_t**); // `count distinct x`
 
-q_out set_local(const q_node&, tal_t**);             // slot: kids[0]
-q_out shorten(const q_node&, tal_t**);               // slot: y _ slot, or slot _ y with a number
+q_out set_local(const q_node&, tal_t**); // slot: kids[0]
+q_out shorten(const q_node&, tal_t**);   // slot: y _ slot, or slot _ y with a number
+q_out finish_word(const q_node& call, val x);
 q_out finish_pair(const q_node& call, val x, val y); // of a word with two arguments, which are computed
 q_out set_name(const q_node&, tal_t**);              // name: kids[0]
 q_out set_global(const q_node&, tal_t**);            // the same for a global that may be assigned

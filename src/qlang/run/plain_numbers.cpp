@@ -5,6 +5,7 @@
 
 #include "ops/items/kernels.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/plain_numbers.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/word_row.h"
 
@@ -49,15 +50,8 @@ q_out arithmetic(const q_node& self, tal_t** locals) {
     const q_out y = q_run_out(*self.kids[2], locals);
     if (__builtin_expect(y.word >= val::boxed, 0)) return beside_value<Op>(self, locals, y);
     const q_out x = q_run_out(*self.kids[1], locals);
-    val out;
-    if (x.word == val::i64 && y.word == val::i64) {
-        if (on_longs<Op>(x.payload, y.payload, out)) return out;
-    } else if (x.word == val::f64 && y.word == val::f64) {
-        if (on_floats<Op>(std::bit_cast<double>(x.payload), std::bit_cast<double>(y.payload), out)) return out;
-    } else if (x.word < val::boxed) {
-        if (on_numbers<Op>(val(x), val(y), out)) return out;
-    }
-    return properly<Op>(self, x, y);
+    q_out out;
+    return q_on_plain<Op>(x, y, out) ? out : properly<Op>(self, x, y);
 }
 
 template <tal_op Op, bool Constant>
