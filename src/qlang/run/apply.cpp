@@ -355,7 +355,11 @@ q_out q_enter_few(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     case 1: return q_enter<1>(lambda, code, given);
     case 2: return q_enter<2>(lambda, code, given);
     case 3: return q_enter<3>(lambda, code, given);
-    default: return q_enter<4>(lambda, code, given);
+    case 4: return q_enter<4>(lambda, code, given);
+    case 5: return q_enter<5>(lambda, code, given);
+    case 6: return q_enter<6>(lambda, code, given);
+    case 7: return q_enter<7>(lambda, code, given);
+    default: return q_enter<8>(lambda, code, given);
     }
 }
 

@@ -244,9 +244,14 @@ q_out call_parameter(const bare_node& self, q_bare_arguments& x) {
 }
 
 template <head_fn Head>
-constexpr bare_fn calls[] = {nullptr, call<Head, 1>, call<Head, 2>, call<Head, 3>, call<Head, 4>};
-constexpr bare_fn parameter_calls[] = {nullptr, call_parameter<1>, call_parameter<2>, call_parameter<3>,
-                                       call_parameter<4>};
+bare_fn call_by_count(int n) {
+    constexpr bare_fn by_count[] = {call<Head, 1>, call<Head, 2>, call<Head, 3>, call<Head, 4>,
+                                    call<Head, 5>, call<Head, 6>, call<Head, 7>, call<Head, 8>};
+    return by_count[n - 1];
+}
+constexpr bare_fn parameter_calls[] = {call_parameter<1>, call_parameter<2>, call_parameter<3>, call_parameter<4>,
+                                       call_parameter<5>, call_parameter<6>, call_parameter<7>, call_parameter<8>};
+static_assert(std::size(parameter_calls) == q_bare_arguments::most);
 
 // ---- from nodes to their counterparts ----
 
@@ -295,9 +300,9 @@ private:
         if (n.value || given < 1 || given > q_bare_arguments::most || n.run != run::call_of(*n.kids[0], given))
             return false;
         const q_node& head = *n.kids[0];
-        made.run = head.kind == Q_RUN_LOCAL  ? parameter_calls[given]
-                   : head.run == run::global ? calls<in_global>[given]
-                   : head.run == run::self   ? calls<itself>[given]
+        made.run = head.kind == Q_RUN_LOCAL  ? parameter_calls[given - 1]
+                   : head.run == run::global ? call_by_count<in_global>(given)
+                   : head.run == run::self   ? call_by_count<itself>(given)
                                              : nullptr;
         made.left = head.slot;
         return made.run && kids_of(made, n.kids + 1, given);
@@ -336,6 +341,10 @@ template q_out q_enter_bare<1>(tal_t*, const q_code&, q_bare_arguments&);
 template q_out q_enter_bare<2>(tal_t*, const q_code&, q_bare_arguments&);
 template q_out q_enter_bare<3>(tal_t*, const q_code&, q_bare_arguments&);
 template q_out q_enter_bare<4>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<5>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<6>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<7>(tal_t*, const q_code&, q_bare_arguments&);
+template q_out q_enter_bare<8>(tal_t*, const q_code&, q_bare_arguments&);
 
 const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store) {
     return translation(store, params).node(statement);

@@ -87,32 +87,6 @@ q_out apply(const q_node& self, tal_t** locals) {
     return finish(self, f, row, args.data(), n);
 }
 
-// Any number of arguments, all there.
-q_out call_named(const q_node& self, tal_t** locals) {
-    int n = self.count - 1;
-    call_args args(n);
-    if (__builtin_expect(!args, 0)) return error(self, Q_ERR_STACK);
-    for (int i = n; i > 0; --i) {
-        val v = q_run(*self.kids[i], locals);
-        if (v.failed()) return v;
-        args.push(std::move(v).box());
-    }
-    ref f = q_run(*self.kids[0], locals).box();
-    if (__builtin_expect(q_carrier(f) == Q_LAMBDA, 1)) {
-        failure problem;
-        const q_code* code = q_lambda_code(f, &problem);
-        if (code && code->params == n) {
-            q_works(self);
-            val answer = q_run_lambda(f, *code, args.data());
-            args.taken();
-            if (__builtin_expect(!answer.failed(), 1)) return answer;
-            return val(q_dbg_filter(std::move(answer).box(), f, nullptr, 0));
-        }
-    }
-    const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, n == 1 ? 1 : 2) : nullptr;
-    return finish(self, f, row, args.data(), n);
-}
-
 // What a call's head names, borrowed: a variable, or the lambda that runs.
 using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
 static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
@@ -142,7 +116,7 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
 // The arguments from the last to the first, as they come. False when one failed, which is the first then.
 template <int N>
 [[gnu::always_inline]] static inline bool run_arguments(const q_node* const* kids, tal_t** locals, q_out* given) {
-#pragma GCC unroll 4
+#pragma GCC unroll 8
     for (int i = N - 1; i >= 0; --i) {
         const q_out x = q_run(*kids[i], locals);
         given[i].word = x.word, given[i].payload = x.payload;
@@ -240,11 +214,9 @@ static q_out call_computed(const q_node& self, tal_t** locals) {
 
 template <head_fn Head>
 static q_run_fn call_by_count(int n) {
-    return n == 1   ? call_few<Head, 1>
-           : n == 2 ? call_few<Head, 2>
-           : n == 3 ? call_few<Head, 3>
-           : n == 4 ? call_few<Head, 4>
-                    : call_named;
+    constexpr q_run_fn by_count[] = {call_few<Head, 1>, call_few<Head, 2>, call_few<Head, 3>, call_few<Head, 4>,
+                                     call_few<Head, 5>, call_few<Head, 6>, call_few<Head, 7>, call_few<Head, 8>};
+    return n <= q_bare_arguments::most ? by_count[n - 1] : apply;
 }
 q_run_fn call_of(const q_node& head, int n) {
     if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);

@@ -26,8 +26,10 @@ public:
     explicit kept(bool all) : keeps(all) {
         if (all) values = tal_list_new(16);
     }
-    void keep(tal_t* v) {
-        if (keeps && !values.failed()) values = tal_list_append(std::move(values), v);
+    void keep(const val& v) {
+        if (!keeps || values.failed()) return;
+        const ref value = v.copy().box();
+        values = tal_list_append(std::move(values), value);
     }
     ref done(ref last) {
         if (last.failed() || !keeps) return last;
@@ -67,10 +69,7 @@ ref converge(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     q_caller call(f, row, 1);
     const val first = val::from(x);
     for (val now = first.copy();;) {
-        if (scan) {
-            const ref value = now.copy().box();
-            all.keep(value);
-        }
+        all.keep(now);
         if (tal_interrupted()) return q_err(Q_ERR_STOP);
         val next = call(now.copy());
         if (next.failed()) return std::move(next).box();
@@ -82,29 +81,33 @@ ref converge(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
 // `n f/x` and `condition f/x`.
 ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
     kept all(scan);
-    ref now = share(x);
+    val now = val::from(x);
     all.keep(now);
-    bool counted = q_type_is_int_atom(times);
+    const bool counted = q_type_is_int_atom(times), asks_lambda = q_carrier(times) == Q_LAMBDA;
     int64_t left = counted ? q_type_as_i64(times) : 0;
     if (counted && left < 0) return q_err(Q_ERR_DOMAIN);
-    q_caller call(f, row, 1);
+    q_caller call(f, row, 1), holds(times, nullptr, 1);
     for (;;) {
         if (counted) {
             if (left-- <= 0) break;
         } else {
-            ref answer = q_apply1(times, now);
-            if (answer.failed()) return answer;
-            bool more = false;
-            if (failure why = q_truth_err(answer, &more)) return why;
+            const ref value = asks_lambda ? ref() : now.copy().box();
+            val answer = asks_lambda ? holds(now.copy()) : val(q_apply1(times, value));
+            bool more = answer.bits() != 0;
+            if (!answer.is(val::b8) && !answer.is(val::i64)) {
+                const ref condition = std::move(answer).box();
+                if (condition.failed()) return condition.share();
+                if (failure why = q_truth_err(condition, &more)) return why;
+            }
             if (!more) break;
         }
         if (tal_interrupted()) return q_err(Q_ERR_STOP);
-        ref next = call(val(std::move(now))).box();
-        if (next.failed()) return next;
+        val next = call(std::move(now));
+        if (next.failed()) return std::move(next).box();
         now = std::move(next);
         all.keep(now);
     }
-    return all.done(std::move(now));
+    return all.done(std::move(now).box());
 }
 
 ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool scan) {

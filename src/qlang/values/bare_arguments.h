@@ -6,7 +6,7 @@
 #include "interpreter/machine.h"
 
 struct q_bare_arguments {
-    static constexpr int most = 4;
+    static constexpr int most = 8;
 
     val_out all[most];
     tal_t* named[most]; // once `asked`
