@@ -3,6 +3,7 @@
 #include <atomic>
 #include <bit>
 
+#include "mem/pages.h"
 #include "ops/keys/key_column.h"
 #include "ops/order/radix.h"
 #include "ops/order/sort.h"
@@ -133,6 +134,9 @@ ref sort_columns(tal_t* const* columns, const uint8_t* descending, const uint8_t
             return answer;
         }
     }
+    // Nobody is to wait for an order whose items will find no room.
+    constexpr int64_t many = 1 << 24;
+    if (rows >= many && !tal_vm_has_room(size_t(rows) * (sizeof(int64_t) + tal_width(columns[0])))) return tal_oom();
     ref order = sort_indices(columns, descending, nulls_first, count, rows);
     if (order.failed()) return order;
     return gather(columns[0], tal_data<int64_t>(order), order->len);

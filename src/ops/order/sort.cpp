@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "mem/extremes.h"
+#include "mem/pages.h"
 #include "ops/order/radix.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -428,6 +429,9 @@ void row_sorter::sort_by_comparing(int64_t* rows, int64_t n, place from) const {
 } // namespace
 
 tal_err_t sort_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
+    // With far less room than the rows take, and the keys' files coming and going, it would take minutes.
+    constexpr int64_t many = 1 << 24;
+    if (n >= many && !tal_vm_has_room(size_t(n) * sizeof *rows / 4)) return TAL_ERR_OOM;
     return row_sorter(keys, count).sort(rows, n, {0, 0}, row_list::whole_table, threads::all);
 }
 tal_err_t sort_some_rows(const sort_key* keys, int count, int64_t n, int64_t* rows) {
