@@ -1,5 +1,7 @@
 // Runs the steps of a loop. What they make of vectors and texts is held beside the temporary registers until the step
 // that uses it is done.
+#include <cstring>
+
 #include "ops/items/kernels.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/indexing.h"
@@ -33,6 +35,19 @@ template <tal_op Op>
     set(to, out.look().word, out.bits());
     return true;
 }
+// Floats go from memory to memory without a way through the other registers, which takes as long as to add them.
+template <tal_op Op>
+[[gnu::always_inline]] inline bool on_reals(double a, double b, q_out& to) {
+    val out;
+    if (!on_floats<Op>(a, b, out)) return false;
+    if constexpr (is_compare(Op)) return set(to, val::b8, out.bits()), true;
+    uintptr_t word = val::f64;
+    asm("" : "+r"(word));
+    to.word = word;
+    const double result = out.as_f64();
+    std::memcpy(&to.payload, &result, sizeof result);
+    return true;
+}
 template <tal_op Op>
 [[gnu::always_inline]] inline bool computes(const q_out& x, const q_out& y, q_out& to) {
     const auto done = [&to](val out) { set(to, out.look().word, out.bits()); };
@@ -40,11 +55,8 @@ template <tal_op Op>
         val out;
         return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
     }
-    if (x.word == val::f64 && y.word == val::f64) {
-        val out;
-        return on_floats<Op>(std::bit_cast<double>(x.payload), std::bit_cast<double>(y.payload), out) &&
-               (done(std::move(out)), true);
-    }
+    const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
+    if (x.word == val::f64 && y.word == val::f64) return on_reals<Op>(real(x), real(y), to);
     if constexpr (Op == tal_op::min2 || Op == tal_op::max2) {
         if (x.word == val::b8 && y.word == val::b8)
             return set(to, val::b8, Op == tal_op::min2 ? x.payload & y.payload : x.payload | y.payload), true;
@@ -58,11 +70,9 @@ template <tal_op Op>
             return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
         }
     } else if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN) {
-        val out;
-        return on_floats<Op>(std::bit_cast<double>(x.payload), double(y.payload), out) && (done(std::move(out)), true);
+        return on_reals<Op>(real(x), double(y.payload), to);
     } else if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN) {
-        val out;
-        return on_floats<Op>(double(x.payload), std::bit_cast<double>(y.payload), out) && (done(std::move(out)), true);
+        return on_reals<Op>(double(x.payload), real(y), to);
     }
     if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mod) { // `d+1`, `d mod 7`
         if (x.word != val::f64 && y.word != val::f64) return on_whole<Op>(x, y, to);
@@ -171,6 +181,14 @@ public:
     }
     [[gnu::noinline]] bool pair(const step& s, q_out x) {
         return x.word ? answers(s, s.b, x) : pair_itself(s, *loop.calls[(&s)[1].b].node);
+    }
+    // Where that is quick: false leaves it to `pair`.
+    [[gnu::noinline]] bool joins_few(const step& s) {
+        ref* made = holder(s.to);
+        const q_out a = at(s.a), b = at(s.b);
+        if (!made || !q_short_join(a, b, *made)) return false;
+        at(s.to) = {uintptr_t(made->get()), 0};
+        return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
     }
     [[gnu::noinline]] bool between(const step& s) {
         const uint16_t text = (&s)[1].a;
@@ -300,9 +318,9 @@ private:
         return !x.failed() && !y.failed() && keep(s.to, run::answer_alone(call, args));
     }
 
-    // Few numbers stay where they are, since the next round writes as many over them.
+    // Few numbers or letters stay where they are, since the next round writes as many over them.
     static bool is_room(const tal_t* v) {
-        return v->len <= few_items && (held_alone(v, TAL_F64) || held_alone(v, TAL_I64));
+        return v->len <= few_items && (held_alone(v, TAL_F64) || held_alone(v, TAL_I64) || held_alone(v, TAL_CHARV));
     }
     // Lets go what was made for the register that had x, when the answer has not taken its place.
     bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
@@ -366,7 +384,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&keys_,      &&one_key_,   &&between_,   &&collect_,   &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -531,6 +549,9 @@ pair_: {
     else if (!all.pair(*at, out)) goto aside_;
     GO(at + 2);
 }
+join_:
+    if (!all.joins_few(*at)) goto pair_;
+    GO(at + 2);
 between_:
     if (!all.between(*at)) goto aside_;
     GO(at + 2);

@@ -63,6 +63,9 @@ inline bool is_plain_dict(tal_t* x) {
             tal_t* const part = tal_items(v)[i];
             if (part && part->type >= 0) return {uintptr_t(part), 0};
         }
+        if (v->type == TAL_CHARV) return {val::c8, tal_data<uint8_t>(v)[i]};
+        if (v->type == TAL_B8) return {val::b8, tal_data<uint8_t>(v)[i]};
+        return other_item({v, i});
     }
     if (v->type == TAL_DICT) {
         if (const int64_t* number = entry_of(v, at))

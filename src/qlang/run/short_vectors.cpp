@@ -89,7 +89,7 @@ bool q_short_sum(val_out x, val& out) {
     return sum == sum && (out = val::of(sum), true);
 }
 
-bool q_short_join(val_out x, val_out y, val& out) {
+bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     constexpr int64_t most_bytes = 4096; // more is better added where it lies
     const tal_t *v = plain_vector(x), *w = plain_vector(y);
     const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
@@ -99,16 +99,20 @@ bool q_short_join(val_out x, val_out y, val& out) {
         return false;
     const int64_t left = v ? v->len : 1, right = w ? w->len : 1, width = tal_type_sizes[type];
     if ((left + right) * width > most_bytes) return false;
-    ref joined = tal_vec_of_len(int8_t(type), left + right);
-    if (joined.failed()) return false;
+    const bool fits = room && room.get() != v && room.get() != w && held_alone(room, uint8_t(type)) &&
+                      tal_vec_capacity(room) >= left + right;
+    if (!fits) room = tal_vec_of_len(int8_t(type), left + right);
+    if (room.failed()) return false;
+    room->len = left + right;
+    room->attrs = 0;
     const auto copy = [&](const tal_t* from, const val_out& atom, int64_t at, int64_t n) {
         const void* items = from ? tal_data<char>(from) : reinterpret_cast<const char*>(&atom.payload);
-        std::memcpy(tal_data<char>(joined) + at * width, items, size_t(n * width));
-        if (from ? from->attrs : is_null(atom)) joined->attrs |= TAL_ATTR_HAS_NULLS;
+        std::memcpy(tal_data<char>(room) + at * width, items, size_t(n * width));
+        if (from ? from->attrs : is_null(atom)) room->attrs |= TAL_ATTR_HAS_NULLS;
     };
     copy(v, x, 0, left);
     copy(w, y, left, right);
-    return out = val(std::move(joined)), true;
+    return true;
 }
 
 bool q_short_part(val_out n, val_out from, val_out x, val& out) {

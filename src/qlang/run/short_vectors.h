@@ -11,7 +11,12 @@ constexpr int64_t few_items = 64;
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 
 bool q_short_sum(val_out x, val& out);
-bool q_short_join(val_out x, val_out y, val& out); // `x,y` of one type
+// `x,y` of one type
+bool q_short_join(const val_out& x, const val_out& y, ref& room);
+inline bool q_short_join(val_out x, val_out y, val& out) {
+    ref joined;
+    return q_short_join(x, y, joined) && (out = val(std::move(joined)), true);
+}
 // `n#x` and `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
 bool q_short_take(val_out n, val_out x, val& out);
 bool q_short_drop(val_out n, val_out x, val& out);

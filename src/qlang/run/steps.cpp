@@ -167,7 +167,7 @@ private:
         if (n.count == 3 && run::is_repeatable(n)) {
             const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
             if (a < 0) return a;
-            const int to = one_step(pair, want, a, b);
+            const int to = one_step(is_word(n, ",") ? join : pair, want, a, b);
             const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
             emit(aside, 0, 0, call({.node = &n, .pair = quick ? quick : none}));
             return to;

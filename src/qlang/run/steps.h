@@ -38,6 +38,7 @@ enum step_kind : uint16_t {
     pair,    // to: f[a;b], with the number of the call in the step behind
     keys,    // to: key a, borrowed, or as `word` does
     one_key, // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
+    join,    // as `pair`, for the word `,`
     between, // to: a#b _ c, with c and the number of the call in the step behind
     collect, // to: a list of b registers, two in each step behind
     turns,   // to: a as a number of turns

@@ -29,7 +29,10 @@ inline constexpr auto ends = [] {
     for (int kind = val::i64; kind < int(val::boxed); ++kind) all[size_t(kind)] = end_of(uintptr_t(kind));
     return all;
 }();
-inline bool is_finite(uintptr_t kind, int64_t x) { return -ends[kind] < x && x < ends[kind]; }
+inline bool is_finite(uintptr_t kind, int64_t x) { // between both ends
+    const auto end = uint64_t(ends[kind]);
+    return uint64_t(x) + end - 1 < 2 * end - 1;
+}
 
 constexpr uint8_t made_by(tal_op op, int8_t x, int8_t y) { // types of vectors
     const auto is_number = [](int8_t type) {
@@ -70,6 +73,16 @@ template <tal_op Op>
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
     const uintptr_t kind = made<Op>[x.word][y.word];
     if (!kind) return false;
+    if constexpr (Op == tal_op::add || Op == tal_op::sub) {
+        // Neither small numbers nor what they make are at an end, but for the ends of shorts.
+        constexpr uint64_t small = 1 << 29;
+        const bool both = ((uint64_t(x.payload) + small) | (uint64_t(y.payload) + small)) < 2 * small;
+        if (__builtin_expect(both && x.word != val::i16 && y.word != val::i16, 1)) {
+            out.payload = Op == tal_op::add ? x.payload + y.payload : x.payload - y.payload;
+            out.word = kind;
+            return true;
+        }
+    }
     if constexpr (is_compare(Op)) {
         if (x.word == val::sym && Op != tal_op::eq && Op != tal_op::ne) return false;
         if (x.word != y.word && (!is_finite(x.word, x.payload) || !is_finite(y.word, y.payload))) return false;
