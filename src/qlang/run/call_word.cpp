@@ -328,8 +328,11 @@ bool calls_word(const q_node& call) {
 
 // Those that evaluate a text, or by a number do what is none of a word's matter, are not among them.
 static bool only_looks(const q_node& call) {
-    const std::string_view name = call.row->form(call.count - 1).name;
-    return call.row->deterministic && name != "value" && name != "view" && name != "dict";
+    const char* text = call.row->form(call.count - 1).name;
+    if (!call.row->deterministic || (*text != 'v' && *text != 'd'))
+        return call.row->deterministic; // loops ask each time
+    const std::string_view name = text;
+    return name != "value" && name != "view" && name != "dict";
 }
 bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
     if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call)) return true;
