@@ -17,7 +17,7 @@
 
 namespace {
 
-constexpr int64_t least_rows = 1 << 17;
+constexpr int64_t least_rows = 1 << 21;  // below, time counts more than memory
 constexpr int64_t groups_at_once = 4096; // whose states and answers stay in the cache
 constexpr int step_bits = 14;
 

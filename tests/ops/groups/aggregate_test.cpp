@@ -228,7 +228,7 @@ TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
 
 // At whatever point memory ends, that is the answer.
 TEST(aggregate, says_where_memory_ends_among_many_groups) {
-    constexpr int64_t rows = 2'000'000;
+    constexpr int64_t rows = 2'100'000;
     ref key = tal_vec_of_len(TAL_I64, rows);
     for (int64_t i = 0; i < rows; ++i) tal_data<int64_t>(key)[i] = int64_t(uint64_t(i) * 0x9e3779b97f4a7c15 >> 4);
     tal_t* keys[] = {key};
