@@ -106,6 +106,11 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
     if (const int64_t name = items->type == TAL_SYM ? q_name_of(wanted) : -1; name >= 0)
         return place_of_word(items, name, searches);
     if (!is_collection(items) || tal_is_slice(items)) return unknown;
+    if (items->type == TAL_CHARV) { // what loops over texts ask most
+        const auto* v = reinterpret_cast<const tal_t*>(wanted.word);
+        if (wanted.word == val::c8) return place_of_byte(items, wanted.payload);
+        return wanted.word >= val::boxed && v->type == -TAL_CHARV ? place_of_byte(items, v->u8) : unknown;
+    }
     if (q_type_is_general(items)) {
         const auto* v = wanted.word >= val::boxed ? reinterpret_cast<const tal_t*>(wanted.word) : nullptr;
         return v ? place_of_vector(items, v) : unknown;

@@ -304,7 +304,12 @@ private:
             const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
             return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
         }
-        if (inner_name(n) == "not") return branch(*n.kids[1], !sense);
+        if (const q_node* compared =
+                opposite(n)) { // the same kind of jump, as only loops look for who wants to stop them
+            const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
+            const int op = int(opposite(*compared->row->dyadic.op)) - int(tal_op::eq);
+            return a < 0 ? a : emit((sense ? holding : failing) + op, 0, a, b);
+        }
         const int a = truth(n);
         return a < 0 ? a : emit(sense ? holds : fails, 0, a);
     }
