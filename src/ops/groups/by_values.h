@@ -56,6 +56,10 @@ ref likely_extremes(const tal_t* column, const row_groups& numbers, const extrem
 // The greatest text of each group, or the least.
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest);
 
+// The first row of each group that has its most frequent value; of several such, the one that came first. TAL_ERR_TYPE where
+// values are too many to be counted in every group at once.
+tal_err_t find_most_frequent(tal_t* column, const row_groups& numbers, buffer<int64_t>* rows);
+
 // Items start ... end - 1 of a column as a value for one call alone: counting a slice would make all threads
 // wait for one word.
 tal_t stretch_of(const tal_t* column, int64_t start, int64_t end);

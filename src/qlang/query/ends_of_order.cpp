@@ -3,6 +3,9 @@
 #include "ops/groups/group_parts.h"
 #include "ops/groups/leading_rows.h"
 #include "ops/rows/gather.h"
+#include "qlang/behaviour/sort.h"
+#include "qlang/ops/group_items.h"
+#include "qlang/ops/meta.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/values/items.h"
@@ -71,6 +74,40 @@ std::optional<ref> items_of(const ref& from, const leading_rows& wanted, const r
     return gather(from, rows.get(), groups.count());
 }
 
+// What `key desc count each group v` and `idesc count each group v` count, or null.
+tal_t* counted_values(const tal_t* phrase, const q_source& source) {
+    const q_op_row* word = q_word_of(phrase, source);
+    if (!word || phrase->len != 2) return nullptr;
+    const tal_t* counts = tal_items(phrase)[1];
+    if (word->calls(q_key)) {
+        const q_op_row* sort = q_word_of(counts, source);
+        if (!sort || counts->len != 2 || sort->monadic.sorts != q_sorts::downwards) return nullptr;
+        counts = tal_items(counts)[1];
+    } else if (!word->calls(q_idesc)) {
+        return nullptr;
+    }
+    const tal_t* group = counts && q_is_count_each(counts) ? tal_items(counts)[2] : nullptr;
+    const q_op_row* by_value = q_word_of(group, source);
+    return by_value && group->len == 2 && by_value->calls(q_group) ? tal_items(group)[1] : nullptr;
+}
+
+// `first key desc count each group v`.
+std::optional<ref> most_frequent(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (scope.count() < q_few_rows) return std::nullopt;
+    tal_t* const values = counted_values(phrase, scope.source);
+    bool reads = false;
+    if (!values || !q_is_itemwise(values, scope.source, &reads) || !reads) return std::nullopt;
+    const ref column = scope.eval(values);
+    if (column.failed() || !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
+        return std::nullopt;
+    const type_class cls = type_infos[column->type].cls;
+    buffer<int64_t> rows;
+    if (cls == type_class::real || cls == type_class::character || cls == type_class::guid ||
+        find_most_frequent(column, groups.numbers, &rows))
+        return std::nullopt;
+    return gather(column, rows.get(), groups.count());
+}
+
 // `first desc v` and `last asc text`.
 std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
     const int end = end_of(phrase, scope.source);
@@ -78,7 +115,8 @@ std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_gr
     const q_op_row* sort = q_word_of(sorted, scope.source);
     const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
     bool reads = false;
-    if (way == q_sorts::no || !q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return std::nullopt;
+    if (way == q_sorts::no) return end > 0 ? most_frequent(sorted, scope, groups) : std::nullopt;
+    if (!q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return std::nullopt;
     const ref column = scope.eval(tal_items(sorted)[1]);
     if (column.failed() || !is_collection(column) || column->len != scope.count()) return std::nullopt;
     const bool greatest = (way == q_sorts::downwards) == (end > 0);

@@ -29,16 +29,11 @@ bool q_is_itemwise_call(const tal_t* x) {
     return row && row->form(x->len - 1).by_item == q_by_item::both;
 }
 
-namespace {
-
-// `count each` of something.
-bool is_count_each(const tal_t* x) {
+bool q_is_count_each(const tal_t* x) {
     if (x->type != TAL_LIST || x->len != 3 || !tal_items(x)[0] || tal_items(x)[0]->type != TAL_QFN) return false;
     const q_op_row *word = q_registry_row_of(tal_items(x)[0], 2), *f = q_registry_row_of(tal_items(x)[1], 1);
     return word && word->iterator == Q_EACH && f && f->calls(q_count_fn);
 }
-
-} // namespace
 
 bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     if (!x) return false;
@@ -49,7 +44,7 @@ bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     }
     if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST); // a quoted symbol
     if (x->type != TAL_LIST) return tal_is_atom(x) && x->type > -TAL_ENUM;
-    if (is_count_each(x)) return q_is_itemwise(tal_items(x)[2], source, reads);
+    if (q_is_count_each(x)) return q_is_itemwise(tal_items(x)[2], source, reads);
     if (!q_is_itemwise_call(x) && !q_is_choice(x)) return false;
     for (int64_t i = 1; i < x->len; ++i) {
         if (!q_is_itemwise(tal_items(x)[i], source, reads)) return false;

@@ -26,6 +26,7 @@ bool q_is_itemwise_call(const tal_t* x);
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants
 // combined by words that work item by item.
 bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads);
+bool q_is_count_each(const tal_t* x); // `count each` of something
 // Whether it is the number of rows.
 bool q_counts_rows(const tal_t* phrase, const q_source& source);
 
