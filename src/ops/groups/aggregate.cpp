@@ -309,16 +309,41 @@ bool takes_moments(agg op) {
     return takes_pairs(op) || op == agg::dev || op == agg::var || op == agg::sdev || op == agg::svar;
 }
 
+// Moments by group of the pairs of columns that were measured, by those.
+using measured_pairs = std::map<std::pair<const tal_t*, const tal_t*>, std::vector<moments>>;
+
+// One that is going to measure the column beside another, where no row lacks either.
+const aggregate* find_pair(const aggregate& a, std::span<const aggregate> wanted) {
+    const auto serves = [&](const aggregate& p) {
+        return takes_pairs(p.op) && needs_values(p) && p.step < 0 && (p.column == a.column || p.other == a.column) &&
+               !tal_may_have_nulls(p.column) && !tal_may_have_nulls(p.other);
+    };
+    const auto found = std::ranges::find_if(wanted, serves);
+    return a.step >= 0 || found == wanted.end() ? nullptr : &*found;
+}
+
 // What deviations, variances, correlations and covariances of a few large groups follow from. Empty for other aggregates.
-failure find_moments(const aggregate& a, const item_source& source, const row_set& rows, const row_groups& numbers,
-                     std::vector<moments>* out) {
+failure find_moments(const aggregate& a, std::span<const aggregate> wanted, const item_source& source,
+                     const row_set& rows, const row_groups& numbers, measured_pairs* known, std::vector<moments>* out) {
     const bool pairs = takes_pairs(a.op);
     if (!takes_moments(a.op) || !measures_by_group(rows.count(), numbers.count) || !is_measurable(a.column->type))
         return {};
     if (has_exact_products(a.column->type) && (!pairs || has_exact_products(a.other->type))) return {};
+    if (const aggregate* both = pairs ? nullptr : find_pair(a, wanted)) {
+        std::vector<moments> found;
+        if (failure problem = find_moments(*both, wanted, source, rows, numbers, known, &found)) return problem;
+        for (const moments& m : found) {
+            const bool left = both->other == a.column;
+            out->push_back({.n = m.n, .mean_x = left ? m.mean_x : m.mean_y, .xx = left ? m.xx : m.yy});
+        }
+        if (!found.empty()) return {};
+    }
+    const auto at = known->find({a.other, a.column});
+    if (pairs && a.step < 0 && at != known->end()) return *out = at->second, failure();
     const ref x = pairs ? rows.column(a.other) : source.at(a, rows), y = pairs ? source.at(a, rows) : ref();
     if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
     *out = moments_by_group(x, y, numbers);
+    if (pairs && a.step < 0) known->emplace(std::pair(a.other, a.column), *out);
     return {};
 }
 
@@ -366,14 +391,15 @@ std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& o
 }
 
 // A column for each of some aggregates that read the same items; `made` has room for them, and may have some already.
-failure from_values(std::span<const aggregate> alike, const item_source& source, const row_set& rows,
-                    const row_groups& numbers, null_rule nulls, std::optional<ref>* made) {
+failure from_values(std::span<const aggregate> alike, std::span<const aggregate> wanted, const item_source& source,
+                    const row_set& rows, const row_groups& numbers, null_rule nulls, measured_pairs* known,
+                    std::optional<ref>* made) {
     std::vector<size_t> left;
     std::vector<moments> found_moments; // the same for all of them
     for (size_t k = 0; k < alike.size(); ++k) {
         const aggregate& a = alike[k];
         if (found_moments.empty()) {
-            if (failure problem = find_moments(a, source, rows, numbers, &found_moments)) return problem;
+            if (failure problem = find_moments(a, wanted, source, rows, numbers, known, &found_moments)) return problem;
         }
         if (a.op == agg::distinct) {
             const ref column = source.at(a, rows);
@@ -579,6 +605,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     }
     const result_column results(plan, groups, source, linear, nulls);
     row_groups numbers;
+    measured_pairs measured;
     std::vector<std::optional<ref>> made(static_cast<size_t>(count)); // from the values of the groups
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];
@@ -591,7 +618,8 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
             int end = k + 1;
             while (end < count && reads_alike(a, wanted[end])) ++end;
             std::optional<ref>* const here = &made[size_t(k)];
-            if (failure problem = from_values({wanted + k, wanted + end}, source, rows, numbers, nulls, here))
+            if (failure problem = from_values({wanted + k, wanted + end}, {wanted, wanted + count}, source, rows,
+                                              numbers, nulls, &measured, here))
                 return problem;
             column = std::move(*here);
         } else if (!column) {

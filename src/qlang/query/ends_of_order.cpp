@@ -98,11 +98,11 @@ std::optional<ref> most_frequent(const tal_t* phrase, q_scope& scope, const q_gr
     bool reads = false;
     if (!values || !q_is_itemwise(values, scope.source, &reads) || !reads) return std::nullopt;
     const ref column = scope.eval(values);
-    if (column.failed() || !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
-        return std::nullopt;
-    const type_class cls = type_infos[column->type].cls;
+    const bool known = !column.failed() && tal_is_vector(column) && column->len == scope.count() &&
+                       (column->type <= TAL_TIME || column->type == TAL_ENUM);
+    const type_class cls = known && column->type <= TAL_TIME ? type_infos[column->type].cls : type_class::symbol;
     buffer<int64_t> rows;
-    if (cls == type_class::real || cls == type_class::character || cls == type_class::guid ||
+    if (!known || cls == type_class::real || cls == type_class::character || cls == type_class::guid ||
         find_most_frequent(column, groups.numbers, &rows))
         return std::nullopt;
     return gather(column, rows.get(), groups.count());
