@@ -199,13 +199,13 @@ tal_t* itself(const q_node&) { return q_frame_slots[q_frames.depth - 1].lambda; 
 
 template <int N>
 [[gnu::always_inline]] inline bool run_arguments(const bare_node& self, q_bare_arguments& x, q_bare_arguments& next) {
+    arguments_so_far<N> so_far{next.all};
     for (int i = N - 1; i >= 0; --i) {
         next.set(i, self.kids[i]->run(*self.kids[i], x));
-        if (!q_is_error(next.all[i])) continue;
-        for (int k = i + 1; k < N; ++k) val unused(next.all[k]);
-        next.all[0] = next.all[i];
-        return false;
+        if (q_is_error(next.all[i])) return next.all[0] = next.all[i], false;
+        so_far.first = i;
     }
+    so_far.first = N;
     return true;
 }
 

@@ -116,16 +116,15 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
 // The arguments from the last to the first, as they come. False when one failed, which is the first then.
 template <int N>
 [[gnu::always_inline]] static inline bool run_arguments(const q_node* const* kids, tal_t** locals, q_out* given) {
+    arguments_so_far<N> so_far{given};
 #pragma GCC unroll 8
     for (int i = N - 1; i >= 0; --i) {
         const q_out x = q_run(*kids[i], locals);
         given[i].word = x.word, given[i].payload = x.payload;
-        if (q_is_error(x)) {
-            for (int k = i + 1; k < N; ++k) val unused(given[k]);
-            given[0] = given[i];
-            return false;
-        }
+        if (q_is_error(x)) return given[0] = given[i], false;
+        so_far.first = i;
     }
+    so_far.first = N;
     return true;
 }
 

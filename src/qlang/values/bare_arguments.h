@@ -40,3 +40,13 @@ private:
         return val(x).box();
     }
 };
+
+// Those that were made before one failed, or before memory ended: they come from the last to the first.
+template <int N>
+struct arguments_so_far {
+    val_out* given;
+    int first = N;
+    ~arguments_so_far() {
+        for (int i = first; i < N; ++i) val unused(given[i]);
+    }
+};
