@@ -122,18 +122,9 @@ inline bool store_number(const q_node& self, tal_t* v, int64_t i, q_out right, q
     return true;
 }
 
-// `d[k],:y`: a number behind those of an entry that nobody else holds.
-bool append_at(const item_place& place, q_out right) {
-    if (uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST)) return false;
-    tal_t*& item = tal_items(place.list)[place.at];
-    return item && append_number(item, right);
-}
-
 // `d[k]:y` and `d[k]+:y` for a key that is known to be new: a number behind the others, when nobody else holds the dictionary.
 bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& next) {
     if (!held_alone(dict, TAL_DICT) || right.word >= val::boxed) return false;
-    ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
-    if (keys->type == TAL_TABLE || keys->len != values->len) return false;
     next = right;
     if (self.value) {
         const ref none = self.quick ? q_ops_identity(self.row, Q_IDENTITY_ANY) : ref();
@@ -141,12 +132,7 @@ bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& n
         if (!none || !self.quick(val::from(none), val(right), made) || made.is_boxed()) return false;
         next = std::move(made);
     }
-    if (!takes_number(values, next)) return false;
-    // Room first: once the key is in, nothing may fail.
-    if (is_full(values) && replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2))) return false;
-    if (!q_add_key(keys, key)) return false;
-    write_number(values, values->len++, next);
-    return true;
+    return add_value(dict, key, next);
 }
 
 // Answers what was stored; with a verb, the new items.
@@ -198,9 +184,35 @@ bool store_value(tal_t* v, int64_t i, q_out given) {
     return true;
 }
 
-bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& y) {
+bool add_value(tal_t* dict, const q_out& key, const q_out& y) {
+    if (!held_alone(dict, TAL_DICT)) return false;
+    ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
+    if (keys->type == TAL_TABLE || keys->len != values->len) return false;
+    if (y.word >= val::boxed) { // a vector or list among others
+        auto* const item = reinterpret_cast<tal_t*>(y.word);
+        if (!is_one(key) || !is_collection(item) || item->type == TAL_CHARV || !held_alone(values, TAL_LIST))
+            return false;
+        if (replace(values, q_catch_full([&] { return q_append(std::move(values), item); }))) return false;
+        return q_add_key(keys, key) || (values = q_drop_last(std::move(values)), false);
+    }
+    if (!takes_number(values, y)) return false;
+    // Room first: once the key is in, nothing may fail.
+    if (is_full(values) && replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2))) return false;
+    if (!q_add_key(keys, key)) return false;
+    write_number(values, values->len++, y);
+    return true;
+}
+
+bool append_at(const item_place& place, const q_out& y) {
+    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
+        return false;
+    tal_t*& item = tal_items(place.list)[place.at];
+    return item && append_number(item, y);
+}
+
+bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out& y) {
     q_out next;
-    return add_entry(self, dict, key, y, next);
+    return !self.value && y.word >= val::boxed ? add_value(dict, key, y) : add_entry(self, dict, key, y, next);
 }
 
 tal_t* own_part(tal_t* x, const q_out& i) {

@@ -102,6 +102,7 @@ bool quick_count(q_out x, val& out) {
     const auto* t = reinterpret_cast<const tal_t*>(x.word);
     if (x.word >= val::boxed && t->type == TAL_TABLE) return out = val::of(tal_table_nrows(t)), true;
     const tal_t* v = list_of(x);
+    if (!v) v = q_keys_of(x);
     return v && (out = val::of(v->len), true);
 }
 q_out only_count(q_out x) {
@@ -118,7 +119,6 @@ bool quick_end(q_out x, val& out) {
     return true;
 }
 
-bool is_one(q_out x) { return x.word < val::boxed || reinterpret_cast<tal_t*>(x.word)->type < 0; }
 // A vector of one atom, or a list of one text or vector.
 bool quick_enlist(q_out x, val& out) {
     if (x.word >= val::boxed) x = look_at(reinterpret_cast<tal_t*>(x.word));

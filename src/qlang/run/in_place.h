@@ -39,9 +39,18 @@ inline bool append_number(tal_t*& v, q_out right) {
     return true;
 }
 
-// The same under a key that a dictionary lacks, for the node of `d[k]:y` or `d[k]+:y`; false when it has to be done
-// properly.
-bool add_number(const q_node& self, tal_t* dict, const q_out& key, const q_out& y);
+// Whether an index is one without doubt: a vector may be one key or many.
+inline bool is_one(const q_out& index) {
+    return index.word < val::boxed || reinterpret_cast<const tal_t*>(index.word)->type < 0;
+}
+
+// `x[i],:y`: a number behind those of an item that nobody else holds.
+bool append_at(const item_place& place, const q_out& y);
+
+// A value under a key that a dictionary lacks; false when it has to be done properly. The same for the node of `d[k]:y`
+// or `d[k]+:y`.
+bool add_value(tal_t* dict, const q_out& key, const q_out& y);
+bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out& y);
 
 // Any value, borrowed, as item i of a list or vector where nothing but that item changes; false when it has to be done
 // properly.

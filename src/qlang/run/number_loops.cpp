@@ -6,6 +6,7 @@
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
@@ -235,6 +236,29 @@ public:
         at(s.to) = look_at(x); // it may have moved
         return true;
     }
+
+    // `x[i],:y`
+    [[gnu::noinline]] bool lengthens(const step& s) {
+        const q_out list = at(s.a), y = at(s.to);
+        if (list.word < val::boxed || is_row(list)) return false;
+        const item_place place = own_place(reinterpret_cast<tal_t*>(list.word), at(s.b));
+        if (append_at(place, y)) return true;
+        if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
+            return false;
+        tal_t*& item = tal_items(place.list)[place.at];
+        if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y) || !is_collection(reinterpret_cast<tal_t*>(y.word)))
+            return false;
+        if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
+        const q_node& node = *point_at(&s).node;
+        const q_change joins{node.value, node.row, true, false, true};
+        const ref more = take(s.to);
+        ref longer = q_catch_full([&] { return joins.append(std::move(owner(item)), more); });
+        if (!longer || longer.failed()) return false;
+        tal_vec_touch(place.list);
+        owner(item) = std::move(longer);
+        return true;
+    }
+
     [[gnu::noinline]] bool drop(const step& s) {
         tal_t* x = locals[s.to / sizeof(q_out)];
         return at(s.to).word >= val::boxed && !is_row(at(s.to)) && !is_row(at(s.a)) &&
@@ -249,7 +273,7 @@ public:
     // Adds an entry under a key that is new, for the node of this step.
     auto adds_at(const step* now) {
         return [this, now](tal_t* dict, const q_out& key, const q_out& y) {
-            return add_number(*point_at(now).node, dict, key, y);
+            return add_entry_of(*point_at(now).node, dict, key, y);
         };
     }
 
@@ -383,7 +407,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&push_,      &&add_one_,
+        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&enter_, &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -514,6 +538,12 @@ alter_: {
         goto aside_;
     GO(at + 2);
 }
+lengthen_:
+    if (!all.lengthens(*at)) goto aside_;
+    GO(at + 1);
+enter_:
+    if (!enters_number(r(at->a), r(at->b), r(at->to))) GO(at + 2);
+    GO(steps + at[1].b);
 push_:
     if (!all.push(*at, false)) goto aside_;
     GO(at + 1);

@@ -152,6 +152,21 @@ template <class F>
     }
     return amend_in(op, place, y);
 }
+// `d,:(enlist k)!enlist y` where keys and values are numbers or symbols of these types: the same as `d[k]:y`.
+inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
+    auto* const dict = reinterpret_cast<tal_t*>(d.word);
+    if (d.word < val::boxed || !held_alone(dict, TAL_DICT)) return false;
+    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
+    constexpr uint8_t marks = TAL_ATTR_SORTED | TAL_ATTR_SLICE;
+    const bool alike = (keys->type == TAL_I64 && key.word == val::i64) ||
+                       (keys->type == TAL_SYM && key.word == val::sym && key.payload && q_keys_of(d));
+    if (!alike || (keys->attrs & marks) || tal_is_shared(keys) || tal_vec_index(keys) || !takes_number(values, y))
+        return false;
+    const int64_t at = tal_keys_find(keys, key.payload);
+    if (at < 0) return add_value(dict, key, y);
+    return at < values->len && (write_number(values, at, y), true);
+}
+
 template <class F>
 [[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x, F&& adds) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "qlang/behaviour/join_values.h"
 #include "qlang/values/word_row.h"
 
 namespace {
@@ -382,6 +383,34 @@ private:
         return true;
     }
 
+    // `d,:(enlist k)!enlist v`
+    static bool is_one_entry(const q_node& n) {
+        if (n.run != run::extend || n.slot < 0 || n.slot >= most_locals) return false;
+        const q_node& entry = *n.kids[0];
+        return entry.count == 3 && is_word(entry, "!") && run::quick_pair_of(entry) &&
+               inner_name(*entry.kids[1]) == "enlist" && inner_name(*entry.kids[2]) == "enlist";
+    }
+    bool enters(const q_node& n) {
+        const q_node& entry = *n.kids[0];
+        const int value = expression(*entry.kids[2]->kids[1]);
+        const int key = value < 0 ? value : expression(*entry.kids[1]->kids[1]);
+        if (key < 0) return false;
+        add(grows, n.slot);
+        const int list = local(n.slot);
+        emit(enter, value, list, key);
+        const int on = emit(aside);
+        const auto enlisted = [this](int x) {
+            const int to = one_step(collect, x < first_temporary ? -1 : x, 0, 1);
+            emit(aside, x);
+            return to;
+        };
+        const int values = enlisted(value), keys = enlisted(key), made = one_step(pair, -1, keys, values);
+        emit(aside, 0, 0, call({.node = &entry, .pair = run::quick_pair_of(entry)}));
+        emit(push, list, made);
+        steps[size_t(on)].b = here();
+        return true;
+    }
+
     bool assignment(const q_node& n) {
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         if (n.run == run::shorten) {
@@ -390,10 +419,13 @@ private:
             if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
             return y >= 0;
         }
+        if (is_one_entry(n)) return enters(n);
         const q_quick_verb* verb = q_quick(n.row);
+        const bool lengthens =
+            n.run == run::store && n.count == 2 && n.kids[1]->kind != Q_RUN_HOLE && n.row && n.row->calls(q_join);
         const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
         const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
-        const int levels = one ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
+        const int levels = one || lengthens ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
         if (!sets && !changes && !levels && n.run != run::extend) return false;
         if (!sets) add(grows, n.slot);
         const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist";
@@ -408,6 +440,7 @@ private:
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
         if (one_text) emit(one_key, y, last, list);
+        if (lengthens) return emit(lengthen, y, list, last), true;
         if (n.value && levels == 1) {
             emit(amend, y, list, last);
             emit(aside, 0, 0, int(*n.row->dyadic.op));

@@ -18,32 +18,35 @@ constexpr int first_constant = most_locals, first_temporary = first_constant + m
 constexpr int registers = first_temporary + most_temporary;
 
 enum step_kind : uint16_t {
-    aside,   // always
-    jump,    // to `to`
-    move,    // to: a
-    global,  // to: the variable of call b
-    item,    // to: a b
-    part,    // to: a b, where a is no local
-    cell,    // to: a[b;c], with c in the step behind
-    row,     // to: row b of table a, which stays in the table
-    field,   // to: a b, where a may be such a row
-    store,   // a[b]: to
-    put,     // a[b;c]: to
-    amend,   // a[b] op: to, with op in the step behind
-    alter,   // a[b;c] op: to, with c and op there
-    push,    // to,:a
-    add_one, // to,:enlist a
-    drop,    // to: a _ to, or with a b to _ a
-    word,    // to: f a, with f in call b
-    pair,    // to: f[a;b], with the number of the call in the step behind
-    keys,    // to: key a, borrowed, or as `word` does
-    one_key, // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
-    join,    // as `pair`, for the word `,`
-    between, // to: a#b _ c, with c and the number of the call in the step behind
-    collect, // to: a list of b registers, two in each step behind
-    turns,   // to: a as a number of turns
-    again,   // to `to` while a is not 0 yet
-    holds,   // to `to` when a is true
+    aside,    // always
+    jump,     // to `to`
+    move,     // to: a
+    global,   // to: the variable of call b
+    item,     // to: a b
+    part,     // to: a b, where a is no local
+    cell,     // to: a[b;c], with c in the step behind
+    row,      // to: row b of table a, which stays in the table
+    field,    // to: a b, where a may be such a row
+    store,    // a[b]: to
+    put,      // a[b;c]: to
+    amend,    // a[b] op: to, with op in the step behind
+    alter,    // a[b;c] op: to, with c and op there
+    lengthen, // a[b],:to
+    enter,    // a,:(enlist b)!enlist to, and on at the step that the one behind names; goes on behind that where
+              // the dictionary has to be made
+    push,     // to,:a
+    add_one,  // to,:enlist a
+    drop,     // to: a _ to, or with a b to _ a
+    word,     // to: f a, with f in call b
+    pair,     // to: f[a;b], with the number of the call in the step behind
+    keys,     // to: key a, borrowed, or as `word` does
+    one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
+    join,     // as `pair`, for the word `,`
+    between,  // to: a#b _ c, with c and the number of the call in the step behind
+    collect,  // to: a list of b registers, two in each step behind
+    turns,    // to: a as a number of turns
+    again,    // to `to` while a is not 0 yet
+    holds,    // to `to` when a is true
     fails,
     verbs,                // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
