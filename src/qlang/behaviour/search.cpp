@@ -417,10 +417,19 @@ ref q_find_items(tal_t* x, tal_t* wanted) {
     return found;
 }
 
+bool q_has_letters(std::span<tal_t* const> keys, std::span<tal_t* const> columns) {
+    const auto among = [](tal_t* x) {
+        return x->type == TAL_CHARV || (x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, is_letter));
+    };
+    for (size_t k = 0; k < keys.size(); ++k)
+        if (holds_texts(keys[k]) && (among(keys[k]) || among(columns[k]))) return true;
+    return false;
+}
+
 ref q_find_letters(ref found, std::span<tal_t* const> keys, std::span<tal_t* const> columns) {
     if (found.failed() || std::none_of(keys.begin(), keys.end(), holds_texts)) return found;
     const auto missing = [](int64_t row) { return row < 0; };
-    if (std::ranges::none_of(items<int64_t>(found), missing)) return found;
+    if (std::ranges::none_of(items<int64_t>(found), missing) || !q_has_letters(keys, columns)) return found;
     std::vector<ref> changed;
     std::vector<tal_t*> have(keys.begin(), keys.end()), want(columns.begin(), columns.end());
     for (size_t k = 0; k < keys.size(); ++k) {
@@ -431,7 +440,6 @@ ref q_find_letters(ref found, std::span<tal_t* const> keys, std::span<tal_t* con
             *column = changed.back();
         }
     }
-    if (std::ranges::equal(have, keys) && std::ranges::equal(want, columns)) return found;
     const ref again = find_rows_fn(have.data(), want.data(), int(have.size()), found->len);
     if (again.failed()) return again.share();
     const int64_t* other = tal_data<int64_t>(again);

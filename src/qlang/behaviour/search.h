@@ -18,6 +18,7 @@ ref q_find_items(tal_t* x, tal_t* wanted);
 ref q_find_rows(const std::vector<tal_t*>& keys, const std::vector<tal_t*>& columns, int64_t rows);
 // Its second half: rows that were not found are looked for again, a letter as the text of that letter.
 ref q_find_letters(ref found, std::span<tal_t* const> keys, std::span<tal_t* const> columns);
+bool q_has_letters(std::span<tal_t* const> keys, std::span<tal_t* const> columns); // that it would look for
 
 // Whether a list is looked for as one item of another, and not item by item.
 bool q_search_is_one(tal_t* x, tal_t* y);

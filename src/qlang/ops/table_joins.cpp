@@ -224,7 +224,8 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     table_keys columns;
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     const q_large_join large{x, tal_dict_vals(y), keys, inner};
-    if (large.is_too_large()) return large.answer(columns.pairs);
+    if (rule != shared::summed && large.is_too_large() && !q_has_letters(columns.right, columns.left))
+        return large.answer(columns.pairs);
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);

@@ -248,6 +248,7 @@ constexpr int64_t late_block = 64 << 10;
 
 std::optional<ref> q_column_late(const tal_t* like, int64_t n,
                                  std::function<void(int64_t start, int64_t n, char* to)> make) {
+    if (!n) return tal_vec_like(like, 0);
     const int64_t width = tal_width(like);
     late_content content{.bytes = n * width, .block = late_block, .reads_others = true};
     content.fill = [make = std::move(make), all = content, width](int64_t block, char* to) {

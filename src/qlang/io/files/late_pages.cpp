@@ -170,24 +170,25 @@ struct busy {
     }
 };
 
-// All but the first part as it was in the beginning. Whoever reads on fills it again.
+// As it was in the beginning, but for the first part where that is open. Whoever reads on fills it again.
 void close_again(late_column& c) {
     const std::unique_lock still(c.moving, std::try_to_lock);
-    const int64_t last = c.last_part();
-    bool can_close = still && c.parts[0].state == OPEN;
-    for (int64_t part = 1; part <= last; ++part) can_close = can_close && c.parts[part].state != MISSING;
+    const int64_t from = c.parts[0].state == OPEN, last = c.last_part();
+    bool can_close = bool(still);
+    for (int64_t part = 0; part <= last; ++part) can_close = can_close && c.parts[part].state != MISSING;
     char* const workshop = can_close ? reserve_aligned(c.bytes, PROT_READ | PROT_WRITE, 0) : nullptr;
     if (!workshop) return;
-    const size_t kept = size_t(c.content.block), others = c.bytes - kept;
-    munmap(workshop, kept);
-    madvise(workshop + kept, others, MADV_HUGEPAGE);
-    for (int64_t part = 1; part <= last; ++part)
+    const size_t first = size_t(c.content.block), kept = from ? first : 0;
+    if (kept) munmap(workshop, kept);
+    madvise(workshop + first, c.bytes - first, MADV_HUGEPAGE);
+    for (int64_t part = from; part <= last; ++part)
         if (c.parts[part].state != OPEN && c.room_of(part)) munmap(c.aside(part), c.room_of(part));
-    if (mmap(c.data + kept, others, PROT_NONE, anonymous | MAP_FIXED, -1, 0) == MAP_FAILED) no_memory();
+    if (mmap(c.data + kept, c.bytes - kept, PROT_NONE, anonymous | MAP_FIXED, -1, 0) == MAP_FAILED) no_memory();
     c.workshop = workshop;
-    tal_expanded_memory -= c.filled();
-    c.given_back += c.filled();
-    for (int64_t part = 1; part <= last; ++part) c.forget(part);
+    const int64_t filled = c.filled(from);
+    tal_expanded_memory -= filled;
+    c.given_back += filled;
+    for (int64_t part = from; part <= last; ++part) c.forget(part);
 }
 
 // What is read once, from end to end, need not stay: it goes when it has taken as much memory as is left, or when somebody
@@ -237,7 +238,8 @@ bool has_room(late_column& c) {
     if (c.given_back > often * int64_t(c.bytes)) return c.given_back = 0, false;
     if (opens || filled_bytes - asked < worth_telling) return true;
     asked = filled_bytes.load();
-    const int64_t next = tal_pool_threads() * 2 * huge_page; // parts that are filled at the same time
+    // Parts that are filled at the same time, and what is filled before anybody looks again.
+    const int64_t next = tal_pool_threads() * 2 * huge_page + worth_telling;
     if (tal_vm_has_room(size_t(next))) return true;
     closing.wait(true); // another thread was at it, and others have filled more since, which can go
     return tal_vm_has_room(size_t(std::max<int64_t>(0, next - tal_expanded_memory)));

@@ -7,6 +7,7 @@
 #include "interpreter/function.h"
 #include "interpreter/quoted.h"
 #include "mem/copy.h"
+#include "mem/pages.h"
 #include "qlang/io/wire/codes.h"
 #include "qlang/io/wire/number_bytes.h"
 #include "qlang/io/wire/value_bytes.h"
@@ -44,8 +45,12 @@ public:
     explicit wire_writer(bool counting = false, bool engine = false) : counting(counting), engine(engine) {}
 
     bool message(tal_t* x, std::vector<q_wire_lent>* lends) {
-        whole = x, lent = lends, most = wire_longest;
+        whole = x, lent = lends, most = wire_longest, is_message = true;
         if (uint8_t* header = room(q_wire_header_bytes)) std::memset(header, 0, q_wire_header_bytes);
+        return value(x);
+    }
+    bool object(tal_t* x) {
+        whole = x;
         return value(x);
     }
     bool value(tal_t* x) {
@@ -72,12 +77,20 @@ private:
         return false;
     }
 
-    // All that the message will have beside what it lends; 0 when that can't be sent.
+    // All that there will be beside what is lent; 0 when that can't be written.
     int64_t counted() {
         wire_writer counter(true, engine);
         std::vector<q_wire_lent> others;
-        if (!counter.message(std::exchange(whole, nullptr), lent ? &others : nullptr)) fail(std::move(counter.problem));
+        tal_t* const x = std::exchange(whole, nullptr);
+        if (!(is_message ? counter.message(x, lent ? &others : nullptr) : counter.value(x)))
+            fail(std::move(counter.problem));
         return problem ? 0 : counter.size;
+    }
+
+    // Only half of what grows is asked for when it does.
+    bool has_room(int64_t all) const {
+        constexpr int64_t worth_asking = 64 << 20;
+        return all < worth_asking || tal_vm_has_room(size_t(all - capacity / 2));
     }
 
     // Where the next n bytes go; null when they are only counted, or can't be written.
@@ -87,7 +100,9 @@ private:
         if (written() > most) fail(Q_ERR_LIMIT);
         if (counting || problem) return nullptr;
         if (size > capacity) {
-            const int64_t wanted = whole && size > short_enough ? counted() : std::max(size, capacity * 2);
+            int64_t wanted = std::max(size, capacity * 2);
+            if (whole && size > short_enough && (is_message || !has_room(wanted))) wanted = counted();
+            if (!problem && !whole && !has_room(wanted)) fail(Q_ERR_WSFULL);
             if (problem) return nullptr;
             if (bytes) bytes->len = at; // what a move must keep
             ref grown =
@@ -324,6 +339,7 @@ private:
     int64_t size = 0, capacity = 0, most = INT64_MAX;
     std::vector<q_wire_lent>* lent = nullptr;
     int64_t lent_bytes = 0;
+    bool is_message = false;
     tal_t* whole = nullptr; // of a message that was not counted yet
     ref bytes, problem;
 };
@@ -357,7 +373,7 @@ ref q_wire_serialize(tal_t* value, q_wire_type type, std::vector<q_wire_lent>* l
 ref q_wire_write_obj(tal_t* value, bool engine) {
     return q_catch_full([&] {
         wire_writer writer(false, engine);
-        writer.value(value);
+        writer.object(value);
         return writer.done();
     });
 }
