@@ -67,7 +67,7 @@ ref q_large_join::answer(const join_keys& columns) const {
     const tal_err_t status = each_partner(
         columns.right, columns.left, columns.count, n, [&](int64_t start, std::span<const int64_t> partner) {
             for (size_t i = 0; i < partner.size() && right_columns; ++i)
-                rows->partner[start + int64_t(i)] = int32_t(partner[i]);
+                rows->partner[start + int64_t(i)] = partner[i] < 0 ? missing : int32_t(partner[i]);
             for (size_t i = 0; i < partner.size() && inner; ++i) // stretches of 64 begin together with these
                 met[(start + int64_t(i)) / 64] |= uint64_t(partner[i] >= 0) << (i % 64);
         });

@@ -11,6 +11,7 @@ struct q_large_join {
     tal_t *x, *y;                     // the right one without its keys
     const std::vector<int64_t>& keys; // names of columns that both have
     bool inner;                       // only left rows that have a partner
+    int32_t missing = -1;             // the right row of those that have none; -1 gives nulls
 
     // Whether it is so large, and all of its columns can be made late.
     bool is_too_large() const;

@@ -1,6 +1,7 @@
 // Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
 // columns that both tables have; one routine then builds the result.
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 #include "ops/groups/aggregate.h"
@@ -160,6 +161,21 @@ ref with_zeros(ref x) {
     return x.failed() ? std::move(x) : q_fill(zero, x);
 }
 
+// The columns of a table with zeros in place of nulls, and a row of zeros behind the last.
+ref with_zero_row(tal_t* y) {
+    const int64_t n = tal_table_nrows(y);
+    ref rows = tal_vec_of_len(TAL_I64, n + 1), out = tal_table_new(tal_table_ncols(y));
+    if (rows.failed()) return rows;
+    std::iota(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + n, 0);
+    tal_data<int64_t>(rows)[n] = -1;
+    for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
+        const ref column = with_zeros(take(tal_table_get_col_idx(y, i), rows));
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), tal_table_col_name(y, i), column);
+    }
+    return out;
+}
+
 // ---- the result ----------------------------------------------------------------------------------
 
 // The left table's columns, then what the right one has beyond them; `keys` are the left table's own. The rows that are
@@ -223,9 +239,13 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     const names keys = names_of(tal_dict_keys(y));
     table_keys columns;
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
-    const q_large_join large{x, tal_dict_vals(y), keys, inner};
-    if (rule != shared::summed && large.is_too_large() && !q_has_letters(columns.right, columns.left))
+    q_large_join large{x, tal_dict_vals(y), keys, inner};
+    if (large.is_too_large() && !q_has_letters(columns.right, columns.left)) {
+        const ref sums = rule == shared::summed ? with_zero_row(large.y) : ref();
+        if (sums.failed()) return sums.share();
+        if (sums) large.missing = int32_t(tal_table_nrows(large.y)), large.y = sums;
         return large.answer(columns.pairs);
+    }
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);

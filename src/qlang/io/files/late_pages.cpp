@@ -238,8 +238,7 @@ bool has_room(late_column& c) {
     if (c.given_back > often * int64_t(c.bytes)) return c.given_back = 0, false;
     if (opens || filled_bytes - asked < worth_telling) return true;
     asked = filled_bytes.load();
-    // Parts that are filled at the same time, and what is filled before anybody looks again.
-    const int64_t next = tal_pool_threads() * 2 * huge_page + worth_telling;
+    const int64_t next = tal_pool_threads() * 2 * huge_page; // parts that are filled at the same time
     if (tal_vm_has_room(size_t(next))) return true;
     closing.wait(true); // another thread was at it, and others have filled more since, which can go
     return tal_vm_has_room(size_t(std::max<int64_t>(0, next - tal_expanded_memory)));

@@ -55,6 +55,13 @@ exec sum v from t ij u
 r:t lj u
 (sum null r`w;sum null r`name;r 109;r 7999950)
 r:update w:0n from r where k=5;exec sum w from r
+r:0;r:t lj u;i:(7919*til 2000)mod n
+{sum r[x;i]}each`w`g
+r:0;w:([k:"i"$til 100]a:@[til 100;7;:;0N];b:.5+til 100;c:til 100;d:til 100;e:til 100)
+r:pj[t;w];r 7 109;exec(sum null a;sum b)from r
+r:0
+u:([k:"i"$200+til 100]a:til 100;b:til 100;c:til 100;d:til 100;e:til 100)
+r:t ij u;r;r:0
 )q";
     const std::string found = run_shell(group.enter() + "vorlen -q -s 3", code).output;
     EXPECT_EQ(found, run_code(code));
