@@ -419,7 +419,8 @@ ref q_find_items(tal_t* x, tal_t* wanted) {
 
 bool q_has_letters(std::span<tal_t* const> keys, std::span<tal_t* const> columns) {
     const auto among = [](tal_t* x) {
-        return x->type == TAL_CHARV || (x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, is_letter));
+        return x->type == TAL_CHARV ||
+               (x->type == TAL_LIST && std::any_of(tal_items(x), tal_items(x) + x->len, is_letter));
     };
     for (size_t k = 0; k < keys.size(); ++k)
         if (holds_texts(keys[k]) && (among(keys[k]) || among(columns[k]))) return true;
