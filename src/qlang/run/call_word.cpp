@@ -146,6 +146,7 @@ int64_t place_among(tal_t* items, q_out y) {
         const auto *all = tal_data<decltype(item)>(items), *end = all + items->len, *at = std::find(all, end, item);
         return at == end ? -1 : at - all;
     };
+    if (items->type == TAL_SYM && y.word == val::sym) return tal_keys_find(items, y.payload);
     if (items->type == TAL_I64 && y.word == val::i64) return find(y.payload);
     return items->type == TAL_CHARV && y.word == val::c8 ? find(uint8_t(y.payload)) : q_place_of_one(items, y);
 }

@@ -114,11 +114,20 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     return has_rows ? nullptr : own_part(x, i);
 }
 
+// A field of a record keeps its atom, as a counter does.
+inline bool store_field(tal_t* record, int64_t i, const q_out& x) {
+    if ((x.word != val::f64 && x.word != val::sym) || !held_alone(record, TAL_LIST)) return false;
+    tal_t* const item = tal_items(record)[i];
+    const int type = val::type_of(x.word);
+    return item && held_alone(item, uint8_t(type)) && stays_list(record, i, type) && (item->i64 = x.payload, true);
+}
+
 inline bool store_item(const item_place& place, const q_out& x) {
     tal_t* v = place.list;
     if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
     if (x.word == val::i64 && store_long(v, place.at, x.payload)) return true;
     if (takes_number(v, x)) return write_number(v, place.at, x), true;
+    if (store_field(v, place.at, x)) return true;
     const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
     if (small) return tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true;
     return store_value(v, place.at, x);
@@ -149,6 +158,12 @@ template <class F>
         const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
         const int64_t sum = int64_t(uint64_t(number) + more);
         if (number != INT64_MIN && sum != INT64_MIN) return number = sum, true; // a null has to be marked
+    }
+    if ((op == tal_op::add || op == tal_op::sub) && y.word == val::f64 && held_alone(place.list, TAL_F64) &&
+        uint64_t(place.at) < uint64_t(place.list->len)) {
+        double& number = tal_data<double>(place.list)[place.at];
+        const double more = std::bit_cast<double>(y.payload), sum = op == tal_op::add ? number + more : number - more;
+        if (sum == sum) return number = sum, true;
     }
     return amend_in(op, place, y);
 }
