@@ -6,6 +6,7 @@
 #include <cstring>
 #include <vector>
 
+#include "mem/pages.h"
 #include "ops/keys/key_column.h"
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
@@ -163,3 +164,11 @@ ref q_sort_grade(tal_t* x, bool descending) {
 
 ref q_iasc(tal_t* x) { return grade(x, false); }
 ref q_idesc(tal_t* x) { return grade(x, true); }
+
+ref q_sort_with_room(tal_t* x) {
+    constexpr int64_t many = 1 << 24; // fewer are soon sorted
+    if (!q_type_is_table(x) || tal_table_nrows(x) < many) return share(x);
+    size_t row = sizeof(int64_t); // in the order, beside the items
+    for (const tal_t* column : leaf_columns(&x, 1)) row += tal_width(column);
+    return tal_vm_has_room(size_t(tal_table_nrows(x)) * row) ? share(x) : tal_oom();
+}

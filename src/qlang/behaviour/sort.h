@@ -10,5 +10,6 @@ int q_sort_compare(tal_t* a, tal_t* b);
 // The grade of a list or table; of a dictionary its keys in the order of their values.
 ref q_sort_grade(tal_t* x, bool descending);
 
-ref q_iasc(tal_t* x);  // `iasc`
-ref q_idesc(tal_t* x); // `idesc`
+ref q_iasc(tal_t* x);           // `iasc`
+ref q_idesc(tal_t* x);          // `idesc`
+ref q_sort_with_room(tal_t* x); // the table itself, or 'oom when there is no room for another with its rows in order

@@ -40,8 +40,8 @@
     x idesc x]}
 .q.rank:{iasc iasc x}
 .q.xrank:{(x*iasc iasc y)div count y}
-.q.xasc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[y iasc x#y;x 0;.Q.c.sorted];'`type]}
-.q.xdesc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;y idesc x#y;'`type]}
+.q.xasc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;@[y iasc x#.Q.c.sortable y;x 0;.Q.c.sorted];'`type]}
+.q.xdesc:{$[-11h=type y;.Q.c.change[y;.z.s x];99h=type y;.Q.ft[.z.s x;y];0=count x:(),x;y;type[x]in 11 20h;y idesc x#.Q.c.sortable y;'`type]}
 
 / Columns: new names for the first ones, or a dictionary (a keyed table) from old names to new; and their order
 .q.xcol:{if[99h=type y;:.Q.ft[.z.s x;y]];if[99h=type x;x:(!). {$[98h=type x;first flip x;x]}each(key;value)@\:x];c:cols y;flip$[99h=type x;c^x c;x,count[x:(),x]_c]!value .Q.V y}

@@ -2,6 +2,7 @@
 
 #include "ops/order/sort.h"
 #include "ops/totals/totals.h"
+#include "qlang/behaviour/sort.h"
 #include "qlang/io/files/damaged_table.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/set_get.h"
@@ -42,6 +43,7 @@ void bind_dotq() {
     bind(".Q.c.atob", q_dotq_atob_fn);
     bind(".Q.c.hg", q_dotq_hg_fn);
     bind(".Q.c.sorted", q_attr_stamp_sorted, 1, TAL_FN_TEXTS);
+    bind(".Q.c.sortable", q_sort_with_room, 1, TAL_FN_TEXTS);
     bind(".Q.c.change", q_dotq_change_fn);
     bind(".Q.c.middle", middle_fn);
     bind(".Q.c.cov", cov_fn);

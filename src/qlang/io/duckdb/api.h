@@ -62,11 +62,13 @@ using duck_bind_callback = void (*)(duck arguments, duck info, duck context, duc
     row(environment_create, duck* out) \
     row(instance_create_with_options, duck environment, const duck_text* names, const duck_text* values, uint64_t n, \
         duck* out) \
+    row(instance_get_config, duck instance, duck* borrowed) \
     row(instance_attach, duck instance, const duck_text* name, const duck_text* path, duck options, bool is_default) \
     row(connection_create, duck instance, duck* out) \
     row(connection_get_factory, duck connection, duck* borrowed) \
     row(connection_interrupt, duck connection) \
     row(connection_get_config, duck connection, duck* borrowed) \
+    row(config_get_option_value, duck config, const duck_text* name, duck* value, int* scope) \
     row(config_set_option_text, duck config, const duck_text* name, const duck_text* value, int scope) \
     row(parse_sql, duck connection, const char* sql, duck* statements) \
     row(statement_iterator_next, duck statements, duck* statement) \

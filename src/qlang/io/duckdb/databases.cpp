@@ -9,6 +9,7 @@
 #include "interpreter/function.h"
 #include "ops/rows/collect.h"
 #include "qlang/io/duckdb/batch_source.h"
+#include "qlang/io/duckdb/memory.h"
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/io/duckdb/store.h"
 #include "qlang/io/net/providers.h"
@@ -109,19 +110,10 @@ void disconnect(qd_slot& slot) {
     slot.factory = nullptr;
 }
 
-// DuckDB's threads go on while we read, by so much of a result, which we keep whole anyway.
-void work_ahead(duck connection) {
-    constexpr int of_connection = 0;
-    const duck_text name = std::string_view("streaming_buffer_size"), size = std::string_view("256MB");
-    duck settings = nullptr;
-    if (duck_ask(duckdb.connection_get_config, connection, &settings))
-        duck_ask(duckdb.config_set_option_text, settings, &name, &size, of_connection);
-}
-
 failure connect(qd_slot& slot) {
     if (failure why = duck_call(duckdb.connection_create, state.instance, slot.connection.out())) return why;
     failure why = duck_call(duckdb.connection_get_factory, slot.connection, &slot.factory);
-    work_ahead(slot.connection);
+    qd_memory_work_ahead(slot.connection);
     if (!why) why = answer_for_tables(slot);
     if (why) disconnect(slot);
     return why;
@@ -146,6 +138,7 @@ void close(qd_slot& slot) {
 void drop_instance() {
     for (qd_slot& slot : state.slots) disconnect(slot);
     state.main = nullptr;
+    qd_memory_open(nullptr);
     state.instance.reset();
     state.environment.reset();
 }
@@ -155,6 +148,9 @@ failure open_main() {
     const std::string path = q_duckdb_has_main_path() ? given_main_path() : ":memory:";
     const auto open = [&]() -> failure {
         if (failure why = create_instance()) return why;
+        duck settings = nullptr;
+        if (failure why = duck_call(duckdb.instance_get_config, state.instance, &settings)) return why;
+        qd_memory_open(settings);
         const duck_text at = std::string_view(path);
         if (failure why = duck_call(duckdb.instance_attach, state.instance, nullptr, &at, nullptr, true)) return why;
         qd_slot& slot = state.slots[0];

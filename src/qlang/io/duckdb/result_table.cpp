@@ -9,6 +9,7 @@
 #include "mem/limits.h"
 #include "mem/pages.h"
 #include "qlang/io/duckdb/databases.h"
+#include "qlang/io/duckdb/memory.h"
 #include "qlang/io/duckdb/read_columns.h"
 #include "qlang/values/items.h"
 #include "runtime/pool.h"
@@ -144,7 +145,9 @@ private:
             last_long < int64_t(tal_available_memory() / 2))
             n = as_before;
         // The heap counts what grows for half of its room, and all of this will be filled.
-        if (!tal_vm_has_room(size_t(n * row_bytes / 2))) return tal_oom();
+        const auto more = size_t(n * row_bytes / 2);
+        qd_memory_share(more);
+        if (!tal_vm_has_room(more)) return tal_oom();
         for (qd_reader& column : columns)
             if (column.has_parts())
                 if (failure why = column.make_room(n)) return why;

@@ -6,6 +6,7 @@
 #include "interpreter/function.h"
 #include "ops/rows/collect.h"
 #include "qlang/io/duckdb/databases.h"
+#include "qlang/io/duckdb/memory.h"
 #include "qlang/io/net/connections.h"
 #include "qlang/run/debugger.h"
 #include "qlang/text/sql_text.h"
@@ -277,6 +278,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
 ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, kind does) {
     tal_let_go();
     const int64_t started = q_ipc_now();
+    qd_memory_share(0);
     qd_result result;
     ref answer;
     failure why = run_all(slot, std::string(sql), parameters, take, does, &result, &answer);

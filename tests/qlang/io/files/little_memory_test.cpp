@@ -67,3 +67,19 @@ r:t ij u;r;r:0
     EXPECT_EQ(found, run_code(code));
     EXPECT_EQ(found.find("oom"), found.npos) << found;
 }
+
+// DuckDB takes memory of its own beside ours, and gives it back for the next question.
+TEST(little_memory, parquet_files_are_asked_after_one_did_not_fit) {
+    const memory_group group(260 << 20);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const temporary_folder folder;
+    run_code("n:10000000;`:t.parquet set([]a:til[n]mod 1009;v:n#1+til 1000;w:(7919*til n)mod 1000003)",
+             {.directory = folder});
+    const std::string code = R"q(try:{-1 .Q.s1 @[value;x;{$[x in`oom`wsfull;`refused;x]}`$];}
+try"count select from`:t.parquet"
+try"exec sum v from`:t.parquet"
+try"count select from`:t.parquet where a=3"
+)q";
+    const process_outcome found = run_shell(group.enter() + "vorlen -q", code, {.directory = folder});
+    EXPECT_EQ(found.output, "`refused\n5005000000\n9911\n");
+}

@@ -1,0 +1,12 @@
+// DuckDB takes its memory beside our heap, from the same machine or control group.
+#pragma once
+
+#include <cstdint>
+
+#include "qlang/io/duckdb/api.h"
+
+void qd_memory_open(duck settings); // of a new instance; null when it goes
+// DuckDB's threads go on while we read, by a part of the result, which we keep whole anyway.
+void qd_memory_work_ahead(duck connection);
+// Lets DuckDB take a part of what is free now and will be when we have filled so much more. Also while a result is read.
+void qd_memory_share(uint64_t soon);
