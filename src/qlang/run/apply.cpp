@@ -411,6 +411,28 @@ bool q_enter_projection(tal_t* f, const q_out* given, int n, q_out* answer) {
     return true;
 }
 
+bool q_enter_composition(tal_t* f, const q_out* given, int n, q_out* answer) {
+    if (q_carrier(f) != Q_COMPOSITION || q_fn_is_restricted(f)) return false;
+    tal_t *const outer = q_slot(f, 0), *const inner = q_slot(f, 1);
+    const q_code *last = q_code_taking(outer, 1), *first = q_code_taking(inner, n);
+    if (!last || !first || last->types || first->types) return false;
+    q_bare_arguments all;
+    for (int i = 0; i < n; ++i) {
+        if (given[i].word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(given[i].word))) return false;
+        all.set(i, given[i]);
+    }
+    const q_call_level level;
+    if (level.exceeded()) return false;
+    const ref running = share(f);
+    *answer = q_enter_few(inner, *first, all);
+    if (!q_is_error(*answer)) {
+        all.set(0, *answer);
+        *answer = q_enter_few(outer, *last, all);
+    }
+    if (q_is_error(*answer)) *answer = q_failed_call(*answer, f);
+    return true;
+}
+
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
     if (__builtin_expect(tal_interrupted(), 0)) return q_err(Q_ERR_STOP); // the arguments may be half made
     if (f->attrs & TAL_FN_SPECIAL) return q_err(Q_ERR_NYI);

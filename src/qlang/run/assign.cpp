@@ -13,6 +13,7 @@
 #include "qlang/run/in_place.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
@@ -259,7 +260,11 @@ q_out set_local(const q_node& self, tal_t** locals) {
     tal_t*& slot = locals[self.slot];
     const bool counts = v.word == val::i64 ? held_alone(slot, uint8_t(-TAL_I64))
                                            : v.word == val::f64 && held_alone(slot, uint8_t(-TAL_F64));
-    if (!counts) return set_value(slot, v);
+    if (!counts) {
+        if (slot != &q_empty_list || v.word != val::i64 || !spares.count) return set_value(slot, v);
+        slot = spares.take(v.payload); // nothing was assigned before
+        return v;
+    }
     slot->i64 = v.payload;
     return v;
 }
@@ -401,6 +406,26 @@ static tal_t* only_key(const tal_t* x, const val& index) {
     return item && q_holds_only_like(tal_items(x)[0], item) ? item : nullptr;
 }
 
+// A store copies what its variable shares with others. For short values, such as a parameter that is a record, that
+// is done first: then this store and those that follow find them where they may write.
+static void copy_short(tal_t*& v) {
+    if (v->rc == 1 || v->type < 0 || v->len > few_items) return;
+    val copy;
+    if (v->type == TAL_LIST && !v->attrs) copy = val(tal_cow(share(v)));
+    else q_short_part({val::i64, v->len}, {val::i64, 0}, {reinterpret_cast<uintptr_t>(v), 0}, copy);
+    if (copy.is_boxed() && !copy.failed()) owner(v) = std::move(copy).box();
+}
+static void copy_shared(tal_t*& x) {
+    if (x->type != TAL_DICT) return copy_short(x);
+    if (x->attrs || tal_items(x)[0]->type == TAL_TABLE || tal_items(x)[1]->len > few_items) return;
+    if (x->rc != 1) {
+        ref dict = tal_dict_new(share(tal_items(x)[0]), share(tal_items(x)[1]));
+        if (dict.failed()) return;
+        owner(x) = std::move(dict);
+    }
+    copy_short(tal_items(x)[1]);
+}
+
 // `x[i]:y` with one index, both sides computed.
 [[gnu::noinline]] static q_out store_one(const q_node& self, tal_t** locals, q_out given, q_out at) {
     val right(given), i(at), answer;
@@ -408,6 +433,7 @@ static tal_t* only_key(const tal_t* x, const val& index) {
     if (tal_t** x = target.place()) {
         if (tal_t* key = right.type() < 0 ? only_key(*x, i) : nullptr) i = val(share(key));
         at = i.look();
+        if (!target.is_global()) copy_shared(*x);
         const item_place place = own_place(*x, at);
         // Others know the places of a namespace's entries.
         const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;

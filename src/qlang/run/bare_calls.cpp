@@ -144,6 +144,10 @@ q_out one_word(const bare_node& self, q_bare_arguments& x) {
     const q_out answer = self.word ? self.word(a.look()) : q_out{};
     return answer.word ? answer : run::finish_word(*self.node, std::move(a));
 }
+q_out word_of_parameter(const bare_node& self, q_bare_arguments& x) { // which is only looked at
+    const q_out a = x.all[self.left], answer = self.word ? self.word(a) : q_out{};
+    return answer.word ? answer : run::finish_word(*self.node, val(shared(a)));
+}
 q_out word_of_two(const bare_node& self, q_bare_arguments& x) {
     val given[2];
     for (int i : {1, 0}) {
@@ -152,6 +156,24 @@ q_out word_of_two(const bare_node& self, q_bare_arguments& x) {
     }
     const q_out answer = self.pair ? self.pair(given[0].look(), given[1].look()) : q_out{};
     return answer.word ? answer : run::finish_pair(*self.node, std::move(given[0]), std::move(given[1]));
+}
+// The same for a constant or parameter and a parameter.
+q_out word_beside_parameter(const bare_node& self, q_bare_arguments& x) {
+    const q_out a = self.left < 0 ? self.constant : x.all[self.left], b = x.all[self.right];
+    const q_out answer = self.pair ? self.pair(a, b) : q_out{};
+    return answer.word ? answer : run::finish_pair(*self.node, val(shared(a)), val(shared(b)));
+}
+// `k in 0,n` needs no list of the two.
+q_out in_two(const bare_node& self, q_bare_arguments& x) {
+    val given[3];
+    for (int i : {2, 1, 0}) {
+        given[i] = self.kids[i]->run(*self.kids[i], x);
+        if (given[i].failed()) return std::move(given[i]);
+    }
+    if (given[0].is(val::i64) && given[1].is(val::i64) && given[2].is(val::i64))
+        return val::of(given[0].bits() == given[1].bits() || given[0].bits() == given[2].bits());
+    val list = run::finish_pair(*self.node->kids[2], std::move(given[1]), std::move(given[2]));
+    return list.failed() ? std::move(list) : val(run::finish_pair(*self.node, std::move(given[0]), std::move(list)));
 }
 
 // ---- calls ----
@@ -295,7 +317,11 @@ private:
             made.run = given == 1 ? one_word : word_of_two;
             made.word = run::quick_word_of(n);
             made.pair = run::quick_pair_of(n);
-            return kids_of(made, n.kids + 1, given);
+            if (is_in_two(n)) {
+                const q_node* const parts[] = {n.kids[1], n.kids[2]->kids[1], n.kids[2]->kids[2]};
+                return made.run = in_two, kids_of(made, parts, 3);
+            }
+            return kids_of(made, n.kids + 1, given) && (only_looks(made, n), true);
         }
         if (n.value || given < 1 || given > q_bare_arguments::most || n.run != run::call_of(*n.kids[0], given))
             return false;
@@ -306,6 +332,21 @@ private:
                                              : nullptr;
         made.left = head.slot;
         return made.run && kids_of(made, n.kids + 1, given);
+    }
+
+    static bool is_in_two(const q_node& n) {
+        const auto calls = [](const q_node& call, std::string_view word) {
+            return call.kind == Q_RUN_OTHER && !call.flags && run::quick_pair_of(call) && call.row->name == word;
+        };
+        return calls(n, "in") && n.kids[1]->kind >= Q_RUN_CONST && calls(*n.kids[2], ",");
+    }
+    static void only_looks(bare_node& made, const q_node& n) {
+        const q_node &first = *n.kids[1], &last = *n.kids[n.count - 1];
+        if (last.kind != Q_RUN_LOCAL || first.kind < Q_RUN_CONST) return;
+        made.run = n.count == 2 ? word_of_parameter : word_beside_parameter;
+        made.left = first.kind == Q_RUN_LOCAL ? first.slot : -1;
+        made.right = last.slot;
+        made.constant = made.kids[0]->constant;
     }
 
     static bool operands(bare_node& made, const q_node& n) {

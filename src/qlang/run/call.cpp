@@ -103,7 +103,7 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
     const ref named = share(f);
     q_works(self);
     q_out answer;
-    if (q_enter_projection(f, given, n, &answer)) return answer;
+    if (q_enter_projection(f, given, n, &answer) || q_enter_composition(f, given, n, &answer)) return answer;
     call_args args(n);
     if (!args) {
         for (int i = 0; i < n; ++i) val unused(given[i]);

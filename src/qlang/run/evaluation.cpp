@@ -116,8 +116,13 @@ static std::optional<ref> numbers_of(val* items, int n) {
     if (!std::all_of(items, items + n, [kind](const val& x) { return x.is(val::kind(kind)); })) return std::nullopt;
     ref made = tal_vec_of_len(kind == val::i64 ? TAL_I64 : TAL_F64, n);
     if (made.failed()) return made;
-    for (int i = 0; i < n; ++i) tal_data<int64_t>(made)[i] = items[i].bits();
-    tal_vec_mark_nulls(made);
+    int64_t* const out = tal_data<int64_t>(made);
+    bool nulls = false;
+    for (int i = 0; i < n; ++i) {
+        out[i] = items[i].bits();
+        nulls |= kind == val::i64 ? out[i] == type_row<TAL_I64>::null() : items[i].as_f64() != items[i].as_f64();
+    }
+    if (nulls) made->attrs |= TAL_ATTR_HAS_NULLS;
     return made;
 }
 
