@@ -146,9 +146,8 @@ static q_out call_few(const q_node& self, tal_t** locals) {
 }
 
 // `x i` on a local. An index that is there already is only looked at.
-static q_out call_local1(const q_node& self, tal_t** locals) {
+[[gnu::noinline]] static q_out index_local(const q_node& self, tal_t** locals) {
     tal_t*& x = locals[self.kids[0]->slot];
-    if (x->type < 0 || x->type > TAL_DICT) return call_few<in_local, 1>(self, locals);
     const q_node& index = *self.kids[1];
     val item;
     if (index.kind >= Q_RUN_CONST) {
@@ -160,6 +159,18 @@ static q_out call_local1(const q_node& self, tal_t** locals) {
     if (quick_item(x, i.look(), item)) return item;
     q_out given = std::move(i);
     return call_other(self, x, &given, 1);
+}
+
+// Functions, and numbers at a place that is there already, leave nothing to clean up.
+static q_out call_local1(const q_node& self, tal_t** locals) {
+    const tal_t* x = locals[self.kids[0]->slot];
+    if (x->type < 0 || x->type > TAL_DICT) return call_few<in_local, 1>(self, locals);
+    const q_node& index = *self.kids[1];
+    if (index.kind < Q_RUN_CONST || (x->type != TAL_I64 && x->type != TAL_F64) || tal_is_slice(x))
+        return index_local(self, locals);
+    const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
+    if (i->type != -TAL_I64 || uint64_t(i->i64) >= uint64_t(x->len)) return index_local(self, locals);
+    return {x->type == TAL_I64 ? val::i64 : val::f64, reinterpret_cast<const int64_t*>(x + 1)[i->i64]};
 }
 
 // `x[i;j]` on a local

@@ -133,6 +133,10 @@ bool q_short_take(val_out n, val_out x, val& out) {
 }
 bool q_short_drop(val_out n, val_out x, val& out) {
     const tal_t* v = plain_vector(x);
-    if (!v || n.word != val::i64 || n.payload <= -v->len || n.payload >= v->len) return false;
+    if (!v || n.word != val::i64 || n.payload <= -v->len) return false;
+    if (n.payload >= v->len) { // nothing is left
+        ref none = tal_vec_of_len(v->type, 0);
+        return !none.failed() && (out = val(std::move(none)), true);
+    }
     return q_short_part({val::i64, v->len - std::abs(n.payload)}, {val::i64, std::max<int64_t>(n.payload, 0)}, x, out);
 }
