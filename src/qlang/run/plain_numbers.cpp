@@ -91,6 +91,12 @@ inline bool counts(tal_t* x, int64_t y, val& out) {
     x->i64 = out.as_i64();
     return true;
 }
+template <tal_op Op>
+inline bool counts(tal_t* x, double y, val& out) {
+    if (!held_alone(x, uint8_t(-TAL_F64)) || !on_floats<Op>(x->f64, y, out) || !out.is(val::f64)) return false;
+    x->f64 = out.as_f64();
+    return true;
+}
 // `d+:1` of a date or another atom that is no plain number.
 template <tal_op Op>
 [[gnu::noinline]] q_out change_moment(const q_node& self, tal_t** locals, tal_t*& x, q_out right) {
@@ -105,6 +111,7 @@ template <tal_op Op, q_place_fn Place>
     if (tal_t** x = Place(self, locals)) {
         val out;
         if (y.is(val::i64) && counts<Op>(*x, y.as_i64(), out)) return out;
+        if (y.is(val::f64) && counts<Op>(*x, y.as_f64(), out)) return out;
         if (on_numbers<Op>(val::from(*x), y, out)) return q_set_slot(*x, std::move(out));
         if ((*x)->type < 0) return change_moment<Op>(self, locals, *x, std::move(y));
     }
