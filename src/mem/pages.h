@@ -11,6 +11,11 @@ void tal_vm_release(void* p, size_t bytes); // gives the pages back, keeps the a
 // Whether there are pages for so much more outside of the heap. The system gives addresses freely, and ends the process
 // when it has no pages for them; so whatever fills many bytes asks before.
 bool tal_vm_has_room(size_t bytes);
+// A table that only makes searches quicker stays as long as its keys: it is to leave most of the memory to others.
+inline bool tal_vm_has_room_for_search(int64_t keys) {
+    constexpr int64_t worth_asking = 1 << 20, bytes_of_key = 64;
+    return keys < worth_asking || tal_vm_has_room(size_t(keys * bytes_of_key));
+}
 inline bool (*tal_vm_give_way)() = nullptr; // frees pages that can be filled again; installed by whoever has such
 void tal_vm_offer(); // what is kept for the next large values may go; for when there is nothing to do
 void tal_vm_reclaimable(void* p, size_t bytes); // the system may take them when memory is short; read as anything

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "mem/pages.h"
 #include "vec/str.h"
 
 // ---- the hash table of keys --------------------------------------------------------------------
@@ -95,6 +96,7 @@ tal_t* table_for_search(tal_t* keys, int searches) {
         ++keys->spare < searches)
         return nullptr;
     keys->spare = 0;
+    if (!tal_vm_has_room_for_search(keys->len)) return nullptr;
     ref table = make_table(keys);
     if (table.failed()) return nullptr;
     attach_table(keys, std::move(table));

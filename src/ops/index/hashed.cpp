@@ -5,6 +5,7 @@
 #include <atomic>
 #include <numeric>
 
+#include "mem/pages.h"
 #include "ops/index/kinds.h"
 #include "ops/index/slot_table.h"
 #include "ops/keys/row_groups.h"
@@ -359,6 +360,7 @@ void index_on_search(tal_t* v, int64_t values) {
         return;
     }
     v->spare = 0;
+    if (!tal_vm_has_room_for_search(v->len)) return;
     ref index = index_build(v, index_mark::search);
     if (index.failed()) return;
     tal_vec_detach_index(v);

@@ -1,3 +1,4 @@
+#include "mem/pages.h"
 #include "ops/index/keyed_rows.h"
 
 #include "ops/index/index.h"
@@ -88,6 +89,7 @@ void make_table(tal_t* const* keys, int columns) {
     uint8_t& counted = other ? other->spare : keys[0]->spare;
     if (++counted < searches) return;
     counted = 0;
+    if (!tal_vm_has_room_for_search(keys[0]->len)) return;
     ref table = new_slots(keys[0]->len);
     if (!table.failed() && enter(table, keys, columns, 0)) attach(keys, columns, table);
 }

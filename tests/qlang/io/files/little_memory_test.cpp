@@ -83,3 +83,10 @@ try"count select from`:t.parquet where a=3"
     const process_outcome found = run_shell(group.enter() + "vorlen -q", code, {.directory = folder});
     EXPECT_EQ(found.output, "`refused\n5005000000\n9911\n");
 }
+
+TEST(little_memory, tables_for_searches_leave_room) {
+    const memory_group group(300'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string code = "k:reverse til 5000000;d:k!k;do[40;d 7];(d 7;sum sum(k+1;k+2))";
+    EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, run_code(code));
+}
