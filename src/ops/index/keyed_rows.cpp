@@ -1,5 +1,5 @@
-#include "mem/pages.h"
 #include "ops/index/keyed_rows.h"
+#include "mem/pages.h"
 
 #include "ops/index/index.h"
 #include "ops/index/slot_table.h"
