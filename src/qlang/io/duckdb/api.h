@@ -68,7 +68,6 @@ using duck_bind_callback = void (*)(duck arguments, duck info, duck context, duc
     row(connection_get_factory, duck connection, duck* borrowed) \
     row(connection_interrupt, duck connection) \
     row(connection_get_config, duck connection, duck* borrowed) \
-    row(config_get_option_value, duck config, const duck_text* name, duck* value, int* scope) \
     row(config_set_option_text, duck config, const duck_text* name, const duck_text* value, int scope) \
     row(parse_sql, duck connection, const char* sql, duck* statements) \
     row(statement_iterator_next, duck statements, duck* statement) \

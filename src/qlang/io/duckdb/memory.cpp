@@ -7,29 +7,18 @@
 #include "mem/heap.h"
 #include "mem/limits.h"
 #include "qlang/io/net/connections.h"
+#include "qlang/text/sql_text.h"
 
 namespace {
 
-constexpr std::string_view limit_name = "memory_limit";
 constexpr uint64_t megabyte = 1 << 20;
 
 struct {
     duck settings = nullptr;
-    std::string standard, last; // limits as DuckDB shows them: its own, and the one that we set
-    uint64_t limit = 0;         // in bytes; 0 for its own
+    uint64_t limit = 0; // in bytes, which we set; 0 for DuckDB's own
     int64_t looked = 0;
     uint64_t heap = 0; // how large ours was then
 } state;
-
-std::string limit_now() {
-    const duck_text name = limit_name;
-    duck_value value;
-    std::string text;
-    int scope = 0;
-    if (!duck_ask(duckdb.config_get_option_value, state.settings, &name, value.out(), &scope)) return {};
-    const failure ignored = duck_value_text(value, &text);
-    return text;
-}
 
 enum class scope { connection, everywhere };
 bool set(duck settings, scope where, std::string_view name, uint64_t bytes) {
@@ -43,7 +32,11 @@ bool set(duck settings, scope where, std::string_view name, uint64_t bytes) {
 void qd_memory_open(duck settings) {
     state = {};
     state.settings = settings;
-    if (settings) state.standard = limit_now();
+}
+
+void qd_memory_heed(std::string_view sql) {
+    const std::string text = sql_lower(sql);
+    if (text.find("memory_limit") != text.npos || text.find("max_memory") != text.npos) qd_memory_open(nullptr);
 }
 
 void qd_memory_work_ahead(duck connection) {
@@ -64,14 +57,10 @@ void qd_memory_share(uint64_t soon) {
 
     const uint64_t ours = heap + uint64_t(tal_expanded_memory), written = tal_written_memory();
     const uint64_t free = tal_available_memory(), has = written - std::min(written, ours);
-    const uint64_t limit = std::max(has + (free - std::min(free, soon)) / 4 * 3, 32 * megabyte);
-    const uint64_t standard = tal_physical_memory() / 5 * 4;
-    const uint64_t before = state.limit ? state.limit : standard;
-    if (limit > before / 8 * 7 && limit < before / 4 * 5) return;
-    if (limit >= standard && !state.limit) return;
-    const std::string shown = limit_now();
-    if (shown != state.standard && shown != state.last) return; // the user has chosen
-    if (!set(state.settings, scope::everywhere, limit_name, std::min(limit, standard))) return;
-    state.limit = std::min(limit, standard);
-    state.last = limit_now();
+    constexpr uint64_t uncounted = 64 * megabyte; // that it takes beside what it counts itself
+    const uint64_t share = has + (free - std::min(free, soon)) / 4 * 3;
+    const uint64_t standard = tal_physical_memory() / 5 * 4, before = state.limit ? state.limit : standard;
+    const uint64_t limit = std::clamp(share - std::min(share, uncounted), 32 * megabyte, standard);
+    if (limit > before / 16 * 15 && limit < before / 4 * 5) return;
+    if (set(state.settings, scope::everywhere, "memory_limit", limit)) state.limit = limit;
 }

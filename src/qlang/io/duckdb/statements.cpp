@@ -278,6 +278,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
 ref run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take& take, kind does) {
     tal_let_go();
     const int64_t started = q_ipc_now();
+    qd_memory_heed(sql);
     qd_memory_share(0);
     qd_result result;
     ref answer;
