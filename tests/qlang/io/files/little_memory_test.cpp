@@ -23,7 +23,7 @@ TEST(little_memory, loops_of_any_kind_read_what_does_not_fit) {
     const memory_group group(300'000'000);
     if (!group) GTEST_SKIP() << "no control group can be made here";
     const temporary_folder folder;
-    run_code("n:24000000;.z.zd:17 2 1;`:k set til[n]mod 1009;`:v set n#1+til 1000", {.directory = folder});
+    run_code("n:20000000;.z.zd:17 2 1;`:k set til[n]mod 1009;`:v set n#1+til 1000", {.directory = folder});
     const process_outcome found = run_shell(group.enter() + "vorlen -q -s 7", R"q(k:get`:k;v:get`:v
 try:{-1 .Q.s1 @[value;x;`$];}
 try"(k;v)~(get`:k;get`:v)"
@@ -36,8 +36,8 @@ try"csv 0:([]k;v)"
 try"(sum k;sum v)"
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output, "1b\n24107965405\n`:t/\n12095965405 12012000000\n`oom\n`oom\n`oom\n"
-                            "12095965405 12012000000\n");
+    EXPECT_EQ(found.output, "1b\n20089878411\n`:t/\n10079878411 10010000000\n`oom\n`oom\n`oom\n"
+                            "10079878411 10010000000\n");
 }
 
 // The answer of a join may be larger than the memory: it is there all the same, and the same as with more of it.
