@@ -282,7 +282,11 @@ ref q_join_grow(ref&& x, tal_t* y) {
 
 bool q_is_one_more(tal_t* x, const tal_t* y) {
     if (!q_type_is_general(x) || x->len == 0 || !is_collection(y) || q_type_is_empty_list(y)) return false;
-    if (!q_type_is_general(y)) return x->type == TAL_STR || item_kinds(x).lists();
+    if (!q_type_is_general(y)) { // but `r,:enlist 6` adds 6 to a list that has atoms, whatever else it has
+        if (x->type == TAL_STR) return true;
+        const item_kinds kinds(x);
+        return kinds.lists() && !(y->len == 1 && kinds.atoms());
+    }
     // Of a list's own kind, such as a record among records. Texts may begin with a letter.
     const bool texts = x->type == TAL_STR || (tal_items(x)[0] && tal_items(x)[0]->type == TAL_CHARV);
     return q_index_rank(x) == 1 + (texts ? q_index_depth(y) : q_index_rank(y));

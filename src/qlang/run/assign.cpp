@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/entry.h"
 #include "qlang/run/in_place.h"
 #include "qlang/run/lambda.h"
@@ -146,7 +147,11 @@ val store_at(const q_node& self, variable& target, ref right, tal_t* const* path
     bool has_items =
         is_collection(value) || value->type == TAL_TABLE || value->type == TAL_DICT; // an atom is its own item
     target.let_go(value);
-    ref changed = q_variable_amend(std::move(value), path, n, self.value, right);
+    const auto change = [&] {
+        const q_for_now prompt(q_dbg_waits, q_dbg_waits || q_is_builtin(self.value));
+        return q_variable_amend(std::move(value), path, n, self.value, right);
+    };
+    ref changed = change();
     if (changed.failed()) {
         target.restore(std::move(value));
         return val(std::move(changed));

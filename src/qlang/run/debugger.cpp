@@ -324,6 +324,7 @@ ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (q_err_memory_ended(error)) n = 0; // results so far would stay, and be in the way of whatever is tried next
     if (serial && serial == last.error) keep_args(fn, args, n);
     else take_snapshot(error, fn, args, n);
+    if (q_dbg_waits) return error;
     last.seen = true;
     if (last.frames.empty() || !suspends(error)) return error;
     if (std::optional<ref> instead = ask(error)) {

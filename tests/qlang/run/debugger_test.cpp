@@ -124,6 +124,34 @@ q))q)
 )");
 }
 
+TEST(debug, a_variable_has_its_value_where_changing_an_item_failed) {
+    process_outcome session =
+        run_process({VORLEN_PROGRAM, "-e", "1"}, R"(f:{i:0;d:`a`b!(1 2;3);while[i<9;d[`b]+:i;if[i=2;d[`a;1]+:`x];i+:1]}
+f 0
+d
+\
+g:{v:til 3;v[1]+:`x;v}
+g 0
+:7
+)");
+    EXPECT_EQ(session.output, R"(q)f:{i:0;d:`a`b!(1 2;3);while[i<9;d[`b]+:i;if[i=2;d[`a;1]+:`x];i+:1]}
+q)f 0
+'type
+  [1]  f:{i:0;d:`a`b!(1 2;3);while[i<9;d[`b]+:i;if[i=2;d[`a;1]+:`x];i+:1]}
+q))d
+a| 1 2
+b| 6
+q))\
+q)g:{v:til 3;v[1]+:`x;v}
+q)g 0
+'type
+  [1]  g:{v:til 3;v[1]+:`x;v}
+q)):7
+0 1 2
+q)
+)");
+}
+
 TEST(trace, shows_where_it_was) {
     const struct {
         const char *script, *trace; // `@` stands for the script's name
