@@ -471,8 +471,9 @@ tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     } else {
         moved = tal_alloc(data_bytes);
         if (!moved) return nullptr;
+        const uint8_t own = moved->order;
         std::memcpy(static_cast<void*>(moved), v, sizeof(tal_t) + used_bytes);
-        moved->order = uint8_t(order);
+        moved->order = own;
         block_delete(v);
         return moved;
     }

@@ -269,11 +269,13 @@ tal_t* large_resize(tal_t* v, int& order, uint64_t data_bytes, uint64_t used_byt
     leave(it); // first: as soon as the pages have moved, another thread may get these addresses
     size_t mapped = mapping_bytes(order); // whoever grows does so again
     void* moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
-    if (!moved) moved = tal_vm_move(it->p, it->mapped, mapped = tight_bytes(order, data_bytes), pool_bytes);
+    int filled = order;
+    if (!moved) moved = tal_vm_move(it->p, it->mapped, mapped = tight_bytes(filled, data_bytes), pool_bytes);
     if (!moved) {
         enter(it);
         return nullptr;
     }
+    order = filled;
     hold(resident - it->resident);
     *it = {static_cast<char*>(moved), mapped, resident};
     enter(it);

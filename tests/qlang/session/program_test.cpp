@@ -222,6 +222,9 @@ sum[v]-sum[til 9000000]+3*sum til 1000000' | vorlen -q -s 7)");
     session = shell(R"(ulimit -v 900000; echo 'n:10000000;t:([]v:neg[n]?n;a:n?100)
 count select sum a by v from t' | vorlen -q -s 7)");
     EXPECT_EQ(session.output, "10000000\n"); // as many groups as rows
+    session = shell(R"(ulimit -v 500000; echo 'v:til 10000000;do[9;v,:10000000#0]
+count[v]<100000000' | vorlen -q)");
+    EXPECT_EQ(session.output, "'oom\n  [0]  v:til 10000000;do[9;v,:10000000#0]\n1b\n"); // when it cannot grow, it stays
 }
 
 // There the system refuses nothing: it ends whoever fills more than there is.
