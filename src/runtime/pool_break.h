@@ -5,7 +5,8 @@
 
 struct pool_break {
     std::atomic<bool> wanted = false; // else nobody stops for it
-    // After each dispatch, and within those of many items: these are not the `last` of theirs. Is to take next to no time mostly.
+    // After each dispatch, and within those of many items: these are not the `last` of theirs. Is to take next to no time
+    // mostly.
     void (*take)(bool last) = nullptr;
 };
 inline pool_break tal_pool_break;

@@ -318,19 +318,12 @@ bool is_cell(const tal_t* column, int64_t row, const tal_t* atom) {
     });
 }
 
-// Keys of one word, which have a table of their own (vec/dict.h).
-bool has_words(const tal_t* keys, int columns) {
-    if (columns != 1 || keys->type <= 0 || keys->type >= TAL_ENUM) return false;
-    const type_info& type = type_infos[keys->type];
-    return type.width > 1 && type.width <= 8 && type.cls != type_class::real && keys->type != TAL_DATETIME;
-}
-
 // The row that has this key, -1 when none has. False when only a search through all keys could tell.
 bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
     for (int k = 0; k < columns; ++k) {
         if (!cells[k] || cells[k]->type != -keys[k]->type) return false;
     }
-    if (has_words(keys[0], columns)) return *row = tal_keys_find(keys[0], tal_key_word(cells[0])), true;
+    if (columns == 1 && q_has_key_words(keys[0])) return *row = tal_keys_find(keys[0], tal_key_word(cells[0])), true;
     const bool typed = std::all_of(keys, keys + columns, [](const tal_t* column) { return column->type < TAL_ENUM; });
     if (keys[0]->len <= few_rows && typed) {
         const auto has_key = [&](int64_t i) {
@@ -360,12 +353,18 @@ bool find_key(tal_t** keys, tal_t* const* cells, int columns, int64_t* row) {
 
 } // namespace
 
+bool q_has_key_words(const tal_t* keys) {
+    if (keys->type <= 0 || keys->type >= TAL_ENUM) return false;
+    const type_info& type = type_infos[keys->type];
+    return type.width > 1 && type.width <= 8 && type.cls != type_class::real && keys->type != TAL_DATETIME;
+}
+
 std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     tal_t *keys = tal_dict_keys(keyed), *values = tal_dict_vals(keyed);
     int64_t width = tal_table_ncols(keys), n = width + tal_table_ncols(values), at = 0;
     if (tal_is_shared(keyed) || !is_open(keys) || !is_open(values)) return std::nullopt;
     const tal_t* first = column_slots(keys)[0];
-    if (!tal_has_index(first) && first->len > few_rows && !has_words(first, int(width))) return std::nullopt;
+    if (!tal_has_index(first) && first->len > few_rows && !(width == 1 && q_has_key_words(first))) return std::nullopt;
     std::optional<ref> list = cells_of(values_in_order({keys, values}, row), n);
     tal_t** cells = list ? tal_items(*list) : nullptr;
     if (!cells || !find_key(column_slots(keys), cells, int(width), &at)) return std::nullopt;

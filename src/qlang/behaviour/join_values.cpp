@@ -210,10 +210,8 @@ std::optional<ref> entered(ref& x, tal_t* y) {
                !(v->attrs & (TAL_ATTR_SORTED | TAL_ATTR_SLICE));
     };
     if (!is_open(keys) || !is_open(values) || keys->type != new_keys->type || values->type != new_values->type ||
-        keys->len != values->len || !keys->len || new_keys->len > few || new_keys->len != q_count(new_values))
-        return std::nullopt;
-    const type_info& kind = type_infos[keys->type];
-    if (kind.width < 2 || kind.width > 8 || kind.cls == type_class::real || keys->type == TAL_DATETIME)
+        keys->len != values->len || !keys->len || new_keys->len > few || new_keys->len != q_count(new_values) ||
+        !q_has_key_words(keys))
         return std::nullopt;
     for (int64_t i = 0; i < new_keys->len; ++i) {
         const ref key = q_item(new_keys, i), value = q_item(new_values, i);

@@ -7,7 +7,6 @@
 #include <bitset>
 #include <vector>
 
-#include "interpreter/machine.h"
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/rows/depth.h"
@@ -304,23 +303,13 @@ ref among_letters(tal_t* x, tal_t* y) {
 
 // Between two values of x's own type; nothing where comparing takes more than a look at the items.
 ref between(tal_t* x, tal_t* y) {
-    const int8_t type = int8_t(std::abs(x->type));
-    if (y->type != type || type > TAL_TIME || type == TAL_SYM || y->len != 2) return {};
-    if (x->type > 0 && x->len > tal_task_items) return {}; // for all threads
-    return with_type(type, [&]<class T>(type_tag<T>) -> ref {
+    if (x->type <= 0 || x->type > TAL_TIME || x->type == TAL_SYM || y->type != x->type || y->len != 2) return {};
+    if (x->len > tal_task_items) return {}; // for all threads
+    return with_type(x->type, [&]<class T>(type_tag<T>) -> ref {
         using item = typename T::item;
-        if constexpr (T::cls == type_class::guid) return {};
+        if constexpr (T::is_float || T::cls == type_class::guid) return {};
         else {
             const item low = tal_data<item>(y)[0], high = tal_data<item>(y)[1];
-            if (x->type < 0) {
-                const item one = atom_item<T>(x);
-                if constexpr (T::is_float) {
-                    const auto is_clear = [one](double limit) { return one == limit || far_apart(double(one), limit); };
-                    if (!is_clear(double(low)) || !is_clear(double(high))) return {};
-                }
-                return tal_bool(low <= one && one <= high);
-            }
-            if constexpr (T::is_float) return {};
             ref flags = tal_vec_of_len(TAL_B8, x->len);
             if (flags.failed()) return flags;
             std::ranges::transform(items<item>(x), tal_data<uint8_t>(flags),

@@ -43,10 +43,10 @@ bool q_large_join::is_too_large() const {
     constexpr int64_t worth_asking = 64 << 20;
     const int64_t rows = tal_table_nrows(x);
     int64_t width = sizeof(int64_t); // of a row's partner
-    for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
+    for (int64_t i = 0; inner && i < tal_table_ncols(x); ++i) {
         const tal_t* column = tal_table_get_col_idx(x, i);
-        if (inner) width += can_be_late(column) ? tal_width(column) : 0;
-        if (inner && !can_be_late(column)) return false;
+        if (!can_be_late(column)) return false;
+        width += tal_width(column);
     }
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
         const tal_t* column = tal_table_get_col_idx(y, i);

@@ -18,8 +18,6 @@ namespace run {
 
 namespace {
 
-bool is_plain(const tal_t* x) { return x && x->type != 0 && -TAL_ENUM < x->type && x->type < TAL_ENUM; }
-
 using quick_word = bool (*)(q_out x, val& out);
 using quick_pair = bool (*)(q_out x, q_out y, val& out);
 
@@ -121,7 +119,7 @@ bool quick_end(q_out x, val& out) {
 
 // A vector of one atom, or a list of one text or vector.
 bool quick_enlist(q_out x, val& out) {
-    if (x.word >= val::boxed) x = look_at(reinterpret_cast<tal_t*>(x.word));
+    x = look_at(x);
     if (x.word >= val::boxed) {
         auto* item = reinterpret_cast<tal_t*>(x.word);
         if (!is_collection(item)) return false;
@@ -310,17 +308,20 @@ static const q_op_row* word_in_q(const q_node& call) {
     const bool quick = row && row->deterministic && (n == 1 ? bool(row->monadic.plain1) : n == 2 && row->dyadic.plain2);
     return quick ? row : nullptr;
 }
+// What its quick way says; nothing where the text has to run.
+static q_out quick_answer(const q_op_row* word, tal_t** args, int n) {
+    if (!std::all_of(args, args + n, is_plain)) return {};
+    ref answer =
+        q_catch_full([&] { return n == 1 ? word->monadic.plain1(args[0]) : word->dyadic.plain2(args[0], args[1]); });
+    return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
+}
 static q_out answer_plainly(const q_node& call, const q_op_row* word, tal_t** args) {
-    const bool one = call.count == 2;
     const q_node& head = *call.kids[0];
     // A namespace may have a function of that name.
     const tal_t* f = call.value ? call.value : q_env_cell_get(&head.cell, head.name);
     const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
     if (!lowered || q_code_of(lowered)->statements[0]->run != plainly) return {};
-    if (!is_plain(args[0]) || !(one || is_plain(args[1]))) return {};
-    ref answer =
-        q_catch_full([&] { return one ? word->monadic.plain1(args[0]) : word->dyadic.plain2(args[0], args[1]); });
-    return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
+    return quick_answer(word, args, call.count - 1);
 }
 
 bool calls_word(const q_node& call) {
@@ -357,13 +358,8 @@ q_quick_word quick_word_of(const q_node& call) { return quick_of(call, quick_wor
 q_quick_pair quick_pair_of(const q_node& call) { return quick_of(call, quick_pairs); }
 
 q_out plainly(const q_node& self, tal_t** locals) {
-    const bool one = self.row->monadic.plain1;
-    if (is_plain(locals[0]) && (one || is_plain(locals[1]))) {
-        ref answer = q_catch_full(
-            [&] { return one ? self.row->monadic.plain1(locals[0]) : self.row->dyadic.plain2(locals[0], locals[1]); });
-        if (answer && !answer.failed()) return q_unboxed(std::move(answer));
-    }
-    return q_run(*self.kids[0], locals);
+    const q_out answer = quick_answer(self.row, locals, self.row->monadic.plain1 ? 1 : 2);
+    return answer.word ? answer : q_out(q_run(*self.kids[0], locals));
 }
 
 void call_directly(q_node& call, int n) {

@@ -13,7 +13,7 @@ ref q_dbg_filter(ref error, tal_t* fn, tal_t** args, int64_t n);
 ref q_dbg_lambda_filter(ref error);
 // While a variable's value is out of its place, no prompt opens: it would show the variable empty. The lambda's failed
 // statement opens it, when all is back.
-inline bool q_dbg_waits = false;
+inline constinit thread_local bool q_dbg_waits = false;
 std::optional<ref> q_dbg_load_filter(const tal_t* error); // of a script's statement; nothing when the error stands
 // Keep for the trace, unless the error has its place already: what runs now, and the phrase of a query that failed.
 void q_dbg_locate(const tal_t* error);

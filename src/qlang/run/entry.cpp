@@ -61,20 +61,13 @@ int64_t place_of_byte(const tal_t* items, int64_t wanted) {
 
 } // namespace
 
-static tal_t* column_of(const tal_t* table, val_out name) {
-    const std::span<const int64_t> names = ::items<int64_t>(tal_items(table)[0]);
-    if (names.size() > few_words) return tal_table_get_col(table, q_name_of(name));
-    const auto at = std::find(names.begin(), names.end(), q_name_of(name));
-    return at == names.end() ? nullptr : tal_items(tal_items(table)[1])[at - names.begin()];
-}
-
 item_place q_place(tal_t* x, val_out i, val_out j) {
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE)
-        return {column_of(tal_items(x)[1], j), q_entry_of(tal_items(x)[0], i)};
+        return {tal_table_get_col(tal_items(x)[1], q_name_of(j)), q_entry_of(tal_items(x)[0], i)};
     if (x->type == TAL_TABLE) {
         const bool row_first = i.word == val::i64;
         const val_out row = row_first ? i : j;
-        return {column_of(x, row_first ? j : i), row.word == val::i64 ? row.payload : -1};
+        return {tal_table_get_col(x, q_name_of(row_first ? j : i)), row.word == val::i64 ? row.payload : -1};
     }
     const item_place outer = q_place(x, i);
     tal_t* part = outer.list->type == TAL_LIST ? tal_list_get(outer.list, outer.at) : nullptr;

@@ -39,6 +39,9 @@ inline bool append_number(tal_t*& v, q_out right) {
     return true;
 }
 
+// An atom or vector, but no list and no enumeration.
+inline bool is_plain(const tal_t* x) { return x && x->type != 0 && -TAL_ENUM < x->type && x->type < TAL_ENUM; }
+
 // Whether an index is one without doubt: a vector may be one key or many.
 inline bool is_one(const q_out& index) {
     return index.word < val::boxed || reinterpret_cast<const tal_t*>(index.word)->type < 0;

@@ -353,7 +353,6 @@ private:
         }
         return true;
     }
-    static bool is_plain(const tal_t* x) { return x && x->type && -TAL_ENUM < x->type && x->type < TAL_ENUM; }
 
     // What a register has, owned: what was made for it is given away.
     [[gnu::noinline]] ref take(uint16_t offset) {

@@ -14,9 +14,9 @@ namespace {
 // What a verb does with two atoms at once, wherever they come from.
 template <tal_op Op>
 bool on_atoms(const val& x, const val& y, val& out) {
-    const auto without_box = [](const val& a) { return a.is_boxed() ? look_at(a.get()) : a.look(); };
     q_out result;
-    return on_numbers<Op>(x, y, out) || (on_whole<Op>(without_box(x), without_box(y), result) && (out = result, true));
+    return on_numbers<Op>(x, y, out) ||
+           (on_whole<Op>(look_at(x.look()), look_at(y.look()), result) && (out = result, true));
 }
 
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.

@@ -128,12 +128,10 @@ bool pad(int64_t width, std::string_view text, val& out) {
     return out = val(std::move(padded)), true;
 }
 
-q_out unboxed(q_out x) { return x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word)); }
-
 } // namespace
 
 bool run::quick_cast(q_out x, q_out y, val& out) {
-    const q_out kind = unboxed(x), value = unboxed(y);
+    const q_out kind = look_at(x), value = look_at(y);
     if (value.word >= val::boxed) {
         const auto* text = reinterpret_cast<const tal_t*>(value.word);
         if (text->type != TAL_CHARV) return false;

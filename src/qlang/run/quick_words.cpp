@@ -5,8 +5,6 @@
 
 namespace {
 
-q_out unboxed(q_out x) { return x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word)); }
-
 // A number as a float; false for nulls and for what is none.
 bool as_float(q_out x, double* to) {
     if (x.word == val::f64) return *to = std::bit_cast<double>(x.payload), *to == *to;
@@ -23,7 +21,7 @@ bool run::quick_type(q_out x, val& out) {
 
 // Between two of its own kind.
 bool run::quick_within(q_out x, q_out y, val& out) {
-    x = unboxed(x);
+    x = look_at(x);
     const auto* range = reinterpret_cast<const tal_t*>(y.word);
     if (x.word >= val::boxed || x.word == val::sym || y.word < val::boxed || range->len != 2 ||
         range->type != -val::type_of(x.word))

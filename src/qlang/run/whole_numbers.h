@@ -15,6 +15,7 @@ inline val_out look_at(tal_t* v) {
     }
     return {uintptr_t(v), 0};
 }
+inline val_out look_at(val_out x) { return x.word < val::boxed ? x : look_at(reinterpret_cast<tal_t*>(x.word)); }
 
 namespace whole_numbers {
 

@@ -35,6 +35,7 @@ void qd_memory_open(duck settings) {
 }
 
 void qd_memory_heed(std::string_view sql) {
+    if (!state.settings) return;
     const std::string text = sql_lower(sql);
     if (text.find("memory_limit") != text.npos || text.find("max_memory") != text.npos) qd_memory_open(nullptr);
 }

@@ -148,6 +148,7 @@ struct empty_pages {
 // ---- making room ----
 
 std::atomic<int> opening;         // threads
+std::atomic<bool> gave_back;      // some column did, while one loop reads
 std::atomic<bool> closing;        // parts that were open
 constinit thread_local int opens; // parts that this thread is at, one for the sake of another
 
@@ -188,6 +189,7 @@ void close_again(late_column& c) {
     const int64_t filled = c.filled(from);
     tal_expanded_memory -= filled;
     c.given_back += filled;
+    gave_back = true;
     for (int64_t part = from; part <= last; ++part) c.forget(part);
 }
 
@@ -213,7 +215,8 @@ bool close_all() { // whether that gave anything back; the same
     return any;
 }
 void at_break(bool last) {
-    if (last && !opens) {
+    if (last && !opens && gave_back) {
+        gave_back = false;
         for (late_column* c = columns; c; c = c->next) c->given_back = 0;
     }
     if (filled_bytes - asked < worth_telling || opening) return;
@@ -264,8 +267,8 @@ void fill_block(late_column& c, int64_t block) {
 }
 
 // A part that is ready goes to its place, whole: other threads see all of it or none. As each such change stops all of them
-// for a moment, its neighbours go with it. A part that lacks something stays closed until somebody needs it, who is told; then it reads
-// as zeros. False when another thread is at it, and this one is not `patient`.
+// for a moment, its neighbours go with it. A part that lacks something stays closed until somebody needs it, who is told;
+// then it reads as zeros. False when another thread is at it, and this one is not `patient`.
 bool move_ready(late_column& c, int64_t number, bool patient) {
     std::unique_lock lock(c.moving, std::defer_lock);
     if (patient) lock.lock();
@@ -287,6 +290,7 @@ bool move_ready(late_column& c, int64_t number, bool patient) {
     }
     return true;
 }
+
 // False when it is damaged. Whoever has read up to here will read on, so as much again is expanded with it. Idle threads
 // of the pool help. Those that work on a column together need the same part at the same time: while they would have to
 // wait, they expand what comes next.
@@ -315,6 +319,7 @@ bool open_part(late_column& c, int64_t number) {
     }
     return state == OPEN;
 }
+
 late_column* column_at(const void* address) {
     const char* at = static_cast<const char*>(address);
     for (late_column* c = columns; c; c = c->next) {
@@ -323,6 +328,7 @@ late_column* column_at(const void* address) {
     }
     return nullptr;
 }
+
 struct sigaction before;
 
 void on_closed_page(int signal, siginfo_t* info, void* state) {
@@ -357,6 +363,7 @@ struct whole_reading {
     std::unique_lock<std::mutex> lock;
     std::vector<char> seam; // the stretch that begins in the first part, which is in its place
 };
+
 } // namespace
 
 // ---- for whoever has such pages ----
