@@ -1,11 +1,10 @@
 #include "ops/groups/ordered_codes.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
-#include <numeric>
 
 #include "ops/order/sort.h"
-#include "vec/sym.h"
 
 static bool is_text(const tal_t* column) { return column->type == TAL_SYM || column->type == TAL_ENUM; }
 
@@ -17,8 +16,6 @@ tal_err_t ordered_codes::open(const key_codes& keys, const row_set& rows) {
     keys.each_column([&](tal_t* column) {
         digit& d = digits.emplace_back();
         if (!status) status = d.code.open(&column, 1, rows);
-        // Behind the last position of an enumeration there is nothing to put in order.
-        if (!status && column->type == TAL_ENUM) status = d.code.measure();
     });
     return status ? status : fit();
 }
@@ -36,7 +33,7 @@ tal_err_t ordered_codes::fit() {
         digit& d = digits[k];
         tal_t* column = nullptr;
         d.code.each_column([&](tal_t* x) { column = x; });
-        const tal_err_t status = is_text(column) ? put_in_order(&d, column, set->count()) : TAL_OK;
+        const tal_err_t status = is_text(column) ? put_in_order(&d) : TAL_OK;
         if (status) return status;
         const uint64_t range = d.code_at.empty() ? d.code.range() : d.code_at.size();
         d.bits = range ? int(std::bit_width(range - 1)) : 64;
@@ -46,37 +43,51 @@ tal_err_t ordered_codes::fit() {
     return all > most_bits ? TAL_ERR_TYPE : TAL_OK;
 }
 
-tal_err_t ordered_codes::put_in_order(digit* d, const tal_t* column, int64_t rows) {
-    const uint64_t range = d->code.range();
-    if (!range || range > std::max<uint64_t>(1 << 16, uint64_t(rows) / 2)) return TAL_ERR_TYPE;
-    auto n = int64_t(range);
-    buffer<uint64_t> codes(n);
-    if (!codes) return TAL_ERR_OOM;
-    std::iota(codes.get(), codes.get() + n, 0);
-    ref texts = d->code.decode(0, codes.get(), n);
-    if (texts.failed()) return tal_err_from_obj(texts);
-    if (column->type == TAL_SYM) { // the guess may begin before the first one that there is, and go on behind the last
-        with_ids(texts, [&]<class Id>(type_tag<Id>) {
-            Id* const id = tal_data<Id>(texts);
-            n = 0;
-            for (int64_t i = 0; i < int64_t(range); ++i) {
-                if (uint64_t(id[i]) >= tal_sym_count()) continue;
-                codes[n] = uint64_t(i);
-                id[n++] = id[i];
+// Only the texts that occur: others may have come between them, in any number.
+tal_err_t ordered_codes::find_met(digit* d, buffer<uint8_t>* met) const {
+    for (const bool last : {false, true}) {
+        const uint64_t range = d->code.range();
+        if (!range || range > std::max<uint64_t>(1 << 16, uint64_t(set->count()) / 2)) return TAL_ERR_TYPE;
+        *met = buffer<uint8_t>::zeroed(int64_t(range));
+        if (!*met) return TAL_ERR_OOM;
+        std::atomic<bool> outside = false;
+        const bool ran = set->each_block([&, mark = met->get()](uint32_t, int64_t, const row_block& b) {
+            uint64_t code[block_rows];
+            if (!d->code.codes(b, code)) return outside.store(true);
+            for (int64_t i = 0; i < b.n; ++i) { // most are marked soon, and then nobody has to write
+                if (!__atomic_load_n(&mark[code[i]], __ATOMIC_RELAXED))
+                    __atomic_store_n(&mark[code[i]], uint8_t{1}, __ATOMIC_RELAXED);
             }
-            return 0;
         });
-        texts->len = n;
+        if (!ran) return TAL_ERR_CANCEL;
+        if (!outside || last) return outside ? TAL_ERR_TYPE : TAL_OK;
+        if (const tal_err_t status = d->code.measure()) return status;
     }
+    return TAL_OK;
+}
+
+tal_err_t ordered_codes::put_in_order(digit* d) const {
+    buffer<uint8_t> met;
+    if (const tal_err_t status = find_met(d, &met)) return status;
+    const auto range = int64_t(d->code.range());
+    std::vector<uint64_t> codes;
+    for (int64_t i = 0; i < range; ++i) {
+        if (met[i]) codes.push_back(uint64_t(i));
+    }
+    const auto n = int64_t(codes.size());
+    const ref texts = d->code.decode(0, codes.data(), n);
+    if (texts.failed()) return tal_err_from_obj(texts);
     sort_key key;
     if (const tal_err_t status = key.open(texts, false, true)) return status;
     buffer<int64_t> order(n);
     if (!order) return TAL_ERR_OOM;
     if (const tal_err_t status = sort_rows(&key, 1, n, order.get())) return status;
     d->code_at.resize(size_t(n));
-    for (int64_t i = 0; i < n; ++i) d->code_at[size_t(i)] = uint32_t(codes[order[i]]);
     d->place.assign(size_t(range), 0);
-    for (int64_t i = 0; i < n; ++i) d->place[d->code_at[size_t(i)]] = uint32_t(i);
+    for (int64_t i = 0; i < n; ++i) {
+        d->code_at[size_t(i)] = uint32_t(codes[size_t(order[i])]);
+        d->place[d->code_at[size_t(i)]] = uint32_t(i);
+    }
     return TAL_OK;
 }
 

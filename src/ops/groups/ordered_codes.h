@@ -33,7 +33,8 @@ private:
         std::vector<uint32_t> place, code_at; // of texts: from a code to its place in their order, and back
     };
     tal_err_t fit();
-    static tal_err_t put_in_order(digit* d, const tal_t* column, int64_t most);
+    tal_err_t find_met(digit* d, buffer<uint8_t>* met) const; // by code
+    tal_err_t put_in_order(digit* d) const;
 
     std::vector<digit> digits;
     const row_set* set = nullptr;

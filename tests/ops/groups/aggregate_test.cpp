@@ -9,6 +9,7 @@
 
 #include "ops/groups/group_parts.h"
 #include "ops/groups/grouping.h"
+#include "ops/groups/ordered_codes.h"
 #include "ops/keys/key_codes.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
@@ -169,6 +170,7 @@ TEST(aggregate, groups_by_keys_of_any_width) {
 // Nearly every row is a group of its own: the answer is made part after part, in the order of symbols' texts. The codes have
 // few bits, more than 64, and too many in the last case.
 TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
+    ASSERT_EQ(tal_sym_init(), TAL_OK);
     constexpr int64_t rows = 300'000;
     std::vector<int64_t> ids;
     for (int k = 0; k < 300; ++k) ids.push_back(tal_sym_intern("s" + std::to_string(k * 7919 % 1009)));
@@ -224,6 +226,23 @@ TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
             }
         }
     }
+}
+
+// Names that came between those of a column, in whatever order threads met them, take no bits of its keys.
+TEST(aggregate, orders_only_the_symbols_that_occur) {
+    ASSERT_EQ(tal_sym_init(), TAL_OK);
+    constexpr int64_t rows = 1000, apart = 1000, names = 40;
+    ref column = tal_column_new(TAL_SYM, rows);
+    std::vector<int64_t> ids;
+    for (int64_t i = 0; i < names * apart; ++i) ids.push_back(tal_sym_intern("between " + std::to_string(i)));
+    for (int64_t i = 0; i < rows; ++i) tal_data<uint32_t>(column)[i] = uint32_t(ids[size_t((i % names) * apart)]);
+    const row_set all = row_set::all(rows);
+    tal_t* keys[] = {column};
+    key_codes plain;
+    ordered_codes ordered;
+    ASSERT_EQ(plain.open(keys, 1, all), TAL_OK);
+    ASSERT_EQ(ordered.open(plain, all), TAL_OK);
+    EXPECT_EQ(ordered.bits(), 6);
 }
 
 // At whatever point memory ends, that is the answer.
