@@ -9,6 +9,7 @@
 #include <cstring>
 #include <optional>
 
+#include "ops/rows/buffer.h"
 #include "ops/rows/column.h"
 #include "ops/rows/item_source.h"
 #include "ops/rows/pieces.h"
@@ -89,6 +90,30 @@ ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     return texts_apart(std::move(out));
 }
 
+// Of few items each is taken often. Threads would wait for one another at its count, so each adds up how many it took.
+template <class Row>
+bool gather_few(tal_t* const* from, int64_t count, tal_t* filler, const Row* rows, int64_t n, tal_t** to) {
+    const int64_t places = count + 1;
+    const auto taken = buffer<int32_t>::zeroed(places * tal_pool_threads());
+    if (!taken) throw std::bad_alloc();
+    const bool done = parallel_range(n, [&](uint32_t worker, int64_t start, int64_t end) {
+        int32_t* const mine = &taken[worker * places];
+        for (int64_t i = start; i < end; ++i) {
+            const int64_t at = std::min(uint64_t(rows[i]), uint64_t(count));
+            to[i] = at < count ? from[at] : filler;
+            ++mine[at];
+        }
+    });
+    for (int64_t at = 0; at <= count; ++at) {
+        tal_t* item = at < count ? from[at] : filler;
+        if (!item || item->attrs & TAL_ATTR_NOREF) continue;
+        int32_t times = 0;
+        for (int64_t w = 0; w < tal_pool_threads(); ++w) times += taken[w * places + at];
+        if (times) __atomic_fetch_add(&item->rc, times, __ATOMIC_RELAXED);
+    }
+    return done;
+}
+
 template <class Row>
 ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
     ref out = tal_vec_of_len(TAL_LIST, n);
@@ -107,8 +132,13 @@ ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
         }
     };
     // Counting on several threads costs more each time: it must be worth it.
-    if (n < 32 * tal_task_items || tal_pool_threads() < 4) part(0, 0, n);
-    else if (!parallel_range(n, part)) return tal_error("cancel", nullptr);
+    if (n < 32 * tal_task_items || tal_pool_threads() < 4) {
+        part(0, 0, n);
+    } else if (list->len < n / tal_pool_threads() / 16) {
+        if (!gather_few(from, list->len, filler, rows, n, to)) return tal_error("cancel", nullptr);
+    } else if (!parallel_range(n, part)) {
+        return tal_error("cancel", nullptr);
+    }
     return out;
 }
 

@@ -11,6 +11,7 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/til_and_fills.h"
+#include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
@@ -181,6 +182,9 @@ ref q_scope::eval(tal_t* phrase) {
 std::optional<ref> q_scope::computed(tal_t* phrase) {
     expression e;
     const int step = q_add_step(e, phrase, *this);
+    if (step < 0 || (e.calls_words(step) && e.type(step) == TAL_SYM)) {
+        if (std::optional<ref> column = q_once_for_each_kind(phrase, *this)) return column;
+    }
     if (step < 0 || e.is_constant(step) || e.column_of(step)) return std::nullopt;
     const row_set& now = rows();
     if (failed) return std::move(failed);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "qlang/behaviour/dollar.h"
 #include "qlang/ops/sets.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/select.h"
@@ -118,16 +119,6 @@ bool calls_own(const tal_t* part) {
 
 // ---- what no row decides -------------------------------------------------------------------------
 
-// Words that change nothing, run nothing, and always say the same.
-bool is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source) {
-    const q_op_row* row = q_registry_row_of(f, int(args.size()));
-    if (!row || row->side_effect || !row->deterministic || row->iterator != Q_NO_ITER) return false;
-    const q_op_spec& form = row->form(int64_t(args.size()));
-    if (row->calls(q_bang_or_update)) return is_call(args[0]) || q_is_column(args[0], source); // a number names a deed
-    if (form.plain1 || form.plain2) return true; // written in q, and the engine knows what it does
-    return form.kind == Q_FORM_NATIVE && form.f1 != q_eval_value && form.f1 != q_view;
-}
-
 // Columns, their fields, the row number, and what the time or the process says.
 bool depends_on_rows(const tal_t* part, const q_source& source) {
     if (is_variable(part)) {
@@ -152,6 +143,48 @@ ref settled(tal_t* part, q_scope& scope) {
 
 } // namespace
 
+bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source) {
+    const q_op_row* row = q_registry_row_of(f, int(args.size()));
+    if (!row || row->side_effect || !row->deterministic || row->iterator != Q_NO_ITER) return false;
+    const q_op_spec& form = row->form(int64_t(args.size()));
+    if (row->calls(q_bang_or_update)) return is_call(args[0]) || q_is_column(args[0], source); // a number names a deed
+    if (form.plain1 || form.plain2) return true; // written in q, and the engine knows what it does
+    return form.kind == Q_FORM_NATIVE && form.f1 != q_eval_value && form.f1 != q_view;
+}
+
+namespace {
+
+// Whether a lambda's one expression reads its parameters and data, and gives them to quiet words.
+bool is_quiet_body(const tal_t* part, tal_t* params, const q_source& source) {
+    if (!part || q_is_hole(part)) return false;
+    if (is_variable(part)) {
+        const tal_t* value = tal_keys_find(params, part->i64) < 0 ? q_env_peek(part->i64) : params;
+        return value && value->type < TAL_LAMBDA;
+    }
+    if (!is_call(part)) return part->type < TAL_LAMBDA;
+    const std::span<tal_t* const> args = arguments(part);
+    if (!std::ranges::all_of(args, [&](const tal_t* x) { return is_quiet_body(x, params, source); })) return false;
+    const tal_t* head = tal_items(part)[0];
+    if (is_variable(head) && tal_keys_find(params, head->i64) >= 0) return true; // looked into
+    if (is_variable(head)) head = q_registry_lookup(head->i64, int(args.size()));
+    const q_op_row* row = q_registry_row_of(head, 2);
+    return (args.size() > 2 && row && row->calls(q_dollar)) || q_is_quiet_word(head, args, source);
+}
+
+} // namespace
+
+bool q_is_quiet_function(const tal_t* f, std::span<tal_t* const> args, const q_source& source) {
+    if (q_is_builtin(f)) return q_is_quiet_word(f, args, source);
+    if (is_call(f)) { // a projection such as ssr[;"a";"b"]
+        const q_op_row* word = q_registry_operand_row(tal_items(f)[0]);
+        return word && !word->side_effect && word->deterministic && word->iterator == Q_NO_ITER &&
+               word->monadic.f1 != q_eval_value &&
+               std::ranges::all_of(arguments(f), [&](const tal_t* x) { return q_is_hole(x) || !is_call(x); });
+    }
+    const ref lambda = f ? plain_lambda(f, args.size()) : ref();
+    return lambda && is_quiet_body(tal_items(q_slot(lambda, Q_LAM_BODY))[0], q_slot(lambda, Q_LAM_PARAMS), source);
+}
+
 bool q_is_quiet(const tal_t* part, const q_source& source) {
     if (!part || q_is_hole(part)) return false;
     if (!is_call(part)) return true;
@@ -163,7 +196,7 @@ bool q_is_quiet(const tal_t* part, const q_source& source) {
         const std::optional<ref> value = source.has(head->i64) ? source.column(head->i64) : q_env_resolve(head->i64);
         const bool data = value && !value->failed() && (*value)->type >= 0 && (*value)->type < TAL_LAMBDA;
         if (!data) return false;
-    } else if (args.size() > 2 || !is_quiet_word(head, args, source)) {
+    } else if (args.size() > 2 || !q_is_quiet_word(head, args, source)) {
         return false;
     }
     return std::ranges::all_of(args, [&](const tal_t* x) { return q_is_quiet(x, source); });

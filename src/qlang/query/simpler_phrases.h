@@ -7,6 +7,10 @@
 // vwap:{(sum x*y)%sum x}. Null where there is none, or where one does more than that.
 ref q_unfolded(tal_t* phrase, const q_source& source);
 
+// A built-in word that changes nothing, runs nothing, and always says the same of these arguments.
+bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source);
+// The same of a function as it stands before `each` or an iterator: such a word, a projection of one, a lambda of them.
+bool q_is_quiet_function(const tal_t* f, std::span<tal_t* const> args, const q_source& source);
 // Whether it consists of words that change nothing and of what is looked up in variables.
 bool q_is_quiet(const tal_t* phrase, const q_source& source);
 

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <random>
 
+#include "ops/rows/texts.h"
 #include "qlang/query/scope.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/session/startup.h"
@@ -15,6 +16,14 @@ namespace {
 
 bool same_bits(const tal_t* a, const tal_t* b) {
     if (a == b) return true;
+    if (a && b &&
+        (a->type == TAL_STR || b->type == TAL_STR)) { // which may be kept as lists, or elsewhere in their pool
+        const texts all(a), others(b);
+        for (int64_t i = 0; i < all.size() && all.size() == others.size(); ++i) {
+            if (all[i] != others[i]) return false;
+        }
+        return all && all.size() == others.size();
+    }
     if (!a || !b || a->type != b->type) return false;
     if (tal_is_atom(a)) return a->i64 == b->i64;
     if (a->type == TAL_ERROR) return q_err_text(a) == q_err_text(b);
@@ -142,8 +151,44 @@ void make_tables(int rows) {
     ASSERT_FALSE(made.failed()) << q_err_text(made);
 }
 
+// What is worked out once for each kind of rows, of columns of few values.
+void compare_kinds(int rows) {
+    const ref made =
+        q_eval_text("dom:`a`b`a`d;shortened:{$[x~\"a\";`;`$x]};words:(\"ab\";\"\";\"c\");"
+                    "update en:`dom!(count i)#0 1 2 3 2,gg:`aab`b`ab`long_enough_to_lie_elsewhere i mod 4 from`t");
+    ASSERT_FALSE(made.failed()) << q_err_text(made);
+    for (const std::string phrase : {"upper gg",
+                                     "string en",
+                                     "`$2#'string gg",
+                                     "`$(string gg),'string h",
+                                     "string k",
+                                     "string`month$d",
+                                     "-5$string h",
+                                     "ssr[;\"a\";\"-\"]each string gg",
+                                     "shortened each string gg",
+                                     "{reverse string x}each gg",
+                                     "\"a\"vs/:string gg",
+                                     "(string gg)like\"*b\"",
+                                     "first each string en",
+                                     "words k",
+                                     "(string til 3)h mod 4",
+                                     "\"J\"$string k",
+                                     "string j",
+                                     "string c",
+                                     "(string gg)in(\"b\";\"zz\")",
+                                     "(string gg)=\"b\"",
+                                     "string[gg],'string f",
+                                     "string d.year",
+                                     "{x,i}each gg"}) {
+        compare("exec " + phrase + " from t", rows);
+        compare("exec x:(" + phrase + ") from t where h>3,b", rows);
+        compare("select sum f by x:(" + phrase + ") from t", rows);
+    }
+}
+
 void compare_queries(int rows) {
     make_tables(rows);
+    compare_kinds(rows);
     for (const char* query :
          {"select count i by g from t",
           "select sum b,sum h,sum k,sum j,sum f,sum e,sum fn by k from t",

@@ -1,0 +1,177 @@
+// First the phrase's shape is read: each part is the same for all rows, or follows in each row from what that row holds. Then
+// the columns at its ends, or what the engine computes of them, tell which rows are alike, and the phrase is evaluated over a
+// table with one row of each kind.
+#include "qlang/query/once_for_each_kind.h"
+
+#include "ops/keys/row_kinds.h"
+#include "ops/rows/gather.h"
+#include "ops/rows/texts.h"
+#include "qlang/query/engine_phrases.h"
+#include "qlang/query/phrase_steps.h"
+#include "qlang/query/simpler_phrases.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/show/value_text.h"
+#include "qlang/text/parse.h"
+#include "qlang/values/word_row.h"
+#include "vec/sym.h"
+
+namespace {
+
+constexpr int64_t rows_of_a_kind = 4; // so many at least, or looking for kinds is not worth it
+
+enum class part : uint8_t {
+    refused,
+    atom, // the same in all rows
+    list, // the same, but beside a column its items would be taken one by one
+    row,  // one item for each row, which follows from that row alone
+};
+bool is_same(part x) { return x == part::atom || x == part::list; }
+bool is_item(part x) { return x == part::atom || x == part::row; }
+
+bool may_be_few(int8_t type) { // whole numbers, times, symbols
+    return type > 0 && type <= TAL_ENUM && type != TAL_STR && type != TAL_F32 && type != TAL_F64 &&
+           type != TAL_DATETIME && type != TAL_GUID;
+}
+
+class phrase_shape {
+public:
+    explicit phrase_shape(q_scope& s) : scope(s) {}
+
+    // `out` receives the part, with names in the place of what the engine computes.
+    part look(tal_t* x, ref* out, bool whole = false) {
+        if (!x || q_is_hole(x)) return part::refused;
+        *out = share(x);
+        if (x->type == -TAL_SYM) return look_at_name(x);
+        if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST) ? part::atom : part::list;
+        if (x->type != TAL_LIST) return constant(x);
+        if (x->len < 2) return part::list;
+        return !whole && compute(x, out) ? part::row : look_at_call(x, out);
+    }
+
+    // The columns that tell kinds apart, for the rows in force: nothing when one cannot be had.
+    std::vector<std::pair<int64_t, ref>> columns() {
+        std::vector<std::pair<int64_t, ref>> all;
+        for (const auto& [name, tree] : ends) {
+            ref column = tree ? scope.eval(tree) : *scope.column(name);
+            if (column.failed() || !tal_is_vector(column) || column->len != scope.count()) return {};
+            all.emplace_back(name, std::move(column));
+        }
+        return all;
+    }
+
+private:
+    static part constant(const tal_t* x) {
+        if (tal_is_atom(x)) return x->type > -TAL_ENUM ? part::atom : part::refused;
+        return tal_is_vector(x) && x->type < TAL_ENUM ? part::list : part::refused;
+    }
+
+    part look_at_name(const tal_t* x) {
+        if (!scope.source.has(x->i64)) { // `i` and fields such as `d.year` are no variables
+            const std::optional<ref> value = q_env_resolve(x->i64);
+            return value && !value->failed() ? constant(*value) : part::refused;
+        }
+        const tal_t* column = tal_table_get_col(scope.source.value, x->i64);
+        if (!tal_is_vector(column) || !may_be_few(column->type)) return part::refused;
+        if (std::ranges::none_of(ends, [&](const auto& end) { return end.first == x->i64; }))
+            ends.emplace_back(x->i64, ref());
+        return part::row;
+    }
+
+    // What the engine works out row by row. Of symbols and texts there is more to gain from what they are made of.
+    bool compute(tal_t* x, ref* out) {
+        expression e;
+        const int step = q_add_step(e, x, scope);
+        if (step < 0 || e.is_constant(step) || e.type(step) == TAL_SYM || !may_be_few(e.type(step))) return false;
+        ends.emplace_back(tal_sym_intern(" end " + std::to_string(ends.size())), share(x));
+        *out = tal_sym(ends.back().first);
+        return true;
+    }
+
+    part look_at_call(tal_t* x, ref* out) {
+        tal_t* const head = tal_items(x)[0];
+        const int64_t n = x->len - 1;
+        if (!head || n > 2) return part::refused;
+        const q_op_row* word = q_registry_row_of(head, int(n));
+        const bool each = n == 2 && word && word->iterator == Q_EACH; // `f each x`
+        part of[2];
+        ref made = tal_list_append(tal_list_new(x->len), head);
+        for (int64_t i = 0; i < n; ++i) {
+            tal_t* const arg = tal_items(x)[i + 1];
+            ref inner = each && !i ? share(arg) : ref();
+            of[i] = each && !i ? part::atom : look(arg, &inner);
+            if (of[i] == part::refused) return part::refused;
+            made = tal_list_push(std::move(made), std::move(inner));
+        }
+        if (made.failed()) return part::refused;
+        *out = std::move(made);
+        const std::span<tal_t* const> args(tal_items(x) + 1, size_t(n));
+        if (is_same(of[0]) && is_same(of[n - 1])) return q_is_quiet(x, scope.source) ? part::list : part::refused;
+        if (each) return q_is_quiet_function(args[0], args.subspan(1), scope.source) ? part::row : part::refused;
+        if (head->type == TAL_LIST && q_carrier(tal_items(head)[0]) == Q_ITERATOR && head->len == 2) {
+            const q_iter_id iterator = q_fn_iter(tal_items(head)[0]);
+            const bool fits = iterator == Q_EACH         ? is_item(of[0]) && is_item(of[n - 1])
+                              : iterator == Q_EACH_LEFT  ? n == 2 && is_same(of[1])
+                              : iterator == Q_EACH_RIGHT ? n == 2 && is_same(of[0])
+                                                         : false;
+            return fits && q_is_quiet_function(tal_items(head)[1], args, scope.source) ? part::row : part::refused;
+        }
+        if (!word) return n == 1 && is_list(head) ? part::row : part::refused;
+        return is_by_item(*word, n, of) && q_is_quiet_word(head, args, scope.source) ? part::row : part::refused;
+    }
+
+    // A list that is looked into, item by item.
+    bool is_list(tal_t* head) {
+        ref same;
+        return head->type != -TAL_SYM && look(head, &same) == part::list;
+    }
+
+    static bool is_by_item(const q_op_row& word, int64_t n, const part* of) {
+        const q_op_spec& form = word.form(n);
+        if (n == 1) return form.by_item == q_by_item::both || form.each_text || word.calls(q_string_fn);
+        switch (form.by_item) {
+        case q_by_item::both: return is_item(of[0]) && is_item(of[1]);
+        case q_by_item::left: return is_same(of[1]);
+        case q_by_item::right: return of[0] == part::atom;
+        default: return false;
+        }
+    }
+
+    q_scope& scope;
+    std::vector<std::pair<int64_t, ref>> ends; // by name: columns, and what the engine computes
+};
+
+// A list of strings as it is kept where it is long; other values as they are.
+ref as_string_vector(ref values) {
+    if (values->type != TAL_LIST || !std::all_of(tal_items(values), tal_items(values) + values->len, may_be_packed))
+        return values;
+    const texts from(values);
+    return build_texts(
+        from.size(), [&](text_builder& out, int64_t i) { out.add(from[i]); }, 0);
+}
+
+} // namespace
+
+std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
+    phrase_shape shape(scope);
+    ref tree;
+    if (shape.look(phrase, &tree, true) != part::row) return std::nullopt;
+    const int64_t n = scope.count();
+    if (n < q_few_rows) return std::nullopt;
+    const auto named = shape.columns();
+    std::vector<tal_t*> columns;
+    for (const auto& [name, column] : named) columns.push_back(column.get());
+    row_kinds kinds;
+    if (!find_kinds(columns.data(), int(columns.size()), n / rows_of_a_kind, &kinds)) return std::nullopt;
+    ref table = tal_table_new(int64_t(named.size()));
+    for (const auto& [name, column] : named) {
+        const ref examples = gather(column, kinds.example.get(), kinds.count);
+        table = tal_table_add_col(std::move(table), name, examples);
+    }
+    q_source source;
+    if (table.failed() || source.open(table)) return std::nullopt;
+    q_scope examples(source, row_set::all(kinds.count));
+    ref values = q_phrase(tree).eval(examples);
+    if (!values || values.failed() || !is_collection(values) || values->len != kinds.count) return std::nullopt;
+    if (n >= long_texts) values = as_string_vector(std::move(values));
+    return values.failed() ? std::nullopt : std::optional(gather(values, kinds.of_row.get(), n));
+}
