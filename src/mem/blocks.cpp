@@ -445,6 +445,10 @@ tal_t* tal_alloc_slow(uint64_t data_bytes) {
     return or_after_collecting([&] { return make_block(h, order, data_bytes); });
 }
 
+static tal_t* start_of_block(tal_t* v) {
+    return reinterpret_cast<tal_t*>(reinterpret_cast<char*>(v) - tal_block_gap(v));
+}
+
 void block_delete_slow(tal_t* v) {
     int order = tal_order(v);
     heap* h = get_heap();
@@ -456,17 +460,23 @@ void block_delete_slow(tal_t* v) {
     }
     add(h->gone[order], 1);
     if (order >= pool_order) return large_delete(v);
-    unit* u = unit_at(v);
+    unit* u = unit_at(start_of_block(v));
     if (pool_of(u)->owner == h) give_units(h, u, order);
     else return_to_owner(pool_of(u)->owner, u, 0, 1);
 }
 
 tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     int before = tal_order(v), order = tal_order_for_size(data_bytes);
+    const bool has_moved = tal_block_gap(v) != 0;
+    if (has_moved && order == before) { // the room is there
+        void* const start = start_of_block(v);
+        return static_cast<tal_t*>(std::memmove(start, v, sizeof(tal_t) + used_bytes));
+    }
     tal_t* moved;
-    if (before >= pool_order && order >= pool_order) {
+    if (before >= pool_order && order >= pool_order && !has_moved) {
         moved = or_after_collecting([&] { return large_resize(v, order, data_bytes, used_bytes); });
-    } else if (before >= unit_order && order > before && my_heap && extend_units(my_heap, unit_at(v), order)) {
+    } else if (before >= unit_order && order > before && !has_moved && my_heap &&
+               extend_units(my_heap, unit_at(v), order)) {
         moved = v;
     } else {
         moved = tal_alloc(data_bytes);

@@ -9,6 +9,8 @@ inline bool block_stack([[maybe_unused]] tal_t* v) {
 #ifndef TAL_BLOCKS_FROM_MALLOC
     if (v->order > tal_stack_last) return false;
     tal_block_stack& stack = tal_stack_for(v->order);
+    v = reinterpret_cast<tal_t*>(reinterpret_cast<uintptr_t>(v) &
+                                 -(uintptr_t{1} << v->order)); // where the block begins
     if (!stack.last && stack.limit) {
         stack.last = v;
     } else {

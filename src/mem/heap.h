@@ -2,12 +2,34 @@
 // Every thread allocates from its own heap; a block may be freed on any thread.
 #pragma once
 
+#include <cstring>
+
 #include "mem/block_stack.h" // tal_alloc(data_bytes): zeroed header, count 1, data not cleared
 
 void tal_free(tal_t* v);         // frees v and releases what it owns, whatever its count
 tal_t* tal_alloc_copy(tal_t* v); // a private copy that shares what v refers to; null when there is no memory
 // Moves a value that nobody else holds into a block with room for data_bytes; null leaves it as it was.
 tal_t* tal_scratch_realloc(tal_t* v, uint64_t data_bytes);
+
+// Takes the first `bytes` of the data out of a value that nobody else holds; `left` bytes stay behind them. They stay
+// where they are and the header moves up to them, which takes no time. The room before it serves again when the value
+// grows. Answers where the value is now.
+inline tal_t* tal_cut_front(tal_t* v, uint64_t bytes, uint64_t left) {
+    char* const from = reinterpret_cast<char*>(v);
+#ifndef TAL_BLOCKS_FROM_MALLOC
+    auto* const to = reinterpret_cast<tal_t*>(from + bytes);
+    const bool is_far = (reinterpret_cast<uintptr_t>(to) ^ reinterpret_cast<uintptr_t>(v)) >= tal_large_block;
+    if (bytes % alignof(tal_t) == 0 && !is_far) {
+        const tal_t head = *v;
+        *to = head;
+        return to;
+    }
+#endif
+    tal_t* const start = reinterpret_cast<tal_t*>(from - tal_block_gap(v));
+    std::memmove(static_cast<void*>(start), from, sizeof(tal_t));
+    std::memmove(start + 1, from + sizeof(tal_t) + bytes, left);
+    return start;
+}
 
 void* tal_alloc_raw(uint64_t bytes);
 void* tal_calloc_raw(uint64_t bytes);

@@ -51,16 +51,12 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
 }
 
 int64_t tal_table_find_col(const tal_t* table, int64_t name) {
-    if (!is_table(table)) return -1;
-    tal_t* names = names_of(table);
-    if (names->len > 32) return tal_keys_find(names, name);
-    const std::span<const int64_t> all = items<int64_t>(names);
-    const auto at = std::find(all.begin(), all.end(), name);
-    return at == all.end() ? -1 : at - all.begin();
+    return is_table(table) ? tal_keys_find(names_of(table), name) : -1;
 }
 
 tal_t* tal_table_get_col(const tal_t* table, int64_t name) {
-    return tal_table_get_col_idx(table, tal_table_find_col(table, name));
+    const int64_t at = is_table(table) ? tal_keys_find(names_of(table), name) : -1;
+    return at < 0 ? nullptr : tal_items(columns_of(table))[at];
 }
 
 tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i) {
@@ -114,7 +110,8 @@ int64_t tal_parted_nrows(const tal_t* column) {
 }
 
 int64_t tal_table_nrows(const tal_t* table) {
-    const tal_t* first = tal_table_get_col_idx(table, 0);
+    const tal_t* first = is_table(table) && columns_of(table)->len ? tal_items(columns_of(table))[0] : nullptr;
+    if (first && first->type > 0 && first->type <= TAL_STR) return first->len;
     if (!first || tal_is_error(first)) return 0;
     return first->type == TAL_TABLE ? tal_table_nrows(first) : tal_parted_nrows(first);
 }

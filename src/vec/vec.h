@@ -19,6 +19,12 @@ ref tal_column_new(int8_t type, int64_t len);
 ref tal_vec_from_raw(int8_t type, const void* items, int64_t len);
 ref tal_charv(std::string_view text); // a q string
 
+// Takes the first n items out of a vector that nobody else holds, which moves; those of a list are the caller's then.
+inline void tal_vec_cut_front(tal_t*& v, int64_t n) {
+    v->len -= n;
+    v = tal_cut_front(v, uint64_t(n) * tal_width(v), uint64_t(v->len) * tal_width(v));
+}
+
 // What can be appended before the vector moves.
 inline int64_t tal_vec_capacity(const tal_t* v) { return tal_block_bytes(v) / tal_width(v); }
 ref tal_vec_reserve(ref&& v, int64_t capacity); // may be written, with room for so many items

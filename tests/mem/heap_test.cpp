@@ -121,6 +121,35 @@ TEST(heap, resizing_keeps_the_items) {
     }
 }
 
+// The header moves up behind items that go, at any size, and neighbours don't notice.
+TEST(heap, what_loses_its_first_items_keeps_the_others) {
+    std::mt19937 random(1);
+    for (int64_t most : {5, 300, 20'000, 3'000'000, 12'000'000}) {
+        for (int step = 0; step < 50; ++step) {
+            ref v = tal_vec_new(TAL_I64, 1 + int64_t(random()) % most), neighbour;
+            int64_t first = 0, last = 0; // the items are the numbers between them
+            for (int turn = 0; turn < 30 && last < 2 * most; ++turn) {
+                const int64_t more = int64_t(random()) % (most / 4 + 2);
+                v = tal_vec_reserve(std::move(v), v->len + more);
+                ASSERT_FALSE(v.failed());
+                ASSERT_GE(tal_vec_capacity(v), v->len + more);
+                for (int64_t i = 0; i < more; ++i) tal_data<int64_t>(v)[v->len++] = last++;
+                neighbour = tal_vec_of_len(TAL_I64, v->len);
+                std::ranges::fill(items<int64_t>(neighbour), -1);
+                const int64_t gone = int64_t(random()) % (v->len + 1);
+                tal_t* own = v.detach();
+                tal_vec_cut_front(own, gone);
+                v = ref(own);
+                first += gone;
+                ASSERT_EQ(v->len, last - first);
+                ASSERT_TRUE(v->len == 0 ||
+                            (tal_data<int64_t>(v)[0] == first && tal_data<int64_t>(v)[v->len - 1] == last - 1));
+            }
+            if (most > 100'000 && step == 3) break;
+        }
+    }
+}
+
 TEST(heap, a_deep_list_is_freed_without_a_deep_stack) {
     ref nested = tal_list_new(0);
     for (int i = 0; i < 1'000'000; ++i) nested = tal_list_of(std::move(nested));

@@ -3,7 +3,6 @@
 #include "qlang/behaviour/join_values.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
@@ -12,6 +11,7 @@
 #include "ops/rows/write.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/entry.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/search.h"
@@ -200,41 +200,38 @@ ref join(ref x, tal_t* y, bool strict) {
 }
 
 // A few entries for a dictionary that nobody else holds, over those of their keys or behind them.
-std::optional<ref> entered(ref& x, tal_t* y) {
+bool enters(tal_t* x, const tal_t* y) {
     constexpr int64_t few = 16;
-    if (!q_type_is_plain_dict(x) || !q_type_is_plain_dict(y) || tal_is_shared(x) || x->attrs) return std::nullopt;
-    ref &keys = owner(tal_items(x)[0]), &values = owner(tal_items(x)[1]);
-    tal_t *new_keys = tal_dict_keys(y), *new_values = tal_dict_vals(y);
+    if (!q_type_is_plain_dict(x) || !q_type_is_plain_dict(y) || !held_alone(x, TAL_DICT)) return false;
+    tal_t *&keys = tal_items(x)[0], *&values = tal_items(x)[1], *new_keys = tal_dict_keys(y),
+          *new_values = tal_dict_vals(y);
     const auto is_open = [](const tal_t* v) {
         return is_collection(v) && v->type < TAL_ENUM && !tal_is_shared(v) && !tal_vec_index(v) &&
                !(v->attrs & (TAL_ATTR_SORTED | TAL_ATTR_SLICE));
     };
     if (!is_open(keys) || !is_open(values) || keys->type != new_keys->type || values->type != new_values->type ||
-        keys->len != values->len || !keys->len || new_keys->len > few || new_keys->len != q_count(new_values) ||
-        !q_has_key_words(keys))
-        return std::nullopt;
+        !keys->len || new_keys->len > few || new_keys->len != q_count(new_values) || !q_has_key_words(keys))
+        return false;
     for (int64_t i = 0; i < new_keys->len; ++i) {
         const ref key = q_item(new_keys, i), value = q_item(new_values, i);
-        if (key.failed() || value.failed()) return key.failed() ? key.share() : value.share();
+        if (key.failed() || value.failed()) return false;
         const int64_t at = tal_keys_find(keys, tal_key_word(key));
-        if (at >= 0 && values->type == TAL_LIST) return std::nullopt; // what is written over may leave a vector
-        if (at >= 0) {
+        const auto is = [](const ref& atom) { return val_out{reinterpret_cast<uintptr_t>(atom.get()), 0}; };
+        if (at < 0) {
+            if (!q_add_entry(x, is(key), is(value))) return false;
+        } else if (values->type == TAL_LIST) {
+            return false; // what is written over may leave a vector
+        } else {
             store_items(values, &at, 1, value);
-            continue;
-        }
-        if (failure problem = replace(values, q_append(std::move(values), value))) return problem;
-        if (failure problem = replace(keys, tal_keys_append(std::move(keys), tal_key_word(key)))) {
-            values = q_drop_last(std::move(values));
-            return problem;
         }
     }
-    return std::move(x);
+    return true;
 }
 
 // Behind the items of a vector or list that nobody else holds, without looking at those that are there.
 // Nothing when it cannot be done in place.
 std::optional<ref> grown(ref& x, tal_t* y) {
-    if (x->type == TAL_DICT) return entered(x, y);
+    if (x->type == TAL_DICT) return enters(x, y) ? std::optional(std::move(x)) : std::nullopt;
     if (tal_is_shared(x) || tal_is_slice(x) || is_empty_list(x)) return std::nullopt;
     if (x->type == TAL_LIST && (y->type < 0 || y->type > TAL_DICT)) return tal_list_append(std::move(x), y);
     ref more = x->type == TAL_LIST && is_collection(y) ? q_list_uncollapse(y) : share(y);
@@ -373,7 +370,7 @@ ref q_drop_last(ref x) {
     return out;
 }
 
-bool q_drop_in_place(tal_t* x, int64_t n) {
+bool q_drop_in_place(tal_t*& x, int64_t n) {
     constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
     const int64_t dropped = n < 0 ? -n : n, left = x->len - dropped, first = n < 0 ? 0 : n;
     if (x->type < 0 || x->type > TAL_TIME || x->attrs & ~harmless || x->rc != 1 || tal_mmod(x) != TAL_MMOD_HEAP ||
@@ -385,10 +382,8 @@ bool q_drop_in_place(tal_t* x, int64_t n) {
         tal_vec_touch(x);
         std::for_each_n(items + (n < 0 ? left : 0), dropped, [](tal_t* item) { tal_release(item); });
     }
-    char* const data = tal_data<char>(x);
-    const size_t width = tal_width(x);
-    if (first) std::memmove(data, data + size_t(first) * width, size_t(left) * width);
-    x->len = left;
+    if (first) tal_vec_cut_front(x, first);
+    else x->len = left;
     return true;
 }
 

@@ -10,7 +10,7 @@ ref q_append(ref&& x, tal_t* item); // one more item, whole; 'type when a typed 
 bool q_is_one_more(tal_t* x, const tal_t* y);
 ref q_drop_last(ref x);
 // `x:n _ x` where the items lie; false, and nothing has changed, when that takes a value of its own.
-bool q_drop_in_place(tal_t* x, int64_t n);
+bool q_drop_in_place(tal_t*& x, int64_t n);
 // New keys for a dictionary that holds these: ints become longs and longs ints; 'type for what cannot stand among them.
 ref q_keys_like(const tal_t* held, ref keys);
 

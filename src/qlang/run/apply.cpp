@@ -308,7 +308,7 @@ q_out run::restricted(const q_node& self, tal_t** locals) {
 static_assert(call_reserve >= 8 * q_frame_limit); // no lambda takes more than 8
 
 // What unassigned locals hold.
-constinit tal_t q_empty_list = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_LIST, .rc = 1};
+alignas(32) constinit tal_t q_empty_list = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_LIST, .rc = 1};
 
 q_out q_refused_call(const q_code& code, tal_t** slots) {
     q_err_kind why = !q_types_match(code, slots)       ? Q_ERR_TYPE

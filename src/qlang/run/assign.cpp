@@ -4,13 +4,13 @@
 #include <utility>
 
 #include "ops/rows/write.h"
+#include "qlang/behaviour/entry.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
-#include "qlang/run/entry.h"
 #include "qlang/run/in_place.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
@@ -134,7 +134,7 @@ bool add_entry(const q_node& self, tal_t* dict, q_out key, q_out right, q_out& n
         if (!none || !self.quick(val::from(none), val(right), made) || made.is_boxed()) return false;
         next = std::move(made);
     }
-    return add_value(dict, key, next);
+    return q_add_entry(dict, key, next);
 }
 
 // Answers what was stored; with a verb, the new items.
@@ -190,25 +190,6 @@ bool store_value(tal_t* v, int64_t i, q_out given) {
     return true;
 }
 
-bool add_value(tal_t* dict, const q_out& key, const q_out& y) {
-    if (!held_alone(dict, TAL_DICT)) return false;
-    ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
-    if (keys->type == TAL_TABLE || keys->len != values->len) return false;
-    if (y.word >= val::boxed) { // a vector or list among others
-        auto* const item = reinterpret_cast<tal_t*>(y.word);
-        if (!is_one(key) || !is_collection(item) || item->type == TAL_CHARV || !held_alone(values, TAL_LIST))
-            return false;
-        if (replace(values, q_catch_full([&] { return q_append(std::move(values), item); }))) return false;
-        return q_add_key(keys, key) || (values = q_drop_last(std::move(values)), false);
-    }
-    if (!takes_number(values, y)) return false;
-    // Room first: once the key is in, nothing may fail.
-    if (is_full(values) && replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2))) return false;
-    if (!q_add_key(keys, key)) return false;
-    write_number(values, values->len++, y);
-    return true;
-}
-
 bool append_at(const item_place& place, const q_out& y) {
     if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
         return false;
@@ -218,7 +199,7 @@ bool append_at(const item_place& place, const q_out& y) {
 
 bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out& y) {
     q_out next;
-    return !self.value && y.word >= val::boxed ? add_value(dict, key, y) : add_entry(self, dict, key, y, next);
+    return !self.value && y.word >= val::boxed ? q_add_entry(dict, key, y) : add_entry(self, dict, key, y, next);
 }
 
 tal_t* own_part(tal_t* x, const q_out& i) {

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "qlang/behaviour/entry.h"
 #include "qlang/run/debugger.h"
-#include "qlang/run/entry.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"

@@ -4,9 +4,9 @@
 #include <cmath>
 
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/entry.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
-#include "qlang/run/entry.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/register_items.h"

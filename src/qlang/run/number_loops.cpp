@@ -205,12 +205,19 @@ public:
         const q_out x = at(text);
         return keep(s.to, std::move(out)) && done_with(x, text, s.to);
     }
+    // `t,:enlist`a`b!(x;y)`, where the record need not be made
+    [[gnu::noinline]] bool inserts(const step& s) {
+        const q_out table = at(s.to);
+        q_out cells[most_collected];
+        for (int i = 0; i < s.b; ++i) cells[i] = at(register_behind(s, i));
+        return table.word >= val::boxed && !is_row(table) &&
+               q_add_row(reinterpret_cast<tal_t*>(table.word), reinterpret_cast<tal_t*>(at(s.a).word), cells);
+    }
     [[gnu::noinline]] bool collect(const step& s) {
-        constexpr int most = 16;
         const int count = s.b;
-        ref items[most];
-        tal_t* all[most];
-        const auto from = [&s](int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; };
+        ref items[most_collected];
+        tal_t* all[most_collected];
+        const auto from = [&s](int i) { return register_behind(s, i); };
         const uintptr_t first = count ? at(from(0)).word : val::none;
         bool numbers = first == val::i64 || first == val::f64;
         for (int i = 1; i < count; ++i) numbers = numbers && at(from(i)).word == first;
@@ -237,7 +244,7 @@ public:
         return true;
     }
 
-    // `x[i],:y`
+    // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     [[gnu::noinline]] bool lengthens(const step& s) {
         const q_out list = at(s.a), y = at(s.to);
         if (list.word < val::boxed || is_row(list)) return false;
@@ -250,9 +257,12 @@ public:
             return false;
         if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
         const q_node& node = *point_at(&s).node;
+        if (!node.value && !is_plain(reinterpret_cast<tal_t*>(y.word)) && !holds_plain(y)) return false;
         const q_change joins{node.value, node.row, true, false, true};
         const ref more = take(s.to);
-        ref longer = q_catch_full([&] { return joins.append(std::move(owner(item)), more); });
+        ref longer = q_catch_full([&] {
+            return node.value ? joins.append(std::move(owner(item)), more) : q_join_grow(std::move(owner(item)), more);
+        });
         if (!longer || longer.failed()) return false;
         tal_vec_touch(place.list);
         owner(item) = std::move(longer);
@@ -260,9 +270,11 @@ public:
     }
 
     [[gnu::noinline]] bool drop(const step& s) {
-        tal_t* x = locals[s.to / sizeof(q_out)];
-        return at(s.to).word >= val::boxed && !is_row(at(s.to)) && !is_row(at(s.a)) &&
-               q_drop_in_place(x, at(s.a), s.b != 0);
+        tal_t*& x = locals[s.to / sizeof(q_out)];
+        const bool done = at(s.to).word >= val::boxed && !is_row(at(s.to)) && !is_row(at(s.a)) &&
+                          q_drop_in_place(x, at(s.a), s.b != 0);
+        if (done) at(s.to).word = uintptr_t(x); // it may have moved
+        return done;
     }
 
     bool was_made(uint16_t offset) {
@@ -315,6 +327,10 @@ public:
     }
 
 private:
+    static uint16_t register_behind(const step& s, int i) { // the i-th of those that stand in the steps behind
+        return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to;
+    }
+
     const number_loop& loop;
     tal_t** locals;
     int64_t asides = 0;
@@ -375,6 +391,13 @@ private:
         return true;
     }
 
+    // Whether a list has nothing but atoms and vectors, so that what gets its items stays a list.
+    static bool holds_plain(const q_out& list) {
+        auto* v = reinterpret_cast<tal_t*>(list.word);
+        return v->type == TAL_STR ||
+               (v->type == TAL_LIST && std::all_of(tal_items(v), tal_items(v) + v->len, is_plain));
+    }
+
     // A vector behind others of a list is one item more, whatever the list is.
     static bool is_row_of(const tal_t* x, const tal_t* y) {
         const auto is_row = [](const tal_t* v) {
@@ -406,7 +429,7 @@ q_out run_steps(const number_loop& loop, tal_t** locals) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&enter_, &&push_,      &&add_one_,
+        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -514,13 +537,13 @@ field_: {
     GO(at + 1);
 }
 store_:
-    if (!store_at(r(at->a), r(at->b), r(at->to), all.adds_at(at))) goto aside_;
+    if (!store_at(r(at->a), r(at->b), r(at->to))) goto aside_;
     GO(at + 1);
 put_: {
     tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
     if (r(at->a).word < val::boxed) goto aside_;
     tal_t* const part = part_to_change(x, r(at->b));
-    if (!(part ? store_at({uintptr_t(part), 0}, r(at[1].a), r(at->to), all.adds_at(at))
+    if (!(part ? store_at({uintptr_t(part), 0}, r(at[1].a), r(at->to))
                : store_item(own_place(x, r(at->b), r(at[1].a)), r(at->to))))
         goto aside_;
     GO(at + 2);
@@ -543,6 +566,11 @@ lengthen_:
 enter_:
     if (!enters_number(r(at->a), r(at->b), r(at->to))) GO(at + 2);
     GO(steps + at[1].b);
+insert_: {
+    const step* const on = at + 1 + (at->b + 1) / 2;
+    if (!all.inserts(*at)) GO(on + 1);
+    GO(steps + on->b);
+}
 push_:
     if (!all.push(*at, false)) goto aside_;
     GO(at + 1);

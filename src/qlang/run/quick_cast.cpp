@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "ops/items/temporal.h"
-#include "qlang/run/entry.h"
+#include "qlang/behaviour/entry.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/from_text.h"

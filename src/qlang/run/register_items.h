@@ -33,14 +33,6 @@ inline tal_t* table_of(const q_out& row) { return reinterpret_cast<tal_t*>(row.w
     default: return {kind, tal_data<int64_t>(v)[i]};
     }
 }
-// The number under a key; null for other dictionaries.
-inline const int64_t* entry_of(const tal_t* x, const q_out& at) {
-    tal_t *keys = tal_items(x)[0], *values = tal_items(x)[1];
-    if (values->type != TAL_I64 && values->type != TAL_F64) return nullptr;
-    const int64_t i = q_entry_of(keys, at);
-    return uint64_t(i) < uint64_t(values->len) ? tal_data<int64_t>(values) + i : nullptr;
-}
-
 // A dictionary that is no namespace, or a keyed table.
 inline bool is_plain_dict(tal_t* x) {
     return x->type == TAL_DICT && (tal_items(x)[1]->type == TAL_TABLE || q_keys_of({uintptr_t(x), 0}));
@@ -48,9 +40,10 @@ inline bool is_plain_dict(tal_t* x) {
 
 [[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
     if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
-    if (x->type != TAL_DICT && !is_collection(x)) return {};
-    const item_place place = q_place(x, at);
-    return x->type == TAL_DICT && place.at == -1 ? q_missing_of(x) : other_item(place);
+    return is_collection(x) ? other_item(q_place(x, at)) : q_out{};
+}
+[[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at) {
+    return at == -1 ? q_missing_of(dict) : other_item({tal_items(dict)[1], at});
 }
 [[gnu::always_inline]] inline q_out item_of(const q_out& list, const q_out& at) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
@@ -68,8 +61,12 @@ inline bool is_plain_dict(tal_t* x) {
         return other_item({v, i});
     }
     if (v->type == TAL_DICT) {
-        if (const int64_t* number = entry_of(v, at))
-            return {tal_items(v)[1]->type == TAL_I64 ? val::i64 : val::f64, *number};
+        tal_t** const parts = reinterpret_cast<tal_t**>(v + 1);
+        const int64_t place = q_entry_of(parts[0], at);
+        const bool longs = parts[1]->type == TAL_I64;
+        if ((longs || parts[1]->type == TAL_F64) && uint64_t(place) < uint64_t(parts[1]->len))
+            return {longs ? val::i64 : val::f64, tal_data<int64_t>(parts[1])[place]};
+        return other_entry(v, place);
     }
     return part_of(v, at);
 }
@@ -115,17 +112,15 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
 }
 
 // A field of a record keeps its atom, as a counter does.
-inline bool store_field(tal_t* record, int64_t i, const q_out& x) {
-    if ((x.word != val::f64 && x.word != val::sym) || !held_alone(record, TAL_LIST)) return false;
-    tal_t* const item = tal_items(record)[i];
-    const int type = val::type_of(x.word);
-    return item && held_alone(item, uint8_t(type)) && stays_list(record, i, type) && (item->i64 = x.payload, true);
+[[gnu::always_inline]] inline bool store_field(tal_t* record, int64_t i, const q_out& x) {
+    if (x.word >= val::boxed || !held_alone(record, TAL_LIST) || uint64_t(i) >= uint64_t(record->len)) return false;
+    tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
+    return item && held_alone(item, uint8_t(val::type_of(x.word))) && (item->i64 = x.payload, true);
 }
 
-inline bool store_item(const item_place& place, const q_out& x) {
+[[gnu::noinline]] inline bool store_item(const item_place& place, const q_out& x) {
     tal_t* v = place.list;
     if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
-    if (x.word == val::i64 && store_long(v, place.at, x.payload)) return true;
     if (takes_number(v, x)) return write_number(v, place.at, x), true;
     if (store_field(v, place.at, x)) return true;
     const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
@@ -178,21 +173,19 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
     if (!alike || (keys->attrs & marks) || tal_is_shared(keys) || tal_vec_index(keys) || !takes_number(values, y))
         return false;
     const int64_t at = tal_keys_find(keys, key.payload);
-    if (at < 0) return add_value(dict, key, y);
+    if (at < 0) return q_add_entry(dict, key, y);
     return at < values->len && (write_number(values, at, y), true);
 }
 
-template <class F>
-[[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x, F&& adds) {
+[[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
     if (held_alone(v, TAL_DICT)) {
         const item_place place = {tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
-        if (place.at == -1) return adds(v, at, x);
-        if (x.word == val::i64 && x.payload != INT64_MIN && held_alone(place.list, TAL_I64) &&
-            uint64_t(place.at) < uint64_t(place.list->len))
-            return tal_data<int64_t>(place.list)[place.at] = x.payload, true;
-        return store_item(place, x);
+        if (place.at == -1) return q_add_entry(v, at, x);
+        if (takes_number(place.list, x) && uint64_t(place.at) < uint64_t(place.list->len))
+            return write_number(place.list, place.at, x), true;
+        return store_field(place.list, place.at, x) || store_item(place, x);
     }
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }

@@ -225,9 +225,8 @@ private:
         return add(whole, n.slot), add(grows, n.slot), look(n.slot);
     }
     int collected(const q_node* const* items, int count, int want) {
-        constexpr int most = 16;
-        int from[most + 1] = {};
-        if (count > most) return -1;
+        int from[most_collected + 1] = {};
+        if (count > most_collected) return -1;
         for (int i = count - 1; i >= 0; --i)
             if ((from[i] = expression(*items[i])) < 0) return -1;
         const int to = one_step(collect, want, 0, count);
@@ -265,20 +264,27 @@ private:
         return to;
     }
     int choice_into(const q_node& n, int to) {
+        const bool done = each_chosen(n, [&](const q_node& kid) {
+            const int value = expression(kid, to);
+            if (value >= 0 && value != to) emit(move, to, value);
+            return value >= 0;
+        });
+        return done ? to : -1;
+    }
+    // `does` makes the steps for each value that `$[...]` may have.
+    template <class F>
+    bool each_chosen(const q_node& n, F&& does) {
         std::vector<int> ends;
         for (int i = 0; i < n.count; i += 2) {
             const bool last = i == n.count - 1;
             const int no = last ? -1 : branch(*n.kids[i], false);
-            if (no < 0 && !last) return -1;
-            const int value = expression(*n.kids[last ? i : i + 1], to);
-            if (value < 0) return -1;
-            if (value != to) emit(move, to, value);
+            if ((no < 0 && !last) || !does(*n.kids[last ? i : i + 1])) return false;
             if (last) break;
             ends.push_back(emit(jump));
             steps[size_t(no)].to = here();
         }
         for (int end : ends) steps[size_t(end)].to = here();
-        return to;
+        return true;
     }
 
     // `(a<b)and c` as a condition: what is compared adds to the truth of c where that lies.
@@ -411,6 +417,37 @@ private:
         return true;
     }
 
+    // `t,:enlist`a`b!(x;y)`
+    static bool is_one_record(const q_node& n) {
+        if (n.run != run::extend || n.slot < 0 || n.slot >= most_locals || inner_name(*n.kids[0]) != "enlist")
+            return false;
+        const q_node& record = *n.kids[0]->kids[1];
+        if (record.count != 3 || !is_word(record, "!") || !run::quick_pair_of(record)) return false;
+        const q_node &names = *record.kids[1], &values = *record.kids[2];
+        return names.kind == Q_RUN_CONST && names.value->type == TAL_SYM && values.run == run::list &&
+               values.count == names.value->len && values.count <= most_collected;
+    }
+    bool inserts(const q_node& n) {
+        const q_node &record = *n.kids[0]->kids[1], &values = *record.kids[2];
+        int from[most_collected + 1] = {};
+        for (int i = values.count - 1; i >= 0; --i)
+            if ((from[i] = expression(*values.kids[i])) < 0) return false;
+        add(grows, n.slot);
+        const int table = local(n.slot), names = constant(look_at(record.kids[1]->value));
+        const auto registers_behind = [&] {
+            for (int i = 0; i < values.count; i += 2) emit(aside, from[i], from[i + 1]);
+        };
+        emit(insert, table, names, values.count);
+        registers_behind();
+        const int on = emit(aside), list = one_step(collect, -1, 0, values.count);
+        registers_behind();
+        const int made = one_step(pair, -1, names, list);
+        emit(aside, 0, 0, call({.node = &record, .pair = run::quick_pair_of(record)}));
+        emit(add_one, table, made);
+        steps[size_t(on)].b = here();
+        return true;
+    }
+
     bool assignment(const q_node& n) {
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         if (n.run == run::shorten) {
@@ -420,6 +457,7 @@ private:
             return y >= 0;
         }
         if (is_one_entry(n)) return enters(n);
+        if (is_one_record(n)) return inserts(n);
         const q_quick_verb* verb = q_quick(n.row);
         const bool lengthens =
             n.run == run::store && n.count == 2 && n.kids[1]->kind != Q_RUN_HOLE && n.row && n.row->calls(q_join);
@@ -428,19 +466,34 @@ private:
         const int levels = one || lengthens ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
         if (!sets && !changes && !levels && n.run != run::extend) return false;
         if (!sets) add(grows, n.slot);
+        if (levels) return stores(n, *n.kids[0], levels, lengthens);
         const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist";
         const int y = expression(adds_one ? *n.kids[0]->kids[1] : *n.kids[0], sets ? target(n.slot) : -1);
         if (y < 0) return false;
         if (sets && y != n.slot) emit(move, n.slot, y);
         if (changes) emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
         if (n.run == run::extend) emit(adds_one ? add_one : push, local(n.slot), y);
-        if (!levels) return true;
+        return true;
+    }
+
+    // `x[i]:value` and `x[i;j]:value`, with a verb or without.
+    bool stores(const q_node& n, const q_node& value, int levels, bool lengthens) {
+        const bool replaces = levels == 1 && !n.value && value.kind == Q_RUN_OTHER;
+        if (replaces && run::is_choice(value) && value.count % 2) { // each value that it may have goes there by itself
+            ++branching;
+            const bool done = each_chosen(value, [&](const q_node& one) { return stores(n, one, levels, lengthens); });
+            --branching;
+            return done;
+        }
+        const bool joins = replaces && value.count == 3 && is_word(value, ",") && is_place(n, *value.kids[1]);
+        const int y = expression(joins ? *value.kids[2] : value);
+        if (y < 0) return false;
         const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist"; // `d[enlist"ab"]:y`
         const int last = expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
         if (one_text) emit(one_key, y, last, list);
-        if (lengthens) return emit(lengthen, y, list, last), true;
+        if (lengthens || joins) return emit(lengthen, y, list, last), true;
         if (n.value && levels == 1) {
             emit(amend, y, list, last);
             emit(aside, 0, 0, int(*n.row->dyadic.op));
@@ -449,6 +502,15 @@ private:
         emit(levels == 1 ? store : n.value ? alter : put, y, list, first);
         if (levels == 2) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
         return true;
+    }
+    // Whether an expression is the item that `x[i]:y` writes, as in `x[i]:x[i],z`.
+    static bool is_place(const q_node& store, const q_node& item) {
+        const bool indexes = item.kind == Q_RUN_OTHER && item.count == 2 && item.kids && !item.value &&
+                             item.kids[0]->kind == Q_RUN_LOCAL && item.kids[0]->slot == store.slot &&
+                             item.run == run::call_of(*item.kids[0], 1);
+        if (!indexes || store.kids[1]->kind != item.kids[1]->kind) return false;
+        const q_node &a = *store.kids[1], &b = *item.kids[1];
+        return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);
     }
 };
 
@@ -476,7 +538,8 @@ q_node* q_on_registers(q_node* n, node_store& store) {
         constexpr uint16_t width = sizeof(q_out);
         if (!jumps) s.to = uint16_t(s.to * width);
         s.a = uint16_t(s.a * width);
-        if (s.op != aside && s.op != global && s.op != word && s.op != keys && s.op != collect && s.op != drop)
+        if (s.op != aside && s.op != global && s.op != word && s.op != keys && s.op != collect && s.op != insert &&
+            s.op != drop)
             s.b = uint16_t(s.b * width);
     }
     loop->steps = kept(made.steps);

@@ -14,6 +14,7 @@
 namespace on_registers {
 
 constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few, since each call has its own
+constexpr int most_collected = 16;                                        // items of a list that is made
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
 constexpr int registers = first_temporary + most_temporary;
 
@@ -34,6 +35,8 @@ enum step_kind : uint16_t {
     lengthen, // a[b],:to
     enter,    // a,:(enlist b)!enlist to, and on at the step that the one behind names; goes on behind that where
               // the dictionary has to be made
+    insert,   // to,:enlist a!(..), a record of b registers, two in each step behind, and on at the step that the last
+              // one of these names; goes on behind that where the record has to be made
     push,     // to,:a
     add_one,  // to,:enlist a
     drop,     // to: a _ to, or with a b to _ a

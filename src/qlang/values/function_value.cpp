@@ -12,7 +12,7 @@
 #include "qlang/values/word_values.h"
 #include "runtime/interrupt.h"
 
-tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
+alignas(32) tal_t q_hole_obj = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = TAL_NULL, .rc = 1};
 
 namespace {
 

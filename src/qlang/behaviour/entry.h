@@ -1,7 +1,8 @@
-// Keys that are searched for one value at a time, as loops do, without making anything for the search.
+// Keys that are searched for one value at a time, and entries that come and go one by one, as in loops: nothing is made
+// for the search, and nothing moves that stays.
 #pragma once
 
-#include "interpreter/machine.h"
+#include "qlang/behaviour/number_items.h"
 #include "qlang/values/type_letters.h"
 
 // The first place of an atom or text in a vector of its kind or a list of texts: -1 when it is not there, and -2 where
@@ -17,9 +18,14 @@ inline int64_t q_name_of(val_out x) {
 }
 // Among the keys of a dictionary, or of a table with one key column.
 int64_t q_other_entry_of(tal_t* keys, val_out key);
+// Whether a value without its box is a word among keys of its type (vec/keys.h): floats are not, and letters are searched
+// for in another way.
+inline bool q_is_word_of(const tal_t* keys, val_out key) {
+    constexpr unsigned others = 1 << val::none | 1 << val::f64 | 1 << val::b8 | 1 << val::c8 | 1 << val::u8;
+    return key.word < val::boxed && keys->type == -val::type_of(key.word) && !(others >> key.word & 1);
+}
 inline int64_t q_entry_of(tal_t* keys, val_out key) {
-    return keys->type == TAL_SYM && key.word == val::sym ? tal_keys_find(keys, key.payload)
-                                                         : q_other_entry_of(keys, key);
+    return q_is_word_of(keys, key) ? tal_keys_find(keys, key.payload) : q_other_entry_of(keys, key);
 }
 // `key d` of a plain dictionary, which is no namespace; null for any other value.
 inline tal_t* q_keys_of(val_out x) {
@@ -31,12 +37,14 @@ inline tal_t* q_keys_of(val_out x) {
 }
 // What a dictionary answers for a key that it lacks; nothing where that takes a value of its own.
 val_out q_missing_of(const tal_t* dict);
-// Puts a key that is not there behind the others, which nobody else holds; false when it has to be done properly.
-bool q_add_key(ref& keys, val_out key);
+// `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.
+bool q_add_entry(tal_t* dict, val_out key, val_out y);
+// A record of these names and values behind the rows of a table, where it is that easy.
+bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells);
 
-// `x:y _ x`, or with `behind` `x:x _ y`, where items and entries lie; false, and nothing has changed, when that takes a
+// `x:y _ x`, or with `behind` `x:x _ y`, without moving what stays; false, and nothing has changed, when that takes a
 // value of its own.
-bool q_drop_in_place(tal_t* x, val_out y, bool behind);
+bool q_drop_in_place(tal_t*& x, val_out y, bool behind);
 
 // Where `x i` lies: in the list itself, or among the values of a dictionary that has the key.
 struct item_place {

@@ -1,4 +1,4 @@
-#include "qlang/run/entry.h"
+#include "qlang/behaviour/entry.h"
 
 #include <algorithm>
 #include <cmath>
@@ -125,6 +125,7 @@ val_out q_missing_of(const tal_t* dict) {
     const tal_t* values = tal_items(dict)[1];
     const val::kind kind = is_collection(values) ? val::kind_of(-values->type) : val::none;
     if (kind == val::none || dict->attrs) return {}; // a sorted one steps
+    if (kind == val::i64) return {kind, INT64_MIN};
     return with_type(values->type, [kind]<class T>(type_tag<T>) -> val_out {
         if constexpr (T::cls == type_class::guid) return {};
         else if constexpr (T::is_float) return {kind, std::bit_cast<int64_t>(double(T::null()))};
@@ -132,15 +133,68 @@ val_out q_missing_of(const tal_t* dict) {
     });
 }
 
-bool q_add_key(ref& keys, val_out key) {
-    if ((keys->type == TAL_SYM && key.word == val::sym) ||
-        (keys->type == TAL_I64 && key.word == val::i64 && !tal_vec_index(keys)))
-        return !replace(keys, tal_keys_append(std::move(keys), key.payload));
-    const std::optional<int64_t> word = tal_is_vector(keys) ? word_among(keys, key) : std::nullopt;
-    if (word && !(is_real(keys) && std::isnan(std::bit_cast<double>(*word))) && !tal_vec_index(keys))
-        return !replace(keys, tal_keys_append(std::move(keys), *word));
-    const ref item = key.word >= val::boxed ? share(reinterpret_cast<tal_t*>(key.word)) : val(key).box();
-    return !item.failed() && !replace(keys, q_catch_full([&] { return q_append(std::move(keys), item); }));
+// ---- coming ------------------------------------------------------------------------------------
+
+namespace {
+
+// A word goes behind those of a typed vector; false for any other value.
+bool add_word(ref& items, val_out x) {
+    const std::optional<int64_t> word = tal_is_vector(items) ? word_among(items, x) : std::nullopt;
+    return word && !(is_real(items) && std::isnan(std::bit_cast<double>(*word))) && !tal_vec_index(items) &&
+           !replace(items, tal_keys_append(std::move(items), *word));
+}
+bool add_item(ref& items, val_out x) {
+    if (add_word(items, x)) return true;
+    const ref item = x.word >= val::boxed ? share(reinterpret_cast<tal_t*>(x.word)) : val(x).box();
+    return !item.failed() && !replace(items, q_catch_full([&] { return q_append(std::move(items), item); }));
+}
+
+// Whether a key can be written behind few others, which have no table, or behind many that count up as it does.
+bool key_follows(const tal_t* keys, val_out key) {
+    if (takes_behind(keys, key)) return keys->len + 1 != counts_from && key.word != val::f64;
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX));
+    return keys->type == TAL_I64 && key.word == val::i64 && !(keys->attrs & marks) && tal_keys_table(keys) &&
+           !keys->index->len && keys->len && !tal_is_shared(keys) && !is_full(keys) &&
+           uint64_t(key.payload) - *reinterpret_cast<const uint64_t*>(keys + 1) == uint64_t(keys->len);
+}
+
+[[gnu::noinline]] bool add_any_entry(tal_t* dict, val_out key, val_out y) {
+    if (!held_alone(dict, TAL_DICT)) return false;
+    ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
+    if (!is_collection(keys) || !is_collection(values) || keys->len != values->len || tal_is_shared(values))
+        return false;
+    const auto* item = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
+    const int type = item ? item->type : val::type_of(y.word);
+    const bool fits = values->type == TAL_LIST ? item && is_collection(item) && item->type != TAL_CHARV && is_one(key)
+                                               : type == -values->type && type > -TAL_ENUM;
+    if (!fits || !add_item(values, y)) return false;
+    if (add_item(keys, key)) return true;
+    values = q_drop_last(std::move(values));
+    return false;
+}
+
+} // namespace
+
+bool q_add_entry(tal_t* dict, val_out key, val_out y) {
+    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
+    // Mostly both are written behind the others.
+    if (!held_alone(dict, TAL_DICT) || !takes_behind(values, y) || values->len != keys->len || !key_follows(keys, key))
+        return add_any_entry(dict, key, y);
+    write_behind(keys, key);
+    write_behind(values, y);
+    return true;
+}
+
+bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells) {
+    if (!held_alone(table, TAL_TABLE) || table->word[0] || table->word[1]) return false; // where it is stored
+    const tal_t *held = tal_items(table)[0], *columns = tal_items(table)[1];
+    if (held->len != names->len || names->type != TAL_SYM || !held_alone(columns, TAL_LIST)) return false;
+    for (int64_t k = 0; k < held->len; ++k) {
+        if (tal_data<int64_t>(held)[k] != tal_sym_at(names, k) || !takes_behind(tal_items(columns)[k], cells[k]))
+            return false;
+    }
+    for (int64_t k = 0; k < held->len; ++k) write_behind(tal_items(columns)[k], cells[k]);
+    return true;
 }
 
 // ---- leaving -----------------------------------------------------------------------------------
@@ -149,29 +203,37 @@ namespace {
 
 // Whether an item can leave a vector or list, and what stays is what it was: a list may become a vector or a table, and
 // the memory of what is mostly gone can serve others.
-[[gnu::always_inline]] inline bool can_leave(const tal_t* v, int64_t at) {
-    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
-    if (!is_collection(v) || v->type >= TAL_ENUM || v->type == TAL_GUID || tal_is_shared(v)) return false;
-    if ((v->attrs & marks) && !((v->attrs & marks) == TAL_ATTR_INDEX && tal_keys_table(v))) return false;
-    constexpr int64_t few_items = 64;
-    const int64_t left = v->len - 1;
-    if (left >= few_items && uint64_t(left) * tal_width(v) < tal_block_bytes(v) / 8) return false;
-    if (v->type != TAL_LIST || left == 0) return true;
-    const tal_t *first = tal_items(v)[at == 0], *last = tal_items(v)[left - (at == left)];
+[[gnu::noinline]] bool item_can_leave(const tal_t* list, int64_t at) {
+    const int64_t left = list->len - 1;
+    if (list->type != TAL_LIST || left <= 0) return list->type == TAL_LIST && left == 0;
+    const tal_t *first = tal_items(list)[at == 0], *last = tal_items(list)[left - (at == left)];
     return first && last && (is_collection(first) || first->type != last->type);
 }
+[[gnu::always_inline]] inline bool can_leave(const tal_t* v, int64_t at) {
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
+    if (tal_is_shared(v) || (v->attrs & marks) || ((v->attrs & TAL_ATTR_INDEX) && !tal_keys_table(v))) return false;
+    const int64_t left = v->len - 1;
+    if (left >= few && uint64_t(left) * tal_width(v) < (tal_block_gap(v) + tal_block_bytes(v)) / 8) return false;
+    const bool typed = v->type > TAL_LIST && v->type < TAL_ENUM && v->type != TAL_GUID;
+    return typed || item_can_leave(v, at);
+}
 
-[[gnu::always_inline]] inline void leave(tal_t* v, int64_t at) {
+void leave_slowly(tal_t*& v, int64_t at) {
     const ref gone = v->type == TAL_LIST ? ref(tal_items(v)[at]) : ref();
     if (v->type == TAL_LIST) tal_vec_touch(v);
     if (tal_has_index(v)) return tal_keys_remove(v, at);
+    if (at == 0) return tal_vec_cut_front(v, 1);
     const int64_t width = tal_width(v), behind = --v->len - at;
     char* const place = tal_data<char>(v) + at * width;
-    if (behind) std::memmove(place, place + width, size_t(behind * width));
+    std::memmove(place, place + width, size_t(behind * width));
+}
+[[gnu::always_inline]] inline void leave(tal_t*& v, int64_t at) {
+    if (at == v->len - 1 && v->type != TAL_LIST && !tal_has_index(v)) --v->len;
+    else leave_slowly(v, at);
 }
 
 bool drop_at(tal_t* dict, int64_t at) {
-    tal_t *keys = tal_items(dict)[0], *values = tal_items(dict)[1];
+    tal_t *&keys = tal_items(dict)[0], *&values = tal_items(dict)[1];
     if (!held_alone(dict, TAL_DICT) || !can_leave(keys, at) || !can_leave(values, at) || keys->len != values->len)
         return false;
     return leave(keys, at), leave(values, at), true;
@@ -184,7 +246,7 @@ bool drop_entry(tal_t* dict, val_out key) {
 
 } // namespace
 
-bool q_drop_in_place(tal_t* x, val_out y, bool behind) {
+bool q_drop_in_place(tal_t*& x, val_out y, bool behind) {
     if (x->type == TAL_DICT) { // before it, a number counts entries
         const int64_t count = tal_items(x)[0]->type == TAL_TABLE ? 0 : tal_items(x)[0]->len;
         if (!behind && count && y.word == val::i64 && (y.payload == 1 || y.payload == -1))

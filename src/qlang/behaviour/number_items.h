@@ -1,0 +1,70 @@
+// Plain numbers written into vectors where those lie.
+#pragma once
+
+#include "interpreter/machine.h"
+
+// Whether a plain number can be written into a vector of its type where that lies.
+inline bool takes_number(const tal_t* v, val_out x) {
+    return x.word == val::i64 ? held_alone(v, TAL_I64) : x.word == val::f64 && held_alone(v, TAL_F64);
+}
+inline void write_number(tal_t* v, int64_t i, val_out x) {
+    reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
+    const double real = std::bit_cast<double>(x.payload);
+    if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
+inline bool stays_list(const tal_t* list, int64_t i, int type) {
+    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
+    return other && other->type != type;
+}
+
+// `v[i]:y` for a long.
+inline bool store_long(tal_t* v, int64_t i, int64_t y) {
+    if (uint64_t(i) >= uint64_t(v->len)) return false;
+    if (held_alone(v, TAL_I64)) return write_number(v, i, {val::i64, y}), true;
+    if (!held_alone(v, TAL_LIST)) return false;
+    tal_t* item = reinterpret_cast<tal_t**>(v + 1)[i]; // a counter keeps its atom
+    return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
+}
+
+inline bool is_full(const tal_t* v) { return uint64_t(v->len + 1) * tal_width(v) > tal_block_bytes(v); }
+
+// The same behind the last item.
+inline bool append_number(tal_t*& v, val_out right) {
+    if (!takes_number(v, right)) return false;
+    if (is_full(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2))) return false;
+    write_number(v, v->len++, right);
+    return true;
+}
+
+// Whether a value without its box can be written behind the items of a vector of its type, where that lies, with nothing
+// else to look after. Letters and booleans are none of these.
+inline bool takes_behind(const tal_t* v, const val_out& x) {
+    if (x.word >= val::boxed) return false;
+    constexpr uint64_t looked_at = 0xffffffff00ffbfc0; // as in held_alone
+    const int type = -val::type_of(x.word);
+    uint64_t middle;
+    __builtin_memcpy(&middle, &v->order, sizeof middle);
+    const uint64_t width = type == TAL_SYM ? TAL_SYM_W32 : 0;
+    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16 | width << 8) && tal_width(v) >= 4 &&
+           !is_full(v);
+}
+inline void write_behind(tal_t* v, const val_out& x) {
+    const int64_t i = v->len++;
+    bool null;
+    if (tal_width(v) == 8) {
+        const double real = std::bit_cast<double>(x.payload);
+        reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
+        null = x.word == val::f64 ? real != real : x.payload == INT64_MIN;
+    } else {
+        reinterpret_cast<int32_t*>(v + 1)[i] = int32_t(x.payload);
+        null = x.payload == INT32_MIN;
+    }
+    if (null) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// Whether an index is one without doubt: a vector may be one key or many.
+inline bool is_one(const val_out& index) {
+    return index.word < val::boxed || reinterpret_cast<const tal_t*>(index.word)->type < 0;
+}
