@@ -8,12 +8,13 @@
 #include "ops/groups/first_codes.h"
 #include "ops/groups/group_pass.h"
 
-// Some rows, dealt out to parts: part p lies in start[p] ... start[p + 1] - 1 of every lane: codes, places if the folds
-// look at them, and inputs.
+// Some rows, dealt out to parts: part p lies in start[p] ... start[p + 1] - 1 of every lane: codes, which may have several
+// words, places if the folds look at them, and inputs.
 template <class Code>
 struct grouping::dealt {
-    dealt(int64_t n, const fold_plan& plan, bool places) : parts(n), start(n + 1), with_places(places) {
-        lanes.push_back({sizeof(Code), {}});
+    dealt(int64_t n, const fold_plan& plan, bool places, int w = 1)
+        : parts(n), start(n + 1), words(w), with_places(places) {
+        for (int k = 0; k < words; ++k) lanes.push_back({sizeof(Code), {}});
         if (places) lanes.push_back({sizeof(uint32_t), {}});
         for (const tal_t* x : plan.inputs) lanes.push_back({tal_width(x), {}});
     }
@@ -25,6 +26,7 @@ struct grouping::dealt {
     const int64_t parts;
     buffer<int64_t> start;
     std::vector<lane> lanes;
+    const int words;
     const bool with_places;
     int64_t room = 0;
 
@@ -36,12 +38,14 @@ struct grouping::dealt {
     }
 
     int64_t rows_of(int64_t part) const { return start[part + 1] - start[part]; }
-    Code* codes_at(int64_t i) const { return reinterpret_cast<Code*>(lanes[0].items.get()) + i; }
+    Code* codes_at(int64_t i, int word = 0) const {
+        return reinterpret_cast<Code*>(lanes[size_t(word)].items.get()) + i;
+    }
     const uint32_t* places_at(int64_t i) const {
-        return with_places ? reinterpret_cast<const uint32_t*>(lanes[1].items.get()) + i : nullptr;
+        return with_places ? reinterpret_cast<const uint32_t*>(lanes[size_t(words)].items.get()) + i : nullptr;
     }
     void at(int64_t i, const void** inputs) const {
-        for (size_t k = size_t(1 + with_places); k < lanes.size(); ++k)
+        for (size_t k = size_t(words + with_places); k < lanes.size(); ++k)
             *inputs++ = lanes[k].items.get() + i * lanes[k].width;
     }
 };
@@ -55,7 +59,8 @@ void put_rows(const Item* from, const uint32_t* place, int64_t n, Item* to) {
     }
 }
 
-// The rows from `from` to before `to` in the extent. read(block, codes, parts) finds both for each row; false when a key
+// The rows from `from` to before `to` in the extent. find(block, codes, parts) finds both for each row, and the codes' next
+// words `block_rows` behind; false when a key
 // is outside of what was guessed. `unordered` when a part has more than `most` of them. Where codes are
 // places, `listed` receives them in the order of their first rows.
 template <class Code, class Find>
@@ -70,8 +75,10 @@ outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& f
     std::atomic<outcome> result = outcome::ok;
     const auto count_chunks = [&](int64_t first, int64_t last, code_list* codes) {
         int64_t scratch[block_rows];
-        Code code[block_rows];
+        const buffer<Code> room(out->words * block_rows);
+        Code* const code = room.get();
         uint32_t part[block_rows];
+        if (!code) return result.store(outcome::oom, std::memory_order_relaxed);
         for (int64_t c = first; c < last; ++c) {
             int64_t* const count = &place[c * counts];
             for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
@@ -106,13 +113,14 @@ outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& f
     const bool ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
         int64_t* const next = &place[c * counts];
         input_block b;
-        Code code[block_rows];
+        const buffer<Code> code(out->words * block_rows);
         uint32_t to_place[block_rows];
+        if (!code) return result.store(outcome::oom, std::memory_order_relaxed);
         for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
             begin(b, at, end);
             if (!read(worker, b)) return result.store(outcome::oom, std::memory_order_relaxed);
             int64_t m = b.rows.n;
-            find(b.rows, code, to_place);
+            find(b.rows, code.get(), to_place);
             for (int64_t i = 0; i < m; ++i) to_place[i] = uint32_t(next[to_place[i]]++);
             auto lane = out->lanes.begin();
             const auto put = [&](const void* of_rows) {
@@ -122,7 +130,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& f
                 });
                 ++lane;
             };
-            put(code);
+            for (int w = 0; w < out->words; ++w) put(&code[w * block_rows]);
             if (wants_places) put(b.places);
             for (int k = 0; k < plan.input_count(); ++k) put(b.items[k]);
         }

@@ -74,7 +74,7 @@ private:
     struct met_codes {
         int64_t rows = 0, all = 0, in_looks = 0; // the last: as many as there are in each, added up
     };
-    met_codes look_at_codes() const;
+    const met_codes& look_at_codes() const;
     bool has_few_codes();
     bool stay_near() const;
     bool are_met_soon() const;
@@ -199,6 +199,7 @@ private:
     struct by_size;
     struct part_groups;
     int64_t expected_groups() const;
+    int64_t surely_groups() const;
     int64_t extent_at_once(int64_t code_bytes, int64_t bytes_of_states) const;
     template <class Code, class Find>
     outcome deal(dealt<Code>* out, int64_t from, int64_t to, const Find& find, int64_t most = INT64_MAX,
@@ -209,7 +210,8 @@ private:
     static outcome each_part(int64_t parts, F&& f);
     by_size choose_borders(int64_t parts, buffer<uint16_t>& part) const;
     bool are_spread(const by_size& part_of, int64_t parts) const;
-    outcome in_order(const ordered_codes& codes, const answer_maker& make, ref* answer);
+    int64_t least_bytes(const ref& empty) const;
+    outcome in_order(const ordered_codes& codes, const ref& empty, const answer_maker& make, ref* answer);
     template <class Part>
     outcome by_table_in_parts(found_groups* out, int64_t parts, int64_t groups, Part&& part_of, int64_t most);
     static bool sort_codes(const code_table& table, uint64_t* code, uint32_t* place);
@@ -227,4 +229,5 @@ private:
     std::vector<expression_run> runs;
     read_ahead ahead;
     int64_t likely = 0; // groups, where few were met
+    mutable met_codes looked;
 };

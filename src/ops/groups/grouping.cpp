@@ -67,9 +67,10 @@ bool grouping::are_met_soon() const {
     return others == 0;
 }
 
-// The different codes in looks at rows from all over.
-grouping::met_codes grouping::look_at_codes() const {
-    met_codes met;
+// The different codes in looks at rows from all over. They may have to be expanded for it, so nobody looks twice.
+const grouping::met_codes& grouping::look_at_codes() const {
+    met_codes& met = looked;
+    if (met.rows) return met;
     code_table table;
     uint32_t number[block_rows];
     std::vector<int64_t> last_look;
@@ -88,7 +89,7 @@ grouping::met_codes grouping::look_at_codes() const {
 // has others.
 bool grouping::has_few_codes() {
     if (rows.extent() < 32 * block_rows) return true;
-    const met_codes met = look_at_codes();
+    const met_codes& met = look_at_codes();
     likely = met.all + met.all / 8;
     if (met.all > met.in_looks / 2)
         return met.all * (rows.extent() / std::max<int64_t>(met.rows, 1)) < int64_t(few_groups);
@@ -98,7 +99,7 @@ bool grouping::has_few_codes() {
 // As many as let so many different codes be met, if all groups are equally large. Those with many rows are met first, so
 // there may be more.
 int64_t grouping::expected_groups() const {
-    const met_codes met = look_at_codes();
+    const met_codes& met = look_at_codes();
     int64_t low = met.all, high = rows.count();
     while (low < high) {
         const int64_t groups = low + (high - low) / 2;
@@ -106,6 +107,15 @@ int64_t grouping::expected_groups() const {
         else high = groups;
     }
     return low;
+}
+
+// There are hardly fewer: in so many that are equally large, the looks would have met some more than once. Rows that are near
+// may often be of one group.
+int64_t grouping::surely_groups() const {
+    const met_codes& met = look_at_codes();
+    const double seen = double(met.in_looks), again = seen - double(met.all);
+    const double most = double(rows.count()) * seen / double(std::max<int64_t>(met.rows, 1));
+    return int64_t(std::min(most, seen * seen / 2 / (again + 3 * std::sqrt(again + 1) + 3)));
 }
 
 namespace {

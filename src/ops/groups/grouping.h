@@ -36,6 +36,7 @@ tal_err_t find_groups(key_codes& keys, int key_count, group_order order, const f
 using answer_maker = std::function<ref(const found_groups& some)>;
 // Where nearly all rows are groups of their own, the answer is as large as the table, and states of all groups beside it
 // would be too much: so it is made part after part, by ascending keys. Null where another way is better.
+extern int64_t rows_answered_in_parts; // from so many on, as time counts more than memory below; fewer in tests
 ref answer_in_parts(const key_codes& keys, const fold_plan& plan, const row_set& rows, const expression* computed,
                     const answer_maker& make);
 

@@ -40,7 +40,10 @@ tal_err_t ordered_codes::fit() {
         d.shift = all;
         all += d.bits;
     }
-    return all > most_bits ? TAL_ERR_TYPE : TAL_OK;
+    // The first word is full where there are others: by it the rows are dealt out.
+    count = all > 72 ? (all - 72 + 63) / 64 + 1 : 1;
+    for (digit& d : digits) d.shift += count > 1 ? 64 * count + 8 - all : 0;
+    return TAL_OK;
 }
 
 // Only the texts that occur: others may have come between them, in any number.
@@ -91,37 +94,38 @@ tal_err_t ordered_codes::put_in_order(digit* d) const {
     return TAL_OK;
 }
 
-bool ordered_codes::codes(const row_block& block, uint64_t* low, uint8_t* high) const {
+bool ordered_codes::codes(const row_block& block, uint64_t* word, int64_t apart, uint8_t* high) const {
     uint64_t mine[block_rows];
     const int64_t n = block.n;
-    std::fill_n(low, n, 0);
+    for (int w = 0; w < count; ++w) std::fill_n(word + w * apart, n, 0);
     if (all > 64) std::fill_n(high, n, 0);
     for (const digit& d : digits) {
         if (!d.code.codes(block, mine)) return false;
+        if (!d.bits) continue;
         if (!d.place.empty()) {
             const uint32_t* const place = d.place.data();
             for (int64_t i = 0; i < n; ++i) mine[i] = place[mine[i]];
         }
-        const int shift = d.shift;
-        for (int64_t i = 0; shift < 64 && i < n; ++i) low[i] |= mine[i] << shift;
+        const int w = count - 1 - d.shift / 64, shift = d.shift % 64; // -1 is above the words
+        uint64_t* const here = word + w * apart;
+        for (int64_t i = 0; w >= 0 && i < n; ++i) here[i] |= mine[i] << shift;
+        for (int64_t i = 0; w < 0 && i < n; ++i) high[i] |= uint8_t(mine[i] << shift);
         if (shift + d.bits <= 64) continue;
-        const int below = std::max(0, 64 - shift), above = std::max(0, shift - 64);
-        for (int64_t i = 0; i < n; ++i) high[i] |= uint8_t(mine[i] >> below << above);
+        for (int64_t i = 0; w > 0 && i < n; ++i) here[i - apart] |= mine[i] >> (64 - shift);
+        for (int64_t i = 0; w == 0 && i < n; ++i) high[i] |= uint8_t(mine[i] >> (64 - shift));
     }
     return true;
 }
 
-ref ordered_codes::decode(int k, const uint64_t* low, const uint8_t* high, int64_t n) const {
+ref ordered_codes::decode(int k, const uint64_t* word, int64_t apart, const uint8_t* high, int64_t n) const {
     const digit& d = digits[size_t(k)];
-    buffer<uint64_t> mine(n);
+    buffer<uint64_t> mine = buffer<uint64_t>::zeroed(n);
     if (!mine) return tal_oom();
-    const uint64_t mask = d.bits ? ~uint64_t{0} >> (64 - d.bits) : 0;
-    const int shift = d.shift;
-    for (int64_t i = 0; i < n; ++i) mine[i] = shift < 64 ? low[i] >> shift & mask : 0;
-    if (shift + d.bits > 64) {
-        const int below = std::max(0, 64 - shift), above = std::max(0, shift - 64);
-        for (int64_t i = 0; i < n; ++i) mine[i] |= uint64_t{high[i]} >> above << below & mask;
-    }
+    const int w = count - 1 - d.shift / 64, shift = d.shift % 64;
+    const uint64_t* const here = word + w * apart;
+    for (int64_t i = 0; d.bits && i < n; ++i) mine[i] = (w < 0 ? high[i] : here[i]) >> shift;
+    for (int64_t i = 0; shift + d.bits > 64 && i < n; ++i) mine[i] |= (w ? here[i - apart] : high[i]) << (64 - shift);
+    for (int64_t i = 0; d.bits && i < n; ++i) mine[i] &= ~uint64_t{0} >> (64 - d.bits);
     for (int64_t i = 0; !d.code_at.empty() && i < n; ++i) mine[i] = d.code_at[mine[i]];
     return d.code.decode(0, mine.get(), n);
 }

@@ -1,30 +1,32 @@
 // Keys as one number a row that grows with them, in the order in which answers come. Each column has some bits of it, the
-// first column the highest ones; symbols and enumerations count by the order of their texts.
+// first column the highest ones; symbols and enumerations count by the order of their texts. The number is as wide as it has
+// to be:
+//
+//     | 8 bits, where it needs them | word 0 | word 1 | ... |
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "ops/keys/key_codes.h"
 
 class ordered_codes {
 public:
-    static constexpr int most_bits = 72;
-
-    // Looks at some rows and guesses. TAL_ERR_TYPE where so many bits don't do, or where putting symbols in order would be
-    // more work than it saves.
+    // Looks at some rows and guesses. TAL_ERR_TYPE where putting symbols in order would be more work than it saves.
     tal_err_t open(const key_codes& keys, const row_set& rows);
     // After `codes` has met a value outside of the guess: looks at all.
     tal_err_t measure();
 
-    int bits() const { return all; }
+    int words() const { return count; }
+    int first_bits() const { return std::min(all, 72); } // of the first word and those above
     int columns() const { return int(digits.size()); }
 
-    // The lower 64 bits and those above, which are not written where there are none. False when a value is outside of what
-    // was guessed.
-    bool codes(const row_block& block, uint64_t* low, uint8_t* high) const;
+    // Of each word so many items, one word after the other, and the bits above, which are not written where there are none.
+    // False when a value is outside of what was guessed.
+    bool codes(const row_block& block, uint64_t* word, int64_t apart, uint8_t* high) const;
 
     // The values that column k has in rows with these codes.
-    ref decode(int k, const uint64_t* low, const uint8_t* high, int64_t n) const;
+    ref decode(int k, const uint64_t* word, int64_t apart, const uint8_t* high, int64_t n) const;
 
 private:
     struct digit {
@@ -38,5 +40,5 @@ private:
 
     std::vector<digit> digits;
     const row_set* set = nullptr;
-    int all = 0;
+    int all = 0, count = 1;
 };

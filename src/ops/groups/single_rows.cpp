@@ -5,19 +5,23 @@
 //     dealt    | 3 1 2 | 6 4 5 4 | ...    keys, and what the folds read of their rows
 //     ordered  | 1 2 3 | 4 4 5 6 | ...    each part in the cache; now the number of groups is known
 //     answer   | 1 2 3 | 4 5 6 | ...      keys and results
+//
+// What will not fit into memory is refused before the rows are read.
 #include <algorithm>
 #include <bit>
 #include <cstring>
 #include <numeric>
+#include <span>
 
 #include "mem/pages.h"
 #include "ops/groups/dealing.h"
 #include "ops/groups/ordered_codes.h"
 #include "ops/order/radix.h"
 
+int64_t rows_answered_in_parts = 1 << 21;
+
 namespace {
 
-constexpr int64_t least_rows = 1 << 21;  // below, time counts more than memory
 constexpr int64_t groups_at_once = 4096; // whose states and answers stay in the cache
 constexpr int step_bits = 14;
 
@@ -78,8 +82,8 @@ private:
     int beneath = 0, shift = 0;
 };
 
-// The places of n codes in ascending order from `base` on; equal ones keep theirs.
-bool order_of(const uint64_t* code, int64_t n, uint64_t base, uint32_t* place) {
+// The places of n codes in ascending order from `base` on; equal ones keep theirs. `more` are their next words.
+bool order_of(const uint64_t* code, int64_t n, uint64_t base, std::span<const uint64_t* const> more, uint32_t* place) {
     buffer<uint64_t> word(n), other(n);
     if (!word || !other) return false;
     uint64_t low = ~uint64_t{0}, high = 0;
@@ -91,11 +95,16 @@ bool order_of(const uint64_t* code, int64_t n, uint64_t base, uint32_t* place) {
     radix_sort_here(word.get(), other.get(), n, number_bits, number_bits + code_bits - dropped);
     const uint64_t mask = (uint64_t{1} << number_bits) - 1;
     for (int64_t i = 0; i < n; ++i) place[i] = uint32_t(word[i] & mask);
-    for (int64_t start = 0, end; dropped && start < n; start = end) { // which agree in all bits that had room
+    for (int64_t start = 0, end; (dropped || !more.empty()) && start < n;
+         start = end) { // which agree in all that had room
         for (end = start + 1; end < n && word[end] >> number_bits == word[start] >> number_bits;) ++end;
         if (end - start == 1) continue;
-        std::sort(place + start, place + end, [=](uint32_t a, uint32_t b) {
-            return code[a] != code[b] ? code[a] - first < code[b] - first : a < b;
+        std::sort(place + start, place + end, [&](uint32_t a, uint32_t b) {
+            if (code[a] != code[b]) return code[a] - first < code[b] - first;
+            for (const uint64_t* next : more) {
+                if (next[a] != next[b]) return next[a] < next[b];
+            }
+            return a < b;
         });
     }
     return true;
@@ -113,39 +122,47 @@ void give_back(const buffer<char>& items, int64_t from, int64_t to) {
 
 bool grouping::have_few_rows() const {
     const int64_t n = rows.extent();
-    if (n < least_rows || n >= int64_t(UINT32_MAX) || keys.none()) return false;
+    if (n < rows_answered_in_parts || n >= int64_t(UINT32_MAX) || keys.none()) return false;
     if (keys.range() && keys.range() <= 4 * uint64_t(n)) return false; // codes are places
     return expected_groups() > rows.count() / 4 && !seem_to_ascend();
 }
 
-outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make, ref* answer) {
+outcome grouping::in_order(const ordered_codes& codes, const ref& empty, const answer_maker& make, ref* answer) {
     const int64_t extent = rows.extent(), wanted = std::clamp<int64_t>(rows.count() >> 13, 16, 2048);
     std::vector<uint64_t> seen;
-    const int beneath = std::max(0, codes.bits() - 64);
+    const int beneath = std::max(0, codes.first_bits() - 64), words = codes.words();
+    buffer<uint64_t> word(words * block_rows);
+    if (!word) return outcome::oom;
     for (int64_t k = 0, looks = 64; k < looks; ++k) {
         int64_t scratch[block_rows], at = extent / looks * k / 64 * 64;
-        uint64_t low[block_rows];
         uint8_t high[block_rows];
         const row_block b = rows.block(at, std::min(extent, at + block_rows / 2), scratch);
-        if (!codes.codes(b, low, high)) return outcome::outside;
+        if (!codes.codes(b, word.get(), block_rows, high)) return outcome::outside;
         for (int64_t i = 0; i < b.n; ++i)
-            seen.push_back(beneath ? low[i] >> beneath | uint64_t{high[i]} << (64 - beneath) : low[i]);
+            seen.push_back(beneath ? word[i] >> beneath | uint64_t{high[i]} << (64 - beneath) : word[i]);
     }
     if (seen.empty()) return outcome::unordered;
     std::ranges::sort(seen);
     code_parts by;
-    if (!by.open(seen, wanted, codes.bits())) return outcome::oom;
-    const auto find = [&](const row_block& b, uint64_t* low, uint32_t* part) {
+    if (!by.open(seen, wanted, codes.first_bits())) return outcome::oom;
+    const auto find = [&](const row_block& b, uint64_t* code, uint32_t* part) {
         uint8_t high[block_rows];
-        if (!codes.codes(b, low, high)) return false;
-        by.find(low, high, b.n, part);
+        if (!codes.codes(b, code, block_rows, high)) return false;
+        by.find(code, high, b.n, part);
         return true;
     };
     const int64_t parts = by.size();
-    dealt<uint64_t> some(parts, plan, wants_places);
+    dealt<uint64_t> some(parts, plan, wants_places, words);
     outcome o = deal(&some, 0, extent, find, 8 * (rows.count() / wanted) + tal_task_items);
     if (o != outcome::ok) return o;
 
+    const auto is_new = [&some, words](int64_t row) { // row and the one before, in order, are of two groups
+        for (int w = 0; w < words; ++w) {
+            const uint64_t* const code = some.codes_at(row, w);
+            if (code[0] != code[-1]) return true;
+        }
+        return false;
+    };
     buffer<int64_t> place(parts + 1); // of each part's groups
     if (!place) return outcome::oom;
     o = each_part(parts, [&](int64_t p) {
@@ -153,7 +170,9 @@ outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make,
         buffer<uint32_t> from(n);
         place[p] = 0;
         if (!from || !n) return !n;
-        if (!order_of(some.codes_at(start), n, by.low(p), from.get())) return false;
+        std::vector<const uint64_t*> more;
+        for (int w = 1; w < words; ++w) more.push_back(some.codes_at(start, w));
+        if (!order_of(some.codes_at(start), n, by.low(p), more, from.get())) return false;
         for (auto& lane : some.lanes) {
             buffer<char> old(n * lane.width);
             if (!old) return false;
@@ -164,9 +183,8 @@ outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make,
                     reinterpret_cast<Item*>(here)[i] = reinterpret_cast<const Item*>(old.get())[from[i]];
             });
         }
-        const uint64_t* const code = some.codes_at(start);
         int64_t groups = 1;
-        for (int64_t i = 1; i < n; ++i) groups += code[i] != code[i - 1];
+        for (int64_t i = 1; i < n; ++i) groups += is_new(start + i);
         place[p] = groups;
         return true;
     });
@@ -175,18 +193,13 @@ outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make,
     for (int64_t p = 0; p < parts; ++p) count += std::exchange(place[p], count);
     place[parts] = count;
 
-    const auto columns_of = [&](found_groups& g, const uint64_t* low, const uint8_t* high) -> ref {
+    const auto columns_of = [&](found_groups& g, const uint64_t* code, const uint8_t* high) -> ref {
         for (int k = 0; k < codes.columns(); ++k) {
-            g.values.push_back(codes.decode(k, low, high, g.count));
+            g.values.push_back(codes.decode(k, code, groups_at_once, high, g.count));
             if (g.values.back().failed()) return g.values.back().share();
         }
         return make(g);
     };
-    found_groups none;
-    none.state = buffer<uint32_t>(0);
-    if (!none.states.open(plan, 0)) return outcome::oom;
-    const ref empty = columns_of(none, nullptr, nullptr);
-    if (empty.failed()) return outcome::oom;
     ref out = tal_list_new(empty->len);
     for (int64_t k = 0; k < empty->len; ++k) {
         ref column = tal_vec_like(tal_items(empty)[k], count);
@@ -202,21 +215,20 @@ outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make,
         if (!g.state || !g.states.open(plan, groups_at_once)) return false;
         std::iota(g.state.get(), g.state.get() + groups_at_once, 0);
         int64_t to = place[p];
-        buffer<uint64_t> first(groups_at_once); // of each group: its code
+        buffer<uint64_t> first(words * groups_at_once); // of each group: its code
         buffer<uint8_t> high(groups_at_once);
         if (!first || !high) return false;
         for (int64_t at = some.start[p], end = some.start[p + 1]; at < end;) {
-            const uint64_t* const code = some.codes_at(0);
             g.count = 0;
             g.states.clear(0, groups_at_once);
             while (at < end) {
                 uint32_t group[block_rows];
                 int64_t n = 0;
                 for (const int64_t most = std::min(block_rows, end - at); n < most; ++n) {
-                    const uint64_t mine = code[at + n];
-                    if (!g.count || mine != first[g.count - 1]) {
+                    if (!g.count || is_new(at + n)) {
                         if (g.count == groups_at_once) break;
-                        first[g.count++] = mine;
+                        for (int w = 0; w < words; ++w) first[w * groups_at_once + g.count] = *some.codes_at(at + n, w);
+                        ++g.count;
                     }
                     group[n] = uint32_t(g.count - 1);
                 }
@@ -257,12 +269,28 @@ outcome grouping::in_order(const ordered_codes& codes, const answer_maker& make,
     return outcome::ok;
 }
 
+// At least so many bytes lie beside the table: first the rows that were dealt out, and in the end the answer. How many
+// groups there are is known only roughly yet.
+int64_t grouping::least_bytes(const ref& empty) const {
+    int64_t row = int64_t(sizeof(uint64_t)), group = 0;
+    for (const tal_t* x : plan.inputs) row += tal_width(x);
+    for (const tal_t* column : items<tal_t*>(empty)) group += tal_width(column);
+    return std::max(rows.count() * row, surely_groups() * group);
+}
+
 outcome grouping::in_order(const answer_maker& make, ref* answer) {
+    found_groups none;
+    none.state = buffer<uint32_t>(0);
+    if (!none.state || !none.states.open(plan, 0)) return outcome::oom;
+    keys.each_column([&](const tal_t* column) { none.values.push_back(tal_vec_like(column, 0)); });
+    const ref empty = make(none);
+    if (empty.failed() || !tal_vm_has_room(size_t(least_bytes(empty)))) return outcome::oom;
+
     ordered_codes codes;
     wants_places = plan.places;
     tal_err_t status = codes.open(keys, rows);
     for (int look = 0; !status; ++look) {
-        const outcome o = in_order(codes, make, answer);
+        const outcome o = in_order(codes, empty, make, answer);
         if (o != outcome::outside || look) return o;
         status = codes.measure();
     }
@@ -271,7 +299,7 @@ outcome grouping::in_order(const answer_maker& make, ref* answer) {
 
 ref answer_in_parts(const key_codes& keys, const fold_plan& plan, const row_set& rows, const expression* computed,
                     const answer_maker& make) {
-    if (rows.extent() < least_rows) return ref();
+    if (rows.extent() < rows_answered_in_parts) return ref();
     grouping way(keys, group_order::keys, plan, rows, computed, nullptr);
     ref answer;
     if (!way.have_few_rows()) return answer;

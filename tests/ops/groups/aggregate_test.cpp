@@ -168,31 +168,42 @@ TEST(aggregate, groups_by_keys_of_any_width) {
 }
 
 // Nearly every row is a group of its own: the answer is made part after part, in the order of symbols' texts. The codes have
-// few bits, more than 64, and too many in the last case.
+// few bits, more than 64, and more than one word; in the last case rows that agree in the first may differ in the next.
 TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
     ASSERT_EQ(tal_sym_init(), TAL_OK);
     constexpr int64_t rows = 300'000;
+    const int64_t usual = std::exchange(rows_answered_in_parts, 1000);
     std::vector<int64_t> ids;
     for (int k = 0; k < 300; ++k) ids.push_back(tal_sym_intern("s" + std::to_string(k * 7919 % 1009)));
-    for (const auto& [range, factor] : {std::pair{uint64_t{5000}, int64_t{1}},
-                                        {uint64_t{1} << 48, int64_t{1}},
-                                        {uint64_t{1} << 40, int64_t{1} << 22}}) {
+    struct {
+        uint64_t range;
+        int64_t factor;
+        double last; // from which the items of the last key lie so far apart
+    } shapes[] = {{5000, 1, 0},
+                  {uint64_t{1} << 48, 1, 0},
+                  {uint64_t{1} << 40, 1 << 22, 0},
+                  {uint64_t{1} << 40, 1 << 22, 0.3},
+                  {3, int64_t{1} << 60, 0.3}};
+    for (const auto& [range, factor, last] : shapes) {
         std::mt19937_64 random(7);
         ref a = tal_column_new(TAL_SYM, rows), b = tal_vec_of_len(TAL_I32, rows), c = tal_vec_of_len(TAL_I64, rows),
-            value = tal_vec_of_len(TAL_F64, rows), name = tal_column_new(TAL_SYM, rows);
+            d = tal_vec_of_len(TAL_F64, rows), value = tal_vec_of_len(TAL_F64, rows),
+            name = tal_column_new(TAL_SYM, rows);
         struct group {
             int64_t count = 0, first = 0;
             double sum = 0;
         };
-        std::map<std::tuple<std::string_view, int32_t, int64_t>, group> want;
+        std::map<std::tuple<std::string_view, int32_t, int64_t, double>, group> want;
         auto bits = buffer<uint64_t>::zeroed(rows / 64 + 1);
         for (int64_t i = 0; i < rows; ++i) {
             const int64_t id = ids[random() % ids.size()], y = int64_t(random() % 500) - 100,
                           z = int64_t(random() % range) * factor;
-            const std::tuple key{tal_sym_text(id), y == 9 ? INT32_MIN : int32_t(y), z % 13 ? z : INT64_MIN};
+            const std::tuple key{tal_sym_text(id), y == 9 ? INT32_MIN : int32_t(y), z % 13 ? z : INT64_MIN,
+                                 last * double(random() % 4)};
             tal_data<uint32_t>(a)[i] = uint32_t(id);
             tal_data<int32_t>(b)[i] = std::get<1>(key);
             tal_data<int64_t>(c)[i] = std::get<2>(key);
+            tal_data<double>(d)[i] = std::get<3>(key);
             tal_data<double>(value)[i] = double(i % 1000);
             tal_data<uint32_t>(name)[i] = uint32_t(ids[size_t(i) % ids.size()]);
             if (i % 5 == 0) continue;
@@ -204,28 +215,29 @@ TEST(aggregate, answers_nearly_as_many_groups_as_rows) {
         tal_vec_mark_nulls(b);
         tal_vec_mark_nulls(c);
         const row_set some = row_set::bits(std::move(bits), rows);
-        tal_t* keys[] = {a, b, c};
+        tal_t* keys[] = {a, b, c, d};
         const aggregate wanted[] = {{agg::sum, value}, {agg::count, nullptr}, {agg::first, name}};
         for (const int workers : {0, 3}) {
             tal_pool_init(uint32_t(workers));
-            const ref got = aggregate_by(keys, 3, wanted, 3, some).value();
+            const ref got = aggregate_by(keys, 4, wanted, 3, some).value();
             tal_pool_destroy();
-            ASSERT_EQ(got->len, 6);
+            ASSERT_EQ(got->len, 7);
             ASSERT_EQ(tal_items(got)[0]->len, int64_t(want.size()));
             EXPECT_TRUE(tal_may_have_nulls(tal_items(got)[1]) && tal_may_have_nulls(tal_items(got)[2]));
             int64_t at = 0;
             for (const auto& [key, g] : want) {
-                const std::tuple found{tal_sym_text(tal_sym_at(tal_items(got)[0], at)),
-                                       tal_data<int32_t>(tal_items(got)[1])[at],
-                                       tal_data<int64_t>(tal_items(got)[2])[at]};
+                const std::tuple found{
+                    tal_sym_text(tal_sym_at(tal_items(got)[0], at)), tal_data<int32_t>(tal_items(got)[1])[at],
+                    tal_data<int64_t>(tal_items(got)[2])[at], tal_data<double>(tal_items(got)[3])[at]};
                 ASSERT_EQ(found, key) << at;
-                ASSERT_EQ(tal_data<double>(tal_items(got)[3])[at], g.sum) << at;
-                ASSERT_EQ(tal_data<int64_t>(tal_items(got)[4])[at], g.count) << at;
-                ASSERT_EQ(tal_sym_at(tal_items(got)[5], at), tal_sym_at(name, g.first)) << at;
+                ASSERT_EQ(tal_data<double>(tal_items(got)[4])[at], g.sum) << at;
+                ASSERT_EQ(tal_data<int64_t>(tal_items(got)[5])[at], g.count) << at;
+                ASSERT_EQ(tal_sym_at(tal_items(got)[6], at), tal_sym_at(name, g.first)) << at;
                 ++at;
             }
         }
     }
+    rows_answered_in_parts = usual;
 }
 
 // Names that came between those of a column, in whatever order threads met them, take no bits of its keys.
@@ -242,7 +254,7 @@ TEST(aggregate, orders_only_the_symbols_that_occur) {
     ordered_codes ordered;
     ASSERT_EQ(plain.open(keys, 1, all), TAL_OK);
     ASSERT_EQ(ordered.open(plain, all), TAL_OK);
-    EXPECT_EQ(ordered.bits(), 6);
+    EXPECT_EQ(ordered.first_bits(), 6);
 }
 
 // At whatever point memory ends, that is the answer.
