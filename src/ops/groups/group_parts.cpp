@@ -21,6 +21,7 @@
 namespace {
 
 constexpr int64_t part_rows = 1 << 16; // about so many rows are a part, if the groups allow it
+constexpr int64_t worth_part = 1 << 11; // a group of so many is one by itself
 
 }
 
@@ -63,9 +64,10 @@ public:
         : numbers(all), rows(all.start[all.count]),
           chunk(std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items)),
           chunks((rows + chunk - 1) / chunk), at_once(std::min(rows, rows_laid_out_at_once)) {
-        // A part of a single group lies in its order at once.
-        const int64_t wanted = std::clamp(rows / part_rows, few_parts, most_parts);
-        while (numbers.count > most_parts && (numbers.count - 1) >> shift >= wanted) ++shift;
+        // A part of a single group lies in its order at once; but each takes a moment to begin with.
+        const int64_t alone = std::clamp(rows / worth_part, usual_parts, most_parts),
+                      wanted = std::clamp(rows / part_rows, few_parts, usual_parts);
+        while (numbers.count > alone && (numbers.count - 1) >> shift >= wanted) ++shift;
         size_t width = shift ? sizeof(uint32_t) : 0;
         for (const ref& column : columns) width += tal_width(column);
         // What is arranged takes memory as well.
@@ -93,7 +95,7 @@ public:
 
     bool open(int64_t p, group_part* out) const {
         const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift),
-                      row = start(p) - start(begin);
+                      row = place_of(p);
         out->groups.count = last - first;
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;
@@ -106,12 +108,15 @@ public:
     }
 
 private:
-    static constexpr int64_t few_parts = 32, most_parts = 256, least_rows = 1 << 19;
-    static constexpr int64_t apart = 16; // items, between the places where the threads leave what is not dealt
+    static constexpr int64_t few_parts = 32, usual_parts = 256, most_parts = 1024, least_rows = 1 << 19;
+    // Items between the places where the threads leave what is not dealt, and between parts: where those are equally large
+    // and go on in step, all of them would want the same few lines of the cache.
+    static constexpr int64_t apart = 16;
     static constexpr int64_t aside = 8;
 
     int64_t start(int64_t part) const { return numbers.start[std::min(numbers.count, part << shift)]; }
-    int64_t room() const { return start(end) - start(begin) + (chunks + 1) * apart; }
+    int64_t place_of(int64_t part) const { return start(part) - start(begin) + (part - begin) * apart; }
+    int64_t room() const { return place_of(end) + (chunks + 1) * apart; }
     // How many rows of each part lie in each chunk.
     tal_err_t count_parts() {
         count = buffer<int64_t>::zeroed(chunks * parts());
@@ -126,8 +131,8 @@ private:
 
     bool find_places() {
         place = buffer<int64_t>(chunks * (end - begin));
-        int64_t sum = 0;
         for (int64_t p = begin; place && p < end; ++p) {
+            int64_t sum = place_of(p);
             for (int64_t c = 0; c < chunks; ++c) {
                 place[c * (end - begin) + p - begin] = sum;
                 sum += count[c * parts() + p];
@@ -161,7 +166,7 @@ private:
     // The first column takes the numbers of the groups along.
     template <bool All, bool Numbers, class Item>
     void deal_chunk(int64_t c, const Item* from, Item* to) const {
-        const int64_t dealt_parts = end - begin, rest = start(end) - start(begin) + c * apart, first = begin,
+        const int64_t dealt_parts = end - begin, rest = place_of(end) + c * apart, first = begin,
                       by = shift;
         // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
         // the one before.
