@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "ops/rows/fill.h"
@@ -204,6 +205,42 @@ ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls
             });
         }
     });
+}
+
+std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbers, const int64_t* places,
+                                  bool descending) {
+    ref out = tal_vec_like(arranged, numbers.count);
+    if (out.failed()) return out;
+    std::atomic<bool> zeros_differ = false;
+    const bool ran = with_type(arranged->type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (T::cls == type_class::guid) {
+            return true;
+        } else {
+            return each_group(numbers.count, [&](int64_t g) {
+                item *start = tal_data<item>(arranged) + numbers.start[g],
+                     *const end = tal_data<item>(arranged) + numbers.start[g + 1];
+                item& found = tal_data<item>(out)[g] = T::null();
+                const int64_t n = end - start, place = descending && places[g] >= 0 ? n - 1 - places[g] : places[g];
+                if (place < 0 || place >= n) return;
+                item* const at = start + place;
+                if constexpr (T::is_float) {
+                    start = std::partition(start, end, [](item x) { return x != x; }); // nulls are the least
+                    if (at < start) return;
+                }
+                std::nth_element(start, at, end);
+                found = *at;
+                if constexpr (T::is_float) {
+                    const auto other_zero = [&](item x) { return x == 0 && std::signbit(x) != std::signbit(found); };
+                    if (found == 0 && std::any_of(start, end, other_zero)) zeros_differ = true;
+                }
+            });
+        }
+    });
+    if (!ran) return tal_error("cancel", nullptr);
+    if (zeros_differ) return std::nullopt;
+    tal_vec_mark_nulls(out);
+    return out;
 }
 
 tal_t stretch_of(const tal_t* column, int64_t start, int64_t end) {

@@ -35,6 +35,10 @@ ref arrange(const tal_t* column, const row_groups& numbers);
 
 // The median of each group of an arranged column, whose items it reorders. Nulls are the smallest items, or left out.
 ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls_count);
+// The item at a place of its own in the ascending order of each group, or null where there is none. Reorders the items of an
+// arranged column. Nothing where 0 and -0 stand at one place.
+std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbers, const int64_t* places,
+                                  bool descending);
 // What a word answers for the values of each group: an atom of one type. Nothing when there is another answer.
 std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers);
 std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,

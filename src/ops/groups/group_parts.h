@@ -18,6 +18,7 @@ public:
     row_groups groups;
     // Their items of one of the columns, group after group, in the order of the rows. Each call makes a vector of its own.
     ref arranged(size_t column) const;
+    int64_t first_group() const { return first; } // its number among all
 
 private:
     friend class dealt_rows;
@@ -27,7 +28,7 @@ private:
     };
     std::vector<dealt_items> columns;
     const uint32_t* group = nullptr; // of each row; none where there is only one
-    uint32_t first = 0;              // the number of the first group among all
+    uint32_t first = 0;
 };
 
 // Asks f(part, answers) for so many columns with a value for each group of the part, on all threads, and joins them. Nothing

@@ -2,6 +2,7 @@
 // groups at once.
 #include "ops/groups/group_parts.h"
 #include "ops/groups/leading_rows.h"
+#include "ops/items/cast.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/group_items.h"
@@ -9,6 +10,7 @@
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/values/items.h"
+#include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
 #include "vec/sym.h"
@@ -132,6 +134,56 @@ std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_gr
     return items_of(column, one, column, groups);
 }
 
+// Numbers that a phrase of aggregates such as `"j"$.95*count v` has for each group, as longs.
+std::optional<ref> numbers_of(tal_t* phrase, q_scope& scope, q_groups& groups) {
+    bool reads = false;
+    std::vector<ref> found(1);
+    if (q_is_itemwise(phrase, scope.source, &reads)) {
+        if (reads) return std::nullopt;
+        found[0] = scope.eval(phrase);
+        if (found[0].failed() || found[0]->type != -TAL_I64) return std::nullopt;
+        return q_table_bcast_col(found[0], groups.count());
+    }
+    engine_phrases known;
+    if (known.open(q_phrase_alone(phrase), scope, reading::packed) || !known.has_all() ||
+        known.run(groups.numbers, &found) || !found[0] || found[0].failed())
+        return std::nullopt;
+    const int8_t type = found[0]->type;
+    if (type != TAL_I64 && type != TAL_I32) return std::nullopt;
+    return type == TAL_I64 ? std::move(found[0]) : cast_items(TAL_I64, found[0]);
+}
+
+// `(asc v)"j"$.95*count v`: the item at one place of the order.
+std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {
+    const bool applied = phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name("@", 2);
+    if (!applied && phrase->len != 2) return std::nullopt;
+    tal_t *const sorted = tal_items(phrase)[applied], *const place = tal_items(phrase)[applied + 1];
+    const q_op_row* sort = q_word_of(sorted, scope.source);
+    const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
+    bool reads = false;
+    if (way == q_sorts::no || !q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return std::nullopt;
+    const std::optional<ref> places = numbers_of(place, scope, groups);
+    if (!places || places->failed() || (*places)->type != TAL_I64 || (*places)->len != groups.count())
+        return std::nullopt;
+    const ref column = scope.eval(tal_items(sorted)[1]);
+    if (column.failed() || !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
+        return std::nullopt;
+    const type_class cls = type_infos[column->type].cls;
+    if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character ||
+        cls == type_class::boolean || cls == type_class::byte)
+        return std::nullopt;
+    const std::optional<ref> all =
+        by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
+            const ref arranged = part.arranged(0);
+            *answer = arranged.failed()
+                          ? arranged.share()
+                          : items_in_order(arranged, part.groups, tal_data<int64_t>(*places) + part.first_group(),
+                                           way == q_sorts::downwards);
+        });
+    if (!all || all->failed()) return std::nullopt;
+    return share(tal_items(*all)[0]);
+}
+
 // `time v?max v`: what stands beside the greatest item, or the least.
 std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
     const q_source& source = scope.source;
@@ -166,9 +218,10 @@ std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_g
 
 } // namespace
 
-std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {
     if (!phrase || phrase->type != TAL_LIST || phrase->len < 2) return std::nullopt;
     std::optional<ref> found = first_sorted(phrase, scope, groups);
     if (!found) found = end_of_sorted(phrase, scope, groups);
+    if (!found) found = item_in_order(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);
 }

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "ops/totals/totals.h"
+#include "qlang/behaviour/dollar.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
 #include "qlang/query/phrase_steps.h"
@@ -21,12 +22,22 @@ bool q_is_column(const tal_t* phrase, const q_source& source) {
     return phrase && phrase->type == -TAL_SYM && source.has(phrase->i64);
 }
 
+// What stands before `$` and makes numbers of numbers: "j" or `long.
+static bool names_number(const tal_t* x) {
+    if (!x) return false;
+    if (x->type == -TAL_CHARV) return std::string_view("hijef").find(char(x->u8)) != std::string_view::npos;
+    if (x->type != TAL_SYM || x->len != 1 || (x->attrs & Q_SYM_LIST)) return false;
+    constexpr std::string_view names[] = {"short", "int", "long", "real", "float"};
+    return std::ranges::find(names, tal_sym_text(tal_sym_at(x, 0))) != std::end(names);
+}
+
 bool q_is_itemwise_call(const tal_t* x) {
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return false;
     tal_t* f = tal_items(x)[0];
     const q_op_row* row =
         f->type == TAL_UNARY || f->type == TAL_BINARY ? q_registry_row_of(f, int(x->len) - 1) : nullptr;
-    return row && row->form(x->len - 1).by_item == q_by_item::both;
+    if (!row) return false;
+    return row->form(x->len - 1).by_item == q_by_item::both || (row->calls(q_dollar) && names_number(tal_items(x)[1]));
 }
 
 bool q_is_count_each(const tal_t* x) {
