@@ -218,8 +218,8 @@ std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbe
             return true;
         } else {
             return each_group(numbers.count, [&](int64_t g) {
-                item *start = tal_data<item>(arranged) + numbers.start[g],
-                     *const end = tal_data<item>(arranged) + numbers.start[g + 1];
+                item *start = tal_data<item>(arranged) + numbers.start[g], *const end = tal_data<item>(arranged) +
+                                                                                        numbers.start[g + 1];
                 item& found = tal_data<item>(out)[g] = T::null();
                 const int64_t n = end - start, place = descending && places[g] >= 0 ? n - 1 - places[g] : places[g];
                 if (place < 0 || place >= n) return;

@@ -20,10 +20,10 @@
 
 namespace {
 
-constexpr int64_t part_rows = 1 << 16; // about so many rows are a part, if the groups allow it
+constexpr int64_t part_rows = 1 << 16;  // about so many rows are a part, if the groups allow it
 constexpr int64_t worth_part = 1 << 11; // a group of so many is one by itself
 
-}
+} // namespace
 
 group_part::group_part(std::span<const ref> whole, const row_groups& numbers)
     : group(numbers.count > 1 ? numbers.numbers() : nullptr) {
@@ -94,8 +94,7 @@ public:
     }
 
     bool open(int64_t p, group_part* out) const {
-        const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift),
-                      row = place_of(p);
+        const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift), row = place_of(p);
         out->groups.count = last - first;
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;
@@ -166,8 +165,7 @@ private:
     // The first column takes the numbers of the groups along.
     template <bool All, bool Numbers, class Item>
     void deal_chunk(int64_t c, const Item* from, Item* to) const {
-        const int64_t dealt_parts = end - begin, rest = place_of(end) + c * apart, first = begin,
-                      by = shift;
+        const int64_t dealt_parts = end - begin, rest = place_of(end) + c * apart, first = begin, by = shift;
         // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
         // the one before.
         int64_t next[most_parts + aside];
