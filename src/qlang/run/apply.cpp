@@ -293,6 +293,7 @@ const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
     if (lowered.failed()) return *problem = std::move(lowered), nullptr;
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
     slot = lowered.detach();
+    lambda->word[1] = reinterpret_cast<uintptr_t>(q_code_of(slot));
     return q_code_of(slot);
 }
 

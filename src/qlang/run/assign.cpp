@@ -394,22 +394,23 @@ static tal_t* only_key(const tal_t* x, const val& index) {
 
 // A store copies what its variable shares with others. For short values, such as a parameter that is a record, that
 // is done first: then this store and those that follow find them where they may write.
-static void copy_short(tal_t*& v) {
-    if (v->rc == 1 || v->type < 0 || v->len > few_items) return;
+static bool copy_short(tal_t*& v) {
+    if (v->rc == 1 || v->type < 0 || v->len > few_items) return false;
     val copy;
     if (v->type == TAL_LIST && !v->attrs) copy = val(tal_cow(share(v)));
     else q_short_part({val::i64, v->len}, {val::i64, 0}, {reinterpret_cast<uintptr_t>(v), 0}, copy);
-    if (copy.is_boxed() && !copy.failed()) owner(v) = std::move(copy).box();
+    return copy.is_boxed() && !copy.failed() && (owner(v) = std::move(copy).box(), true);
 }
-static void copy_shared(tal_t*& x) {
+bool copy_shared(tal_t*& x) {
     if (x->type != TAL_DICT) return copy_short(x);
-    if (x->attrs || tal_items(x)[0]->type == TAL_TABLE || tal_items(x)[1]->len > few_items) return;
-    if (x->rc != 1) {
+    if (x->attrs || tal_items(x)[0]->type == TAL_TABLE || tal_items(x)[1]->len > few_items) return false;
+    const bool shared = x->rc != 1;
+    if (shared) {
         ref dict = tal_dict_new(share(tal_items(x)[0]), share(tal_items(x)[1]));
-        if (dict.failed()) return;
+        if (dict.failed()) return false;
         owner(x) = std::move(dict);
     }
-    copy_short(tal_items(x)[1]);
+    return copy_short(tal_items(x)[1]) || shared;
 }
 
 // `x[i]:y` with one index, both sides computed.

@@ -186,7 +186,7 @@ q_out in_two(const bare_node& self, q_bare_arguments& x) {
 // The function is held by the caller.
 template <int N>
 [[gnu::always_inline]] inline q_out enter(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
-    given.asked = false;
+    given.begin();
     const struct releases { // also when memory ends
         q_bare_arguments& given;
         ~releases() { given.release(N); }

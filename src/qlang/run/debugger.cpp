@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "qlang/run/call.h"
+#include "qlang/run/computed.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/places.h"
 #include "qlang/run/run_text.h"
@@ -96,7 +97,7 @@ const q_node* working(int depth, const q_evaluation* until = nullptr) {
     const q_node* node = q_working[depth];
     for (const q_evaluation* e = q_evaluations; e && e != until; e = e->before)
         if (e->depth == depth) node = e->outside;
-    return node;
+    return node && node->flags & Q_NODE_STANDS_IN ? static_cast<const q_stand_in*>(node)->original : node;
 }
 
 void add_calls(int first, std::vector<calls>* out) {

@@ -170,6 +170,10 @@ q_out block(const q_node& self, tal_t** locals) {
 }
 
 bool condition(const q_node& self, tal_t** locals, val& why) { return holds(self, locals, why); }
+bool truth(const q_node& condition, val& x) {
+    const q_out answer = x.look();
+    return answer.word == val::b8 || answer.word == val::i64 ? answer.payload != 0 : truth_of_value(condition, x);
+}
 
 q_out if_(const q_node& self, tal_t** locals) {
     val v;

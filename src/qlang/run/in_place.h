@@ -17,6 +17,10 @@ bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out
 // properly.
 bool store_value(tal_t* v, int64_t i, q_out y);
 
+namespace run {
+bool copy_shared(tal_t*& x); // a short value that others have too, before it is changed: whether there was anything to do
+}
+
 // Places as in entry.h that may be written to, since nobody else holds anything on the way.
 inline item_place own_place(tal_t* x, const q_out& i) {
     return x->type != TAL_DICT || held_alone(x, TAL_DICT) ? q_place(x, i) : item_place{tal_items(x)[1], -1};

@@ -2,7 +2,7 @@
 // that is rare stands in apply.cpp.
 #pragma once
 
-#include "qlang/run/nodes.h"
+#include "qlang/run/steps.h"
 #include "qlang/values/bare_arguments.h"
 
 extern tal_t q_empty_list;
@@ -105,6 +105,7 @@ template <int N>
     if (__builtin_expect(!q_can_enter(code), 0)) return q_enter_slowly(lambda, code, given);
     const ref running = share(lambda); // it may assign its own variable
     if (code.bare) return q_enter_bare<N>(lambda, code, given);
+    if (code.on_registers) return q_enter_on_registers(lambda, code, given);
     tal_t** const slots = call_values.top;
     q_out answer;
     val::detach_all<N>(given.all, slots);
@@ -143,7 +144,6 @@ bool q_enter_composition(tal_t* f, const q_out* given, int n, q_out* answer); //
 
 // The code of a lambda that takes so many arguments; null before its first call and for anything else.
 inline const q_code* q_code_taking(const tal_t* f, int n) {
-    const tal_t* lowered = __builtin_expect(q_carrier(f) == Q_LAMBDA, 1) ? q_lambda_lowered(f) : nullptr;
-    const q_code* code = lowered ? q_code_of(lowered) : nullptr;
+    const q_code* code = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
     return code && code->params == n ? code : nullptr;
 }

@@ -30,6 +30,7 @@ public:
     std::span<const int64_t> locals; // of a lambda, by slot
     bool in_lambda = false;
     bool only_globals = false; // what is no local here is none of a caller's
+    q_function_slots functions;
 
     const q_node* lower(tal_t* tree, bool unused = false) {
         if (store.failed()) return nullptr;
@@ -255,7 +256,7 @@ private:
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
         if (n == 0) return constant(&__tal_null);
         q_node* made = with_kids(fn, args, n, 1);
-        return made && fn != run::if_ && !locals.empty() ? q_on_registers(made, store) : made;
+        return made && fn != run::if_ && !locals.empty() ? q_on_registers(made, functions, store) : made;
     }
 
     q_node* block(tal_t** args, int64_t n, bool unused) {
@@ -425,6 +426,7 @@ private:
         const bool free_global = (made->flags & Q_NODE_FREE) && (made->flags & Q_NODE_GLOBAL);
         if (made->run == run::set_name && free_global) made->run = run::set_global;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
+        if (!op && !indexed) functions.note(slot, *kids[0]);
         for (const bool behind : {false, true}) {
             if (made->run == run::set_local && drops_own(*kids[0], slot, behind))
                 made->run = run::shorten, made->number = behind;
@@ -447,6 +449,21 @@ private:
         return made;
     }
 };
+
+} // namespace
+
+void q_function_slots::note(int slot, const q_node& given) {
+    if (slot < 0 || slot >= most || rank[slot]) return;
+    const auto rank_of = [this](const q_node& n) {
+        if (n.kind == Q_RUN_CONST && q_carrier(n.value) == Q_LAMBDA) return std::max(q_fn_rank(n.value), 1);
+        return n.kind == Q_RUN_LOCAL && has(n.slot) ? int(rank[n.slot]) : 0;
+    };
+    const bool applies = given.kind == Q_RUN_OTHER && given.kids && given.count > 1;
+    const int lacks = applies ? rank_of(*given.kids[0]) - given.count + 1 : rank_of(given); // `{x+y}[3]` lacks one
+    if (lacks > 0) rank[slot] = int8_t(lacks);
+}
+
+namespace {
 
 bool uses(const q_node* n, int slot) {
     return n->slot == slot || std::any_of(n->kids, n->kids + (n->kids ? n->count : 0),
@@ -508,6 +525,9 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->only = code->statements[0];
     const bool bare = code->only && !code->types && params == int64_t(names.size()) && params > 0 &&
                       params <= q_bare_arguments::most && !q_fn_is_restricted(lambda);
+    const bool steps = lambda && statements && !code->types && !word && params <= q_bare_arguments::most &&
+                       !q_fn_is_restricted(lambda);
+    if (steps) code->on_registers = q_function_on_registers(*code, l.functions, l.store);
     if (bare) code->bare = q_on_bare_arguments(*code->only, int(params), l.store);
     return l.store.finish();
 }

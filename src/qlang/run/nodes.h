@@ -17,6 +17,7 @@ using q_quick_word = q_out (*)(q_out x);
 using q_quick_pair = q_out (*)(q_out x, q_out y);
 
 struct q_node;
+struct q_bare_arguments;
 using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
 // A comparison as a condition: 1 or 0, -1 when it has to be run properly.
 using q_test_fn = int (*)(const q_node& self, tal_t** locals);
@@ -61,6 +62,10 @@ inline constexpr uint8_t Q_NODE_GLOBAL = 0x08; // the name is none of a caller's
     return val::from(n.kind == Q_RUN_LOCAL ? locals[n.slot] : n.value);
 }
 
+namespace on_registers {
+struct step_code;
+}
+
 // The code of a lambda or of one tree.
 struct q_code {
     const q_node* const* statements;
@@ -72,6 +77,7 @@ struct q_code {
     // The only statement of a lambda, where it isn't a return: most calls.
     const q_node* only;
     const struct bare_node* bare; // the same for arguments without atoms, where it can be done (bare_calls.cpp)
+    mutable const on_registers::step_code* on_registers; // all of it, or null
 };
 
 // What application answers: a number goes on without its atom.
@@ -106,9 +112,11 @@ inline const q_code* q_code_of(const tal_t* lowered) {    // a list that is no s
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots);
 const q_code* q_lambda_lower(tal_t* lambda, failure* problem);
 inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
+// Null before the first call, and for other functions: the second word of their headers is not used.
+inline const q_code* q_known_code(const tal_t* f) { return reinterpret_cast<const q_code*>(f->word[1]); }
 inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) { // made by the first call; null when that fails
-    tal_t* lowered = q_lambda_lowered(lambda);
-    return __builtin_expect(lowered != nullptr, 1) ? q_code_of(lowered) : q_lambda_lower(lambda, problem);
+    const q_code* known = q_known_code(lambda);
+    return __builtin_expect(known != nullptr, 1) ? known : q_lambda_lower(lambda, problem);
 }
 
 // Node runners, by what the tree says. Those of assignment live in assign.cpp.
@@ -142,6 +150,7 @@ q_out while_holds(const q_node&, tal_t**);         // the same where its conditi
 q_out do_times(const q_node&, tal_t**, int64_t n); // the same with so many turns left
 q_out number_loop(const q_node&, tal_t**);         // a loop that q_on_registers has taken
 bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
+bool truth(const q_node& condition, val& x);       // the same of what it has answered, with the error in `x`
 q_out cond(const q_node&, tal_t**);
 bool is_choice(const q_node&);                // `$[...]`, however it runs
 q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals
@@ -203,8 +212,22 @@ const q_quick_verb* q_quick_of(const q_node& call); // where the node runs as th
 // The answer of such a verb written over a vector that nobody else holds; nothing when that cannot be.
 std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
 
-// A loop in a lambda as one that runs on registers, or as it was; null after a failure of the store (number_loops.cpp).
-q_node* q_on_registers(q_node* loop, node_store& store);
+// Locals of a lambda that hold functions, as far as its text tells.
+struct q_function_slots {
+    static constexpr int most = 32;
+    int8_t rank[most] = {}; // 0 for all others
+
+    bool has(int slot) const { return slot >= 0 && slot < most && rank[slot]; }
+    void note(int slot, const q_node& given); // an assignment
+};
+
+// A loop in a lambda as one that runs on registers, or as it was; null after a failure of the store (steps.cpp).
+q_node* q_on_registers(q_node* loop, const q_function_slots& functions, node_store& store);
+
+// A whole lambda as steps; null where that can't be done, or would not be quicker.
+const on_registers::step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions,
+                                                       node_store& store);
+q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 
 // The only statement of a lambda as one that takes arguments without atoms; null where it can't be done.
 const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store);

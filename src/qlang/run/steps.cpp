@@ -5,6 +5,8 @@
 #include <vector>
 
 #include "qlang/behaviour/join_values.h"
+#include "qlang/run/lambda.h"
+#include "qlang/values/bare_arguments.h"
 #include "qlang/values/word_row.h"
 
 namespace {
@@ -15,10 +17,19 @@ class translation {
 public:
     std::vector<step> steps;
     std::vector<uint16_t> point_of;
+    std::vector<const q_node*> node_of;
     std::vector<point> points;
     std::vector<called> calls;
     std::vector<q_out> constants;
     std::vector<uint8_t> used, assigned;
+    int most_used = first_temporary; // behind the last register
+    const q_function_slots& functions;
+
+    explicit translation(const q_function_slots& functions) : functions(functions) {}
+
+    bool call_functions() const {
+        return std::ranges::any_of(points, [](const point& p) { return p.calls; });
+    }
 
     bool loop(const q_node& n) {
         const int before = temporary;
@@ -47,7 +58,21 @@ public:
         points.back().no = here();
         if (counts) points[first_point].yes = here();
         temporary = before;
-        return steps.size() < UINT16_MAX && !full;
+        return steps.size() < INT16_MAX && !full;
+    }
+
+    bool function(const q_code& code) {
+        is_function = true;
+        for (int i = 0; i < code.count; ++i) {
+            const size_t first = points.size();
+            const bool last = i == code.count - 1;
+            if (!(last ? answers(*code.statements[i]) : statement(*code.statements[i], true))) return false;
+            for (size_t p = first; !last && p < points.size(); ++p) points[p].next = here();
+        }
+        return code.count && steps.size() < INT16_MAX && !full;
+    }
+    void take_arguments(int count) { // which have no names yet
+        for (int i = 0; i < count; ++i) target(i);
     }
 
     // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read.
@@ -59,8 +84,9 @@ public:
         for (size_t i = 0; i < steps.size(); ++i) {
             step& s = steps[i];
             if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
-            const bool stays = s.a < most_locals ? !has(assigned, s.a) && !has(grows, s.a)
-                                                 : i && steps[i - 1].op == global && steps[i - 1].to == s.a;
+            const bool stays = s.a < most_locals
+                                   ? !has(assigned, s.a) && !has(grows, s.a)
+                                   : i && steps[i - 1].op == global && steps[i - 1].to == s.a && !call_functions();
             if (stays) s.op = row, add(rows, s.to);
         }
         for (step& s : steps)
@@ -68,6 +94,7 @@ public:
     }
 
 private:
+    bool is_function = false;
     int temporary = first_temporary;
     int branching = 0;          // what is made now is not always run
     bool full = false;          // more registers would be needed
@@ -89,8 +116,16 @@ private:
 
     uint16_t here() const { return uint16_t(steps.size()); }
     void begin(point p) {
+        p.calls = p.node != p.loop && may_call(*p.node);
         points.push_back(p);
         read.clear();
+    }
+    bool calling() const { return points.back().calls; }
+    // Steps that were made since then, and by none of its parts, are the node's own.
+    void done_by(const q_node& n, size_t first) {
+        node_of.resize(steps.size());
+        for (size_t i = first; i < steps.size(); ++i)
+            if (!node_of[i]) node_of[i] = &n;
     }
     int emit(int op, int to = 0, int a = 0, int b = 0) {
         steps.push_back({uint16_t(op), uint16_t(to), uint16_t(a), uint16_t(b)});
@@ -99,6 +134,7 @@ private:
     }
     int new_register() {
         full |= temporary == registers;
+        most_used = std::max(most_used, std::min(temporary + 1, registers));
         return full ? registers - 1 : temporary++;
     }
     static void add(std::vector<uint8_t>& to, int slot) {
@@ -119,7 +155,7 @@ private:
         if (!full) constants.push_back(x);
         return full ? first_constant : place;
     }
-    int call(called x) { return calls.push_back(x), int(calls.size()) - 1; }
+    int call_number(called x) { return calls.push_back(x), int(calls.size()) - 1; }
     int look(int slot) { return add(read, local(slot)), slot; }
 
     static std::string_view inner_name(const q_node& n) { // of a word with one argument
@@ -131,46 +167,98 @@ private:
     }
     static bool is_false(const q_node& n) { return n.kind == Q_RUN_CONST && n.value->type == -TAL_B8 && !n.value->u8; }
 
+    // ---- calls ----
+
+    bool calls_function(const q_node& n) const {
+        const int given = n.count - 1;
+        if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
+        const q_node& head = *n.kids[0];
+        if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
+        if (n.value) return n.run == run::apply && !n.row && q_carrier(n.value) == Q_LAMBDA && head.value == n.value;
+        if (n.run != run::call_of(head, given)) return false;
+        return head.kind == Q_RUN_LOCAL ? functions.has(head.slot)
+                                        : head.run == run::self || (head.run == run::global && names_function(head));
+    }
+    bool may_call(const q_node& n) const {
+        if (n.kind >= Q_RUN_CONST || !n.kids) return false;
+        return calls_function(n) || std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
+    }
+    // What was read stays where it is until its step runs; what is called before that may change the variable.
+    int kept(int x, const q_node* const* next, int count = 1) {
+        const bool calls = x >= first_temporary && calling() &&
+                           std::any_of(next, next + count, [this](auto* kid) { return may_call(*kid); });
+        size_t last = steps.size() - 1;
+        while (calls && steps[last].op == aside) --last; // a part of the step before it
+        const int op = steps[last].op;
+        if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding))
+            emit(own, 0, x);
+        return x;
+    }
+    int called_function(const q_node& n, int want) {
+        int from[q_bare_arguments::most + 1] = {};
+        const int count = n.count - 1;
+        for (int i = count - 1; i >= 0; --i) {
+            if ((from[i] = kept(expression(*n.kids[i + 1]), n.kids + 1, i)) < 0) return -1;
+        }
+        const q_node& head = *n.kids[0];
+        const int written = n.value ? constant({uintptr_t(n.value), 0}) : -1;
+        const int op = head.kind == Q_RUN_LOCAL || n.value ? call_local : head.run == run::self ? call_itself : call;
+        const int to = one_step(op, want, 2 + (count + 1) / 2, count);
+        emit(aside,
+             n.value                    ? written
+             : head.kind == Q_RUN_LOCAL ? look(head.slot)
+                                        : 0,
+             0, call_number({.node = &n, .head = &head}));
+        for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
+        return to;
+    }
+
     // The register that has its value, or -1. `want` is where the value had best be.
     int expression(const q_node& n, int want = -1) {
+        const size_t first = steps.size();
+        const int to = value_of(n, want);
+        return done_by(n, first), to;
+    }
+    int value_of(const q_node& n, int want) {
         if (n.kind == Q_RUN_LOCAL) return add(whole, n.slot), look(n.slot);
         if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
         if (n.run == run::set_local) return assigned_here(n);
         if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
         if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
         if (run::is_choice(n)) return choice(n, want);
-        if (n.run == run::global) return one_step(global, want, 0, call({&n}));
+        if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
+        if (calls_function(n)) return called_function(n, want);
         if (q_quick_of(n)) {
-            const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
+            const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
             return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
         }
         if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
         if (n.run == run::list) return collected(n.kids, n.count, want);
         if (n.count == 2 && run::is_repeatable(n)) {
-            if (const q_node* compared = opposite(n)) {
+            if (const q_node* compared = calling() ? nullptr : opposite(n)) {
                 const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
                 return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
             }
             const int a = expression(*n.kids[1]);
             const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
             const int op = want < 0 && inner_name(n) == "key" ? keys : word;
-            return a < 0 ? a : one_step(op, want, a, call({.node = &n, .word = quick ? quick : none}));
+            return a < 0 ? a : one_step(op, want, a, call_number({.node = &n, .word = quick ? quick : none}));
         }
         if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
-            dropped && dropped->count == 3 && is_word(*dropped, "_")) { // a part of a text
+            dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
             const int x = expression(*dropped->kids[2]), from = x < 0 ? x : expression(*dropped->kids[1]);
             const int count = from < 0 ? from : expression(*n.kids[1]);
             if (count < 0) return count;
             const int to = one_step(between, want, count, from);
-            emit(aside, 0, x, call({&n}));
+            emit(aside, 0, x, call_number({&n}));
             return to;
         }
         if (n.count == 3 && run::is_repeatable(n)) {
-            const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
+            const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
             if (a < 0) return a;
             const int to = one_step(is_word(n, ",") ? join : pair, want, a, b);
             const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
-            emit(aside, 0, 0, call({.node = &n, .pair = quick ? quick : none}));
+            emit(aside, 0, 0, call_number({.node = &n, .pair = quick ? quick : none}));
             return to;
         }
         // Data at an index. A function there is found out when it goes aside.
@@ -182,7 +270,8 @@ private:
                 const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
                 return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
             }
-            int last = n.count == 3 ? expression(*n.kids[2]) : 0, first = last < 0 ? last : expression(*n.kids[1]);
+            int last = n.count == 3 ? kept(expression(*n.kids[2]), n.kids, 2) : 0;
+            int first = last < 0 ? last : kept(expression(*n.kids[1]), n.kids);
             const bool named =
                 n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
             int list = first < 0 ? first : named ? look(head.slot) : expression(head);
@@ -228,7 +317,7 @@ private:
         int from[most_collected + 1] = {};
         if (count > most_collected) return -1;
         for (int i = count - 1; i >= 0; --i)
-            if ((from[i] = expression(*items[i])) < 0) return -1;
+            if ((from[i] = kept(expression(*items[i]), items, i)) < 0) return -1;
         const int to = one_step(collect, want, 0, count);
         for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
         return to;
@@ -291,7 +380,7 @@ private:
     int truth(const q_node& n) {
         const q_quick_verb* verb = q_quick_of(n);
         const tal_op op = verb ? *n.row->dyadic.op : tal_op::add;
-        if (op != tal_op::min2 && op != tal_op::max2) return expression(n);
+        if ((op != tal_op::min2 && op != tal_op::max2) || calling()) return expression(n);
         const int so_far = truth(*n.kids[2]);
         if (so_far < 0) return so_far;
         const q_node& compared = opposite(*n.kids[1]) ? *opposite(*n.kids[1]) : *n.kids[1];
@@ -307,12 +396,17 @@ private:
     }
     // A step that jumps when the condition is that; -1 when there is none.
     int branch(const q_node& n, bool sense) {
+        const size_t first = steps.size();
+        const int at = branch_of(n, sense);
+        return done_by(n, first), at;
+    }
+    int branch_of(const q_node& n, bool sense) {
         if (q_quick_of(n) && is_compare(*n.row->dyadic.op)) {
-            const int b = expression(*n.kids[2]), a = b < 0 ? b : expression(*n.kids[1]);
+            const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
             return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
         }
-        if (const q_node* compared =
-                opposite(n)) { // the same kind of jump, as only loops look for who wants to stop them
+        // The same kind of jump, as only loops look for who wants to stop them.
+        if (const q_node* compared = calling() ? nullptr : opposite(n)) {
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
             const int op = int(opposite(*compared->row->dyadic.op)) - int(tal_op::eq);
             return a < 0 ? a : emit((sense ? holding : failing) + op, 0, a, b);
@@ -360,13 +454,45 @@ private:
         return true;
     }
 
+    // What a function answers with its last statement, or wherever it leaves.
+    bool answers(const q_node& n) {
+        const q_run_fn runs = plain_run(n);
+        const int before = temporary;
+        if (n.kind == Q_RUN_RETURN) return answers(*n.kids[0]);
+        if (runs == run::if_ || runs == run::while_ || runs == run::do_)
+            return statement(n, true) && answers_with({uintptr_t(&__tal_null), 0});
+        if (n.kind == Q_RUN_CONST) return begin({&n}), answers_with(look_at(n.value));
+        if (n.run == run::block) {
+            const auto first = [&](auto* kid) { return statement(*kid, true); };
+            return std::all_of(n.kids, n.kids + n.count - 1, first) && answers(*n.kids[n.count - 1]);
+        }
+        if (run::is_choice(n)) {
+            for (int i = 0; i + 1 < n.count; i += 2) {
+                if (!test(*n.kids[i], false, 0)) return false;
+                const size_t tested = points.size() - 1, jumps = steps.size() - 1;
+                if (!answers(*n.kids[i + 1])) return false;
+                steps[jumps].to = points[tested].no = here();
+            }
+            temporary = before;
+            return n.count % 2 ? answers(*n.kids[n.count - 1]) : answers_with({uintptr_t(&__tal_null), 0});
+        }
+        begin({.node = &n, .answers = true});
+        const int x = expression(n);
+        temporary = before;
+        if (x >= 0) emit(leave, 0, x), done_by(n, steps.size() - 1);
+        return x >= 0;
+    }
+    bool answers_with(q_out x) { return emit(leave, 0, constant(x)), true; }
+
     // What a statement does. One that always runs has to have steps of its own.
     bool statement(const q_node& n, bool always) {
         const size_t length = steps.size(), known = points.size();
         const int before = temporary;
         const q_run_fn runs = plain_run(n);
         bool done = n.kind >= Q_RUN_CONST; // `::` where nothing is to be done
-        if (n.kind == Q_RUN_OTHER) {
+        if (is_function && n.kind == Q_RUN_RETURN) {
+            done = answers(n);
+        } else if (n.kind == Q_RUN_OTHER || n.kind == Q_RUN_RETURN_IF) {
             if (runs == run::if_) done = branches(n, false);
             else if (run::is_choice(n)) done = branches(n, true);
             else if (runs == run::while_ || runs == run::do_) done = loop(n);
@@ -375,6 +501,7 @@ private:
             else {
                 begin({&n});
                 done = assignment(n);
+                done_by(n, length);
                 points[known].yes = here();
             }
         }
@@ -382,6 +509,7 @@ private:
         if (done || full || always) return done && !full;
         steps.resize(length);
         point_of.resize(length);
+        node_of.resize(length);
         points.resize(known);
         begin({&n});
         emit(aside);
@@ -411,7 +539,7 @@ private:
             return to;
         };
         const int values = enlisted(value), keys = enlisted(key), made = one_step(pair, -1, keys, values);
-        emit(aside, 0, 0, call({.node = &entry, .pair = run::quick_pair_of(entry)}));
+        emit(aside, 0, 0, call_number({.node = &entry, .pair = run::quick_pair_of(entry)}));
         emit(push, list, made);
         steps[size_t(on)].b = here();
         return true;
@@ -442,7 +570,7 @@ private:
         const int on = emit(aside), list = one_step(collect, -1, 0, values.count);
         registers_behind();
         const int made = one_step(pair, -1, names, list);
-        emit(aside, 0, 0, call({.node = &record, .pair = run::quick_pair_of(record)}));
+        emit(aside, 0, 0, call_number({.node = &record, .pair = run::quick_pair_of(record)}));
         emit(add_one, table, made);
         steps[size_t(on)].b = here();
         return true;
@@ -451,13 +579,14 @@ private:
     bool assignment(const q_node& n) {
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         if (n.run == run::shorten) {
+            if (calling()) return false;
             const int y = expression(*n.kids[0]->kids[n.number ? 2 : 1]);
             add(grows, n.slot);
             if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
             return y >= 0;
         }
-        if (is_one_entry(n)) return enters(n);
-        if (is_one_record(n)) return inserts(n);
+        if (!calling() && is_one_entry(n)) return enters(n);
+        if (!calling() && is_one_record(n)) return inserts(n);
         const q_quick_verb* verb = q_quick(n.row);
         const bool lengthens =
             n.run == run::store && n.count == 2 && n.kids[1]->kind != Q_RUN_HOLE && n.row && n.row->calls(q_join);
@@ -467,7 +596,7 @@ private:
         if (!sets && !changes && !levels && n.run != run::extend) return false;
         if (!sets) add(grows, n.slot);
         if (levels) return stores(n, *n.kids[0], levels, lengthens);
-        const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist";
+        const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist" && !calling();
         const int y = expression(adds_one ? *n.kids[0]->kids[1] : *n.kids[0], sets ? target(n.slot) : -1);
         if (y < 0) return false;
         if (sets && y != n.slot) emit(move, n.slot, y);
@@ -478,7 +607,7 @@ private:
 
     // `x[i]:value` and `x[i;j]:value`, with a verb or without.
     bool stores(const q_node& n, const q_node& value, int levels, bool lengthens) {
-        const bool replaces = levels == 1 && !n.value && value.kind == Q_RUN_OTHER;
+        const bool replaces = levels == 1 && !n.value && value.kind == Q_RUN_OTHER && !calling();
         if (replaces && run::is_choice(value) && value.count % 2) { // each value that it may have goes there by itself
             ++branching;
             const bool done = each_chosen(value, [&](const q_node& one) { return stores(n, one, levels, lengthens); });
@@ -486,10 +615,10 @@ private:
             return done;
         }
         const bool joins = replaces && value.count == 3 && is_word(value, ",") && is_place(n, *value.kids[1]);
-        const int y = expression(joins ? *value.kids[2] : value);
+        const int y = kept(expression(joins ? *value.kids[2] : value), n.kids + 1, levels);
         if (y < 0) return false;
-        const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist"; // `d[enlist"ab"]:y`
-        const int last = expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]);
+        const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist" && !calling(); // `d[enlist"ab"]:y`
+        const int last = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]), n.kids + 1, levels - 1);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
         if (one_text) emit(one_key, y, last, list);
@@ -516,45 +645,79 @@ private:
 
 } // namespace
 
-q_node* q_on_registers(q_node* n, node_store& store) {
-    translation made;
-    if (!made.loop(*n)) return n;
-    made.keep_rows();
-    auto* loop = store.make<number_loop>();
+// Puts what was made into the store. Of the registers only those lie side by side that are needed: so many locals.
+static void keep(translation& made, int locals, node_store& store, step_code* code) {
+    const int temporary = locals + int(made.constants.size());
+    const auto place = [&](int x) {
+        const int at = x < first_constant    ? x
+                       : x < first_temporary ? locals + x - first_constant
+                                             : temporary + x - first_temporary;
+        return uint16_t(at * int(sizeof(q_out)));
+    };
     const auto kept = [&store](const auto& items) {
         using item = std::decay_t<decltype(items[0])>;
         item* copy = store.make<item>(int64_t(items.size()) + 1);
         if (copy) std::ranges::copy(items, copy);
         return copy;
     };
+    for (step& s : made.steps) {
+        const bool compares = s.op >= holding && s.op < counting;
+        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || compares;
+        s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
+        const bool calls = s.op >= call && s.op <= call_itself;
+        if (!calls) s.a = place(s.a);
+        const bool counts = s.op == aside || s.op == global || s.op == word || s.op == keys || s.op == collect ||
+                            s.op == insert || s.op == drop || calls;
+        if (!counts) s.b = place(s.b);
+    }
+    for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
+    made.node_of.resize(made.steps.size());
+    code->steps = kept(made.steps);
+    code->count = int(made.steps.size());
+    code->point_of = kept(made.point_of);
+    code->node_of = kept(made.node_of);
+    code->points = kept(made.points);
+    code->calls = kept(made.calls);
+    const int arguments = code->function ? code->function->params : locals;
+    made.constants.insert(made.constants.begin(), size_t(locals - arguments), q_out{uintptr_t(&q_empty_list), 0});
+    code->initial = kept(made.constants);
+    code->first_initial = uint16_t(arguments * int(sizeof(q_out)));
+    code->used = kept(made.used);
+    code->assigned = kept(made.assigned);
+    code->initial_count = int(made.constants.size());
+    code->used_count = int(made.used.size());
+    code->assigned_count = int(made.assigned.size());
+    code->first_constant = place(first_constant);
+    code->first_temporary = place(first_temporary);
+    code->end = std::max<uint16_t>(place(made.most_used), fewest_registers * sizeof(q_out));
+    code->may_call = made.call_functions();
+}
+
+q_node* q_on_registers(q_node* n, const q_function_slots& functions, node_store& store) {
+    translation made(functions);
+    if (!made.loop(*n)) return n;
+    made.keep_rows();
+    auto* loop = store.make<number_loop>();
     if (!loop) return nullptr;
     static_cast<q_node&>(*loop) = *n;
     loop->plain = n->run;
     loop->run = run::number_loop;
-    loop->number = int64_t(made.steps.size()); // one more behind them ends it
-    for (step& s : made.steps) {
-        const bool compares = s.op >= holding && s.op < counting;
-        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || compares;
-        constexpr uint16_t width = sizeof(q_out);
-        if (!jumps) s.to = uint16_t(s.to * width);
-        s.a = uint16_t(s.a * width);
-        if (s.op != aside && s.op != global && s.op != word && s.op != keys && s.op != collect && s.op != insert &&
-            s.op != drop)
-            s.b = uint16_t(s.b * width);
-    }
-    loop->steps = kept(made.steps);
-    loop->point_of = kept(made.point_of);
     for (point& p : made.points) { // traces look for the node that is in the tree
         if (p.node == n) p.node = loop;
         if (p.loop == n) p.loop = loop;
     }
-    loop->points = kept(made.points);
-    loop->calls = kept(made.calls);
-    loop->constants = kept(made.constants);
-    loop->used = kept(made.used);
-    loop->assigned = kept(made.assigned);
-    loop->constant_count = int(made.constants.size());
-    loop->used_count = int(made.used.size());
-    loop->assigned_count = int(made.assigned.size());
+    keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, &loop->code);
     return store.failed() ? nullptr : loop;
+}
+
+const step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions, node_store& store) {
+    translation made(functions);
+    if (code.slots > most_locals || !made.function(code)) return nullptr;
+    made.keep_rows();
+    made.take_arguments(code.params);
+    auto* kept = store.make<step_code>();
+    if (!kept) return nullptr;
+    kept->function = &code;
+    keep(made, code.slots, store, kept);
+    return store.failed() ? nullptr : kept;
 }

@@ -16,7 +16,7 @@ namespace on_registers {
 constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few, since each call has its own
 constexpr int most_collected = 16;                                        // items of a list that is made
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
-constexpr int registers = first_temporary + most_temporary;
+constexpr int registers = first_temporary + most_temporary, fewest_registers = 2;
 
 enum step_kind : uint16_t {
     aside,    // always
@@ -47,9 +47,15 @@ enum step_kind : uint16_t {
     join,     // as `pair`, for the word `,`
     between,  // to: a#b _ c, with c and the number of the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
-    turns,    // to: a as a number of turns
-    again,    // to `to` while a is not 0 yet
-    holds,    // to `to` when a is true
+    call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
+          // and those behind it the registers, two in each; the function is a global, here
+    call_local, // the register that `to` names there
+    call_itself,
+    leave, // the function, with a
+    own,   // a owns its value, as what is called next may change where that lies
+    turns, // to: a as a number of turns
+    again, // to `to` while a is not 0 yet
+    holds, // to `to` when a is true
     fails,
     verbs,                // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
@@ -60,7 +66,8 @@ enum step_kind : uint16_t {
 };
 static_assert(int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
 
-// Registers stand here by their place in bytes. In a step behind another, b is a number and none of them.
+// Registers stand here by their place in bytes, and other steps by how far away they are. In a step behind another, b is a
+// number and none of them.
 struct step {
     uint16_t op, to, a, b;
 };
@@ -70,6 +77,7 @@ struct called {
     const q_node* node;
     q_quick_word word = nullptr;
     q_quick_pair pair = nullptr;
+    const q_node* head = nullptr; // of a call
 };
 
 // Where a step goes on after it went aside.
@@ -80,18 +88,37 @@ struct point {
     bool condition = false;
     int16_t changed = -1;           // a local that the statement changes before its end, from step `since` on
     uint16_t before = 0, since = 0; // the register that has what it was
+    // It may call functions, so that it can't begin anew: a step that goes aside does its own work there, and no other.
+    bool calls = false;
+    bool answers = false; // its value is the function's
+    uint16_t next = 0;    // the statement of the function behind this one; 0 behind the last
+};
+
+struct step_code {
+    const step* steps;
+    int count;                    // one more behind them ends it
+    const uint16_t* point_of;     // by step
+    const q_node* const* node_of; // by step, what it does
+    const point* points;
+    const called* calls;
+    const q_out* initial;           // of registers: locals of a function that are no arguments, and constants
+    const uint8_t *used, *assigned; // locals
+    int initial_count, used_count, assigned_count;
+    uint16_t first_initial, first_constant, first_temporary, end; // of the registers, in bytes
+    bool may_call;                                                // functions, which may ask for the locals by name
+    mutable bool given_up;                                        // it went aside too often
+    const q_code* function;                                       // that it is the whole of
+    mutable int64_t entries, asides;                              // of a function, so far
+
+    void give_up() const {
+        given_up = true;
+        if (function) function->on_registers = nullptr;
+    }
 };
 
 struct number_loop : q_node {
     q_run_fn plain;
-    const step* steps;
-    const uint16_t* point_of; // by step
-    const point* points;
-    const called* calls;
-    const q_out* constants;
-    const uint8_t *used, *assigned; // locals
-    int constant_count, used_count, assigned_count;
-    mutable bool given_up; // it went aside too often
+    step_code code;
 };
 
 inline q_run_fn plain_run(const q_node& n) {

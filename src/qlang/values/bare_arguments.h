@@ -1,16 +1,20 @@
-// The arguments of a call that need no atoms (run/bare_calls.cpp). They lie on the machine's stack, and its frame says
-// so by a negative count: `values` points here then. Whoever asks for one by name, as the debugger does, makes atoms of
-// all, which the call looks at from then on.
+// Values of a call that need no atoms: its frame says so by a negative count, and `values` points here then. Whoever asks
+// for one by name, as the debugger does, makes atoms of all, which the call looks at from then on.
 #pragma once
 
 #include "interpreter/machine.h"
 
-struct q_bare_arguments {
+struct q_unnamed_values {
+    tal_t** (*name_all)(q_unnamed_values& self, int n); // by slot; those that can't be made are absent
+    bool asked;
+};
+
+// The arguments of a function that does nothing but to look at them (run/bare_calls.cpp). They lie on the machine's stack.
+struct q_bare_arguments : q_unnamed_values {
     static constexpr int most = 8;
 
     val_out all[most];
     tal_t* named[most]; // once `asked`
-    bool asked;
 
     // In two halves, as it was written: a load of both at once would have to wait for both stores.
     [[gnu::always_inline]] void set(int i, val_out x) {
@@ -18,10 +22,15 @@ struct q_bare_arguments {
         all[i].word = x.word;
         all[i].payload = x.payload;
     }
-    tal_t** by_name(int n) {
-        for (int i = 0; i < n && !asked; ++i) named[i] = share_of(all[i]).detach();
-        asked = true;
-        return named;
+    void begin() {
+        name_all = by_name;
+        asked = false;
+    }
+    static tal_t** by_name(q_unnamed_values& values, int n) {
+        auto& self = static_cast<q_bare_arguments&>(values);
+        for (int i = 0; i < n && !self.asked; ++i) self.named[i] = share_of(self.all[i]).detach();
+        self.asked = true;
+        return self.named;
     }
     void look_again(int n) { // somebody may have assigned them
         for (int i = 0; i < n; ++i) {

@@ -25,16 +25,13 @@ auto visible_frames(Visit&& visit) -> decltype(visit(q_frame_slots[0])) {
     return {};
 }
 
-q_bare_arguments* bare_arguments(const q_frame& f) {
-    return f.count < 0 ? reinterpret_cast<q_bare_arguments*>(f.values) : nullptr;
-}
-
 tal_t** slot_of(const q_frame& f, int64_t name) {
     const int count = std::abs(f.count);
     const int64_t* at = std::find(f.names, f.names + count, name);
     if (at == f.names + count) return nullptr;
-    q_bare_arguments* bare = bare_arguments(f);
-    return (bare ? bare->by_name(count) : f.values) + (at - f.names);
+    if (f.count >= 0) return f.values + (at - f.names);
+    auto* unnamed = reinterpret_cast<q_unnamed_values*>(f.values);
+    return unnamed->name_all(*unnamed, count) + (at - f.names);
 }
 
 } // namespace
@@ -59,7 +56,7 @@ q_hidden_locals::~q_hidden_locals() { q_frame_floor(floor); }
 ref q_out_of_memory(int frames, int64_t scope) {
     while (q_frame_depth() > frames) {
         q_frame& top = *q_frame_top();
-        top.count = std::max(top.count, 0); // bare arguments went with the call
+        top.count = std::max(top.count, 0); // values without names went with the call
         q_frame_pop();
     }
     q_env_scope(scope);

@@ -1,0 +1,135 @@
+// What steps do that meet the unusual: the node of the whole statement runs, or, where that may have called something, the
+// node of the step, with what has been computed in the place of its operands.
+#include "qlang/run/call.h"
+#include "qlang/run/computed.h"
+#include "qlang/run/lambda.h"
+#include "qlang/run/registers.h"
+
+namespace on_registers {
+
+void registers_of::restore(int slot, int from) { // what a local had before the statement changed it
+    r[slot] = r[from];
+    if (r[slot].word >= val::boxed) owner(local(slot)) = share(reinterpret_cast<tal_t*>(r[slot].word));
+}
+
+int registers_of::calls(const step& s) {
+    enter_frames();
+    const step &function = (&s)[1], *const from = &s + 2;
+    const q_node &call = *code->calls[function.b].node, &head = *call.kids[0];
+    q_bare_arguments given;
+    for (int i = 0; i < s.b; ++i) {
+        const uint16_t offset = i % 2 ? from[i / 2].a : from[i / 2].to;
+        given.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
+    }
+    return takes_answer(s, run::call_given(call, head.kind == Q_RUN_LOCAL ? at(function.to) : q_out{}, given));
+}
+int registers_of::takes_answer(const step& s, q_out given) {
+    val x(given);
+    if ((marks & framed) && asked) read();
+    if (x.failed()) return fails_with(std::move(x));
+    if (!keep(s.to, std::move(x))) return fails_with(val(q_err(Q_ERR_WSFULL)));
+    return index_of(s) + s.a;
+}
+
+int registers_of::beside(const step* now, int64_t rounds) {
+    const point& p = point_at(now);
+    enter_frames();
+    if (p.calls && now->op != aside) return finish(*now);
+    if (p.changed >= 0 && index_of(*now) >= p.since) restore(p.changed, p.before);
+    let_go(code->first_temporary / sizeof(q_out));
+    if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+    constexpr int64_t few = 32;
+    if (++asides > few && 4 * asides > rounds) marks |= gives_up;
+    if (code->function && ++code->asides > few && 4 * code->asides > code->entries + rounds) code->give_up();
+    val out;
+    bool yes = true;
+    if (p.condition) yes = run::condition(*p.node, locals(), out);
+    else out = p.node->run == run::number_loop ? val(plain_run(*p.node)(*p.node, locals())) : q_run(*p.node, locals());
+    if (out.failed()) return fails_with(std::move(out));
+    if (p.answers) return answer = std::move(out), left;
+    read();
+    if (!yes) return p.no;
+    // The step is any of the condition's, so the loop's beginning is known by its point.
+    return p.loop && (tal_interrupted() || is(gives_up)) ? loop_turns : p.yes;
+}
+
+int registers_of::finish(const step& s) {
+    const q_node& n = *code->node_of[index_of(s)];
+    const int next = index_of(s) + 1;
+    if (s.op == holds || s.op == fails) return branch(s, n, val(take(s.a)));
+    if (s.op >= holding && s.op < counting) {
+        val x(take(s.a)), y(take(s.b));
+        return branch(s, n, run::finish_pair(n, std::move(x), std::move(y)));
+    }
+    const auto answers = [&](q_out given, int length) {
+        val x(given);
+        if (asked) read();
+        if (x.failed()) return fails_with(std::move(x));
+        return keep(s.to, std::move(x)) ? next + length - 1 : fails_with(val(q_err(Q_ERR_WSFULL)));
+    };
+    if (s.op >= verbs && s.op < holding) return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 1);
+    switch (s.op) {
+    case on_registers::move: return answers(val(take(s.a)), 1);
+    case on_registers::global: return answers(q_run(n, locals()), 1);
+    case on_registers::keys:
+    case on_registers::word: return answers(run::finish_word(n, val(take(s.a))), 1);
+    case on_registers::join:
+    case on_registers::pair: return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 2);
+    case on_registers::item:
+    case on_registers::row:
+    case on_registers::field:
+    case on_registers::part:
+    case on_registers::cell: {
+        const ref list = take(s.a);
+        q_out index[] = {val(take(s.b)), s.op == cell ? q_out(val(take((&s)[1].a))) : q_out{}};
+        return answers(run::call_other(n, list, index, s.op == cell ? 2 : 1), s.op == cell ? 2 : 1);
+    }
+    case on_registers::turns: return q_works(n), fails_with(val(q_err(Q_ERR_TYPE)));
+    case on_registers::collect: return fails_with(val(q_err(Q_ERR_WSFULL)));
+    default: return assigns(s, n);
+    }
+}
+
+int registers_of::assigns(const step& s, const q_node& n) {
+    const bool adds = s.op == on_registers::push, two = s.op == put || s.op == alter;
+    val operands[] = {val(take(adds ? s.a : s.to)), adds ? val() : val(take(s.b)), two ? val(take((&s)[1].a)) : val()};
+    if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+    val out = run::with_operands(n, locals(), operands);
+    read();
+    if (out.failed()) return fails_with(std::move(out));
+    return index_of(s) + (s.op == on_registers::push || s.op == store || s.op == lengthen ? 1 : 2);
+}
+
+int registers_of::branch(const step& s, const q_node& condition, val x) {
+    const bool yes = run::truth(condition, x);
+    if (asked) read();
+    if (x.failed()) return fails_with(std::move(x));
+    const bool jumps = yes == (s.op == holds || (s.op >= holding && s.op < failing));
+    return index_of(s) + (jumps ? int16_t(s.to) : 1);
+}
+
+int registers_of::without_steps(const step* now) {
+    const point& p = point_at(now);
+    enter_frames();
+    let_go(code->first_temporary / sizeof(q_out));
+    if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+    if (tal_interrupted()) return q_works(*p.loop), fails_with(val(q_err(Q_ERR_STOP)));
+    code->give_up();
+    val rest = now->op == again ? run::do_times(*p.loop, locals(), at(now->a).payload + 1)
+                                : run::while_holds(*p.loop, locals());
+    if (rest.failed()) return fails_with(std::move(rest));
+    read();
+    return p.no;
+}
+
+int registers_of::after_failure(const step* now) {
+    bool ends;
+    enter_frames();
+    val instead = q_after_failure(answer, &ends);
+    const point& p = point_at(now);
+    if (ends || !p.next) return answer = std::move(instead), left;
+    if (asked) read();
+    return p.next;
+}
+
+} // namespace on_registers

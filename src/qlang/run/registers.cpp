@@ -1,0 +1,319 @@
+#include "qlang/run/registers.h"
+
+#include "mem/pages.h"
+#include "ops/items/kernels.h"
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/behaviour/join_values.h"
+#include "qlang/run/amend.h"
+#include "qlang/run/call.h"
+#include "qlang/values/items.h"
+
+namespace on_registers {
+
+// What a register has, for who may still have to go aside: then it is there again.
+class registers_of::taken {
+public:
+    taken(registers_of& all, uint16_t from) : value(all.take(from)), all(all), from(from) {}
+    ~taken() {
+        if (__builtin_expect(value && !done, 0)) put_back();
+    }
+    taken(const taken&) = delete;
+
+    ref value;
+    bool done = false;
+
+private:
+    registers_of& all;
+    const uint16_t from;
+
+    [[gnu::noinline]] void put_back() {
+        ref* const made = all.holder(from);
+        if (made && uintptr_t(value.get()) == all.at(from).word) *made = std::move(value);
+    }
+};
+
+constinit thread_local registers_of::stacks registers_of::stack;
+
+bool registers_of::grow() {
+    constexpr size_t places = 1 << 17, levels = places / fewest_registers;
+    constexpr size_t bytes = levels * sizeof(registers_of) + places * (sizeof(q_out) + sizeof(tal_t*));
+    struct owned_memory {
+        void* memory = nullptr;
+        ~owned_memory() {
+            if (memory) tal_vm_free(memory, bytes);
+            stack = {};
+        }
+    };
+    static thread_local owned_memory owned;
+    if (owned.memory || !(owned.memory = tal_vm_alloc(bytes))) return false; // it begins with a page
+    static const step_code nothing{};
+    auto* first = new (owned.memory) registers_of[levels];
+    first->r = reinterpret_cast<q_out*>(first + levels);
+    first->code = &nothing;
+    stack = {first, first->r, first->r + places - registers, reinterpret_cast<tal_t**>(first->r + places)};
+    return true;
+}
+
+void registers_of::let_go(int first) {
+    tal_t **const all = owners(), **const end = all + code->end / sizeof(q_out);
+    for (tal_t** made = all + first; (marks & owns) && made != end; ++made) owner(*made) = ref();
+}
+
+void registers_of::enter_frame() {
+    name_all = by_name;
+    asked = false;
+    q_frame* frame = &q_frame_slots[q_frames.depth++];
+    const q_code& function = *code->function;
+    frame->names = function.names;
+    frame->values = as_frame();
+    frame->lambda = lambda;
+    frame->count = -function.slots;
+    scope = q_env_scope(function.scope);
+    marks |= framed;
+}
+void registers_of::enter_frames_before() {
+    registers_of* last = this;
+    while (!(last->marks & framed)) --last;
+    while (last != this) {
+        q_works(*last->code->calls[last->waits[1].b].node);
+        (++last)->enter_frame();
+    }
+}
+
+val registers_of::write() {
+    asked = true;
+    for (int i = 0; i < int(code->first_constant / sizeof(q_out)); ++i) local(i);
+    for (int i = 0; i < code->assigned_count; ++i) {
+        const q_out x = r[code->assigned[i]];
+        tal_t*& slot = local(code->assigned[i]);
+        if (is_row(x)) {
+            if (val done = q_set_slot(slot, val(q_table_row_at(table_of(x), x.payload))); done.failed()) return done;
+        }
+        if (x.word >= val::boxed) continue; // the local has it
+        if (val done = q_set_slot(slot, val(x)); done.failed()) return done;
+    }
+    return {};
+}
+
+bool registers_of::moves(const step& s) { return keep(s.to, val(take(s.a))); }
+
+bool registers_of::keeps_part(const step& s, const q_out& x) {
+    return x.word >= val::boxed && keep(s.to, val(share(reinterpret_cast<tal_t*>(x.word))));
+}
+
+bool registers_of::items(const step& s) {
+    const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
+    if (at(s.a).word < val::boxed || is_row(at(s.a)) || !is_collection(list)) return false;
+    if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
+        return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
+    taken x(*this, s.a), index(*this, s.b);
+    tal_t* args[] = {index.value};
+    if (!is_plain(args[0])) return false;
+    ref found = q_catch_full([&] { return q_noun_index(x.value, args, 1); });
+    return x.done = index.done = found && keep(s.to, val(std::move(found)));
+}
+
+bool registers_of::part(const step& s) {
+    const q_out list = at(s.a), x = item_of(list, at(s.b));
+    if (!x.word) return items(s);
+    if (x.word >= val::boxed && !keeps_part(s, x)) return false;
+    if (x.word < val::boxed) set(at(s.to), x.word, x.payload);
+    return done_with(list, s.a, s.to);
+}
+
+bool registers_of::verb(tal_op op, const step& s) {
+    if (ref* made = holder(s.to); made && q_short_verb(op, at(s.a), at(s.b), *made)) {
+        const q_out a = at(s.a), b = at(s.b);
+        at(s.to) = {uintptr_t(made->get()), 0};
+        return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
+    }
+    taken left(*this, s.a), right(*this, s.b);
+    ref &x = left.value, &y = right.value;
+    const bool plain = is_plain(x) && is_plain(y) && (tal_is_vector(x) || tal_is_vector(y));
+    if (!plain || x.failed() || y.failed()) return false;
+    std::optional<ref> answer = apply_binary_in_place(op, x, y);
+    if (!answer) answer = q_catch_full([&] { return word_of(op)(x, y); });
+    return left.done = right.done = keep(s.to, val(std::move(*answer)));
+}
+
+bool registers_of::word(const step& s, q_out x) {
+    return x.word ? answers(s, s.a, x) : word_itself(s, *code->calls[s.b].node);
+}
+
+bool registers_of::pair(const step& s, q_out x) {
+    return x.word ? answers(s, s.b, x) : pair_itself(s, *code->calls[(&s)[1].b].node);
+}
+
+bool registers_of::joins_few(const step& s) {
+    ref* made = holder(s.to);
+    const q_out a = at(s.a), b = at(s.b);
+    if (!made || !q_short_join(a, b, *made)) return false;
+    at(s.to) = {uintptr_t(made->get()), 0};
+    return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
+}
+
+bool registers_of::between(const step& s) {
+    const uint16_t text = (&s)[1].a;
+    val out;
+    if (!q_short_part(at(s.a), at(s.b), at(text), out)) {
+        const q_node& call = *code->calls[(&s)[1].b].node;
+        const ref x = take(text), from = take(s.b), count = take(s.a);
+        tal_t* dropped[] = {from, x};
+        const ref rest = val(run::answer_alone(*call.kids[2], dropped)).box();
+        tal_t* args[] = {count, rest};
+        return rest && keep(s.to, run::answer_alone(call, args));
+    }
+    const q_out x = at(text);
+    return keep(s.to, std::move(out)) && done_with(x, text, s.to);
+}
+
+// The i-th register of those that stand in the steps behind.
+static uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
+
+bool registers_of::inserts(const step& s) {
+    const q_out table = at(s.to);
+    q_out cells[most_collected];
+    for (int i = 0; i < s.b; ++i) cells[i] = at(register_behind(s, i));
+    return table.word >= val::boxed && !is_row(table) &&
+           q_add_row(reinterpret_cast<tal_t*>(table.word), reinterpret_cast<tal_t*>(at(s.a).word), cells);
+}
+
+bool registers_of::collect(const step& s) {
+    const int count = s.b;
+    const auto from = [&s](int i) { return register_behind(s, i); };
+    const uintptr_t first = count ? at(from(0)).word : val::none;
+    bool numbers = first == val::i64 || first == val::f64;
+    for (int i = 1; i < count; ++i) numbers = numbers && at(from(i)).word == first;
+    if (!numbers) return collect_values(s);
+    ref made = tal_vec_of_len(first == val::i64 ? TAL_I64 : TAL_F64, count);
+    if (made.failed()) return false;
+    for (int i = 0; i < count; ++i) write_number(made, i, at(from(i)));
+    return keep(s.to, val(std::move(made)));
+}
+bool registers_of::collect_values(const step& s) {
+    const int count = s.b;
+    ref items[most_collected];
+    tal_t* all[most_collected];
+    for (int i = 0; i < count; ++i) {
+        items[i] = take(register_behind(s, i));
+        if (items[i].failed()) return false;
+        all[i] = items[i];
+    }
+    return keep(s.to, val(q_catch_full([&] { return q_collect(all, count); })));
+}
+
+bool registers_of::push(const step& s, bool whole) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
+    if ((whole || !append_number(x, at(s.a))) && !joins(x, s.a, whole)) return false;
+    at(s.to) = look_at(x); // it may have moved
+    return true;
+}
+
+bool registers_of::lengthens(const step& s) {
+    const q_out list = at(s.a), y = at(s.to);
+    if (list.word < val::boxed || is_row(list)) return false;
+    const item_place place = own_place(reinterpret_cast<tal_t*>(list.word), at(s.b));
+    if (append_at(place, y)) return true;
+    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
+        return false;
+    tal_t*& item = tal_items(place.list)[place.at];
+    if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y) || !is_collection(reinterpret_cast<tal_t*>(y.word)))
+        return false;
+    if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
+    const q_node& node = *point_at(&s).node;
+    if (!node.value && !is_plain(reinterpret_cast<tal_t*>(y.word)) && !holds_plain(y)) return false;
+    const q_change joins{node.value, node.row, true, false, true};
+    taken more(*this, s.to);
+    ref longer = q_catch_full([&] {
+        return node.value ? joins.append(std::move(owner(item)), more.value)
+                          : q_join_grow(std::move(owner(item)), more.value);
+    });
+    if (!longer || longer.failed()) return false;
+    tal_vec_touch(place.list);
+    owner(item) = std::move(longer);
+    return more.done = true;
+}
+
+bool registers_of::drop(const step& s) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    const bool done =
+        at(s.to).word >= val::boxed && !is_row(at(s.to)) && !is_row(at(s.a)) && q_drop_in_place(x, at(s.a), s.b != 0);
+    if (done) at(s.to).word = uintptr_t(x); // it may have moved
+    return done;
+}
+
+bool registers_of::copies(uint16_t offset) {
+    if (offset >= code->first_constant || at(offset).word < val::boxed || is_row(at(offset))) return false;
+    tal_t*& x = local(offset / sizeof(q_out));
+    return run::copy_shared(x) && (at(offset) = look_at(x), true);
+}
+
+void registers_of::keep_own(uint16_t offset) {
+    const q_out x = at(offset);
+    if (x.word >= val::boxed && !is_row(x) && !was_made(offset))
+        *holder(offset) = share(reinterpret_cast<tal_t*>(x.word));
+}
+
+bool registers_of::answers(const step& s, uint16_t second, q_out x) {
+    const q_out a = at(s.a), b = at(second);
+    return keep(s.to, x) && done_with(a, s.a, s.to) && done_with(b, second, s.to);
+}
+
+bool registers_of::word_itself(const step& s, const q_node& call) {
+    enter_frames();
+    taken x(*this, s.a);
+    tal_t* args[] = {x.value};
+    return x.done = !x.value.failed() && keep(s.to, run::answer_alone(call, args));
+}
+
+bool registers_of::pair_itself(const step& s, const q_node& call) {
+    enter_frames();
+    taken x(*this, s.a), y(*this, s.b);
+    tal_t* args[] = {x.value, y.value};
+    const bool made = !x.value.failed() && !y.value.failed();
+    return x.done = y.done = made && keep(s.to, run::answer_alone(call, args));
+}
+
+ref registers_of::take(uint16_t offset) {
+    const q_out x = at(offset);
+    if (x.word < val::boxed) return val(x).box();
+    if (is_row(x)) return q_table_row_at(table_of(x), x.payload);
+    auto* value = reinterpret_cast<tal_t*>(x.word);
+    ref* made = holder(offset);
+    return made && made->get() == value ? std::move(*made) : share(value);
+}
+
+bool registers_of::keep(uint16_t to, q_out given) {
+    val x(given);
+    if (!given.word || x.failed()) return false;
+    if (given.word < val::boxed) return set(at(to), given.word, given.payload), true;
+    ref value = std::move(x).box();
+    at(to) = look_at(value);
+    if (at(to).word < val::boxed) return true;
+    if (ref* made = holder(to)) *made = std::move(value);
+    else owner(local(to / sizeof(q_out))) = std::move(value);
+    return true;
+}
+
+bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
+    taken given(*this, offset);
+    ref y = given.value.share();
+    if (whole && x->type == TAL_TABLE && q_type_is_plain_dict(y)) return given.done = q_table_append_atoms(x, y);
+    const bool entries = !whole && q_type_is_plain_dict(x) && is_plain_dict(x) && q_type_is_plain_dict(y);
+    if (y.failed() || x->type < 0 || (x->type > TAL_STR && !entries) || x->type == TAL_ENUM) return false;
+    if (!is_plain(y) && y->type != TAL_LIST && !entries) return false;
+    ref joined;
+    if (whole && is_row_of(x, y)) {
+        joined = tal_list_append(std::move(owner(x)), y);
+    } else {
+        if (whole) y = q_enlist(y);
+        if (!y.failed()) joined = q_catch_full([&] { return q_join_amend(std::move(owner(x)), y); });
+    }
+    if (!joined || joined.failed()) return false;
+    owner(x) = std::move(joined);
+    return given.done = true;
+}
+
+} // namespace on_registers

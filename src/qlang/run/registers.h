@@ -1,0 +1,240 @@
+// The registers of a loop or function while its steps run, and what a step does that meets more than numbers.
+//
+// They lie on a stack of each thread, those of a called function behind its caller's:
+//
+//   locals | constants | temporary ones || locals | constants | ...
+//
+// A second stack, place by place beside the first, owns what registers hold of vectors and texts: the values of a
+// function's locals, and what was made for a temporary register until the step that uses it is done. A loop within a
+// function that runs as nodes finds its locals in that one's frame. What nobody uses is empty there, so that a function
+// of numbers has nothing to clear and nothing to release.
+#pragma once
+
+#include "qlang/run/lambda.h"
+#include "qlang/run/register_items.h"
+#include "qlang/run/short_vectors.h"
+#include "qlang/values/bare_arguments.h"
+
+namespace on_registers {
+
+// In two halves, as it was written: a load of both at once would have to wait for both stores.
+[[gnu::always_inline]] inline void set(q_out& to, uintptr_t word, int64_t payload) {
+    asm("" : "+r"(word), "+r"(payload));
+    to.word = word;
+    to.payload = payload;
+}
+[[gnu::always_inline]] inline q_out get(const q_out& from) {
+    q_out x;
+    set(x, from.word, from.payload);
+    return x;
+}
+
+class alignas(64) registers_of : public q_unnamed_values { // what a call sets lies in one line of the cache
+public:
+    q_out* r;
+    const step_code* code;
+    tal_t* lambda;
+    const step* waits; // the call that it waits for
+    enum : uint32_t {
+        called = 1,     // by a step, and not from outside
+        framed = 2,     // it has a frame
+        owns = 4,       // there are values beside its registers
+        gives_up = 8,   // too much has gone aside
+        holds_code = 16 // the call keeps the function alive
+    };
+    uint32_t marks;
+    int32_t depth; // of frames, if all calls had one
+    int32_t asides;
+    tal_t** slots; // the locals of a loop's function
+    int64_t scope; // of its caller, once it has a frame
+    q_out answer;  // the error, or the function's answer
+
+    bool is(uint32_t mark) const { return __builtin_expect(marks & mark, 0); }
+
+    // Null where there is no room left: everything can run as nodes, too.
+    [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code, uint32_t marks) {
+        registers_of* made = last + 1;
+        made->r = reinterpret_cast<q_out*>(reinterpret_cast<char*>(last->r) + last->code->end);
+        if (__builtin_expect(made->r > stack.last, 0)) return nullptr;
+        made->code = &code;
+        made->asides = 0;
+        made->marks = marks;
+        auto* to = reinterpret_cast<q_out*>(reinterpret_cast<char*>(made->r) + code.first_initial);
+        for (const q_out *x = code.initial, *end = x + code.initial_count; x != end; ++x) *to++ = *x;
+        return stack.top = made;
+    }
+    // From outside: the first ones of a thread need memory.
+    static registers_of* begin(const step_code& code) {
+        return __builtin_expect(stack.top != nullptr, 1) || grow() ? behind(stack.top, code, framed) : nullptr;
+    }
+    void end() {
+        if (__builtin_expect(marks & owns, 0)) let_go(0);
+        if (marks & holds_code) tal_release(lambda);
+        stack.top = this - 1;
+    }
+    static registers_of* innermost() { return stack.top; }
+
+    // A call has a frame only when somebody may look at it: before anything else than steps runs.
+    void enter_frames() {
+        if (!(marks & framed)) enter_frames_before();
+    }
+    void leave_frame() {
+        q_env_scope_now = scope;
+        --q_frames.depth;
+    }
+    void enter_frame();
+    static tal_t** by_name(q_unnamed_values& values, int) {
+        auto& self = static_cast<registers_of&>(values);
+        if (!self.asked) val unused = self.write();
+        return self.locals();
+    }
+    tal_t** as_frame() { return reinterpret_cast<tal_t**>(static_cast<q_unnamed_values*>(this)); }
+    tal_t* variable(const q_node& name) {
+        if (__builtin_expect(name.cell.epoch == q_env_epoch, 1)) return *name.cell.slot;
+        return enter_frames(), q_env_cell_get(&name.cell, name.name);
+    }
+
+    // An argument; it is consumed.
+    [[gnu::always_inline]] void give(int slot, q_out x) {
+        if (x.word >= val::boxed) owners()[slot] = reinterpret_cast<tal_t*>(x.word), marks |= owns, x = look_at(x);
+        set(r[slot], x.word, x.payload);
+    }
+    void read() { // what the locals hold
+        asked = false;
+        tal_t** const all = locals();
+        for (int i = 0; i < code->used_count; ++i) r[code->used[i]] = look_at(all[code->used[i]]);
+    }
+    val write(); // into the locals: an error when memory ends
+
+    // The rest is for steps that meet values. Each answers false where it has to go aside, and nothing has changed.
+
+    bool moves(const step& s);
+    // An item that is a value itself.
+    bool keeps_part(const step& s, const q_out& x);
+    // Items of a list at several places, or at one that is no plain number or not there.
+    bool items(const step& s);
+    bool part(const step& s);
+    bool verb(tal_op op, const step& s);
+    // What a word answered for a and b, or has to answer yet. They are done with.
+    bool word(const step& s, q_out x);
+    bool pair(const step& s, q_out x);
+    // Where that is quick: false leaves it to `pair`.
+    bool joins_few(const step& s);
+    bool between(const step& s);
+    bool inserts(const step& s); // `t,:enlist`a`b!(x;y)`, where the record need not be made
+    bool collect(const step& s); // a list of registers
+    bool collect_values(const step& s);
+
+    // `x,:y` and `x,:enlist y`
+    bool push(const step& s, bool whole);
+
+    // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
+    bool lengthens(const step& s);
+
+    bool drop(const step& s);
+    // Whether a local has become its own that was shared so far: what is stored there can be tried again.
+    bool copies(uint16_t offset);
+
+    bool was_made(uint16_t offset) const {
+        const tal_t* made = offset < code->first_temporary ? nullptr : owners()[offset / sizeof(q_out)];
+        return made && !is_room(made);
+    }
+
+    // Adds an entry under a key that is new, for the node of this step.
+    auto adds_at(const step* now) {
+        return [this, now](tal_t* dict, const q_out& key, const q_out& y) {
+            return add_entry_of(*point_at(now).node, dict, key, y);
+        };
+    }
+
+    // ---- calls ----
+
+    void keep_own(uint16_t offset); // a value that is only borrowed so far
+    ref take(uint16_t offset);      // what a register has, owned: what was made for it is given away
+    // What steps can't call at once. Both answer the step to go on with, or one of those below.
+    int calls(const step& s);
+    int takes_answer(const step& s, q_out given);
+
+    // ---- aside (aside.cpp) ----
+    //
+    // All answer the step to go on with, or one of these.
+    static constexpr int failed = -1, loop_turns = -2, left = -3;
+
+    // The node of the statement or condition runs.
+    int beside(const step* now, int64_t rounds);
+    // The rest of a loop that is no good here, or shall stop.
+    int without_steps(const step* now);
+    int after_failure(const step* now); // of a function's statement
+
+private:
+    struct stacks {
+        registers_of* top = nullptr;
+        q_out *first = nullptr, *last = nullptr; // `last` is where a function's registers may begin
+        tal_t** owners = nullptr;
+    };
+    static constinit thread_local stacks stack;
+    static bool grow();
+
+    tal_t** owners() const { return stack.owners + (r - stack.first); } // beside the registers
+    tal_t** locals() const { return code->function ? owners() : slots; }
+    void enter_frames_before();
+    void let_go(int first); // from this register on
+    // Where a local's value lies, which may change there.
+    tal_t*& local(int slot) {
+        marks |= owns;
+        tal_t*& x = locals()[slot];
+        return x ? x : x = &q_empty_list;
+    }
+    void restore(int slot, int from);
+
+    // A step of a statement that may have called something: its node is given what has been computed.
+    int finish(const step& s);
+    int assigns(const step& s, const q_node& n);
+    int branch(const step& s, const q_node& condition, val x);
+
+    q_out& at(uint16_t offset) { return *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(r) + offset); }
+    const point& point_at(const step* now) const { return code->points[code->point_of[now - code->steps]]; }
+    int index_of(const step& s) const { return int(&s - code->steps); }
+    int fails_with(val why) { return answer = std::move(why), failed; }
+    ref* holder(uint16_t offset) { // of a temporary register
+        if (offset < code->first_temporary) return nullptr;
+        marks |= owns;
+        return &owner(owners()[offset / sizeof(q_out)]);
+    }
+    bool answers(const step& s, uint16_t second, q_out x);
+    bool word_itself(const step& s, const q_node& call);
+    bool pair_itself(const step& s, const q_node& call);
+
+    // Few numbers or letters stay where they are, since the next round writes as many over them.
+    static bool is_room(const tal_t* v) {
+        return v->len <= few_items && (held_alone(v, TAL_F64) || held_alone(v, TAL_I64) || held_alone(v, TAL_CHARV));
+    }
+    // Lets go what was made for the register that had x, when the answer has not taken its place.
+    bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
+        if (x.word >= val::boxed && offset != to) {
+            if (was_made(offset)) *holder(offset) = ref();
+        }
+        return true;
+    }
+
+    class taken;
+    bool keep(uint16_t to, q_out given);
+
+    // Whether a list has nothing but atoms and vectors, so that what gets its items stays a list.
+    static bool holds_plain(const q_out& list) {
+        auto* v = reinterpret_cast<tal_t*>(list.word);
+        return v->type == TAL_STR ||
+               (v->type == TAL_LIST && std::all_of(tal_items(v), tal_items(v) + v->len, is_plain));
+    }
+
+    // A vector behind others of a list is one item more, whatever the list is.
+    static bool is_row_of(const tal_t* x, const tal_t* y) {
+        const auto is_row = [](const tal_t* v) {
+            return v && v->type > 0 && v->type < TAL_ENUM && v->type != TAL_CHARV;
+        };
+        return held_alone(x, TAL_LIST) && x->len && is_row(tal_items(const_cast<tal_t*>(x))[0]) && is_row(y);
+    }
+    bool joins(tal_t*& x, uint16_t offset, bool whole);
+};
+
+} // namespace on_registers
