@@ -31,7 +31,9 @@ public:
     }
 
     explicit operator bool() const { return made; }
-    std::string enter() const { return "echo $$ >" + folder + "/cgroup.procs; "; } // first in a shell's text
+    std::string enter(const char* process = "$$") const { // first in a shell's text
+        return "echo " + std::string(process) + " >" + folder + "/cgroup.procs; ";
+    }
 
 private:
     std::string folder;

@@ -61,30 +61,27 @@ struct control_group {
 };
 
 // The group of this process and those above it, each of which limits it. In a container its own folder may be missing:
-// what is seen at the top is its group then.
-const std::vector<control_group>& control_groups() {
-    static const std::vector<control_group> all = [] {
-        std::vector<control_group> found;
-        FILE* file = fopen("/proc/self/cgroup", "re");
-        char text[4096];
-        while (file && fgets(text, sizeof text, file)) { // "4:memory:/a/b", or "0::/a/b"
-            const std::string_view line(text, strcspn(text, "\n"));
-            const size_t names = line.find(':') + 1, path = line.find(':', names) + 1;
-            if (!names || !path) continue;
-            const std::string_view controllers = line.substr(names, path - 1 - names);
-            if (!controllers.empty() && controllers != "memory") continue;
-            const group_version& version = controllers.empty() ? second : first;
-            for (std::string_view folder = line.substr(path);; folder = folder.substr(0, folder.rfind('/'))) {
-                if (folder == "/") folder = {};
-                control_group group{version, version.root + std::string(folder)};
-                if (access((group.folder + version.limit).c_str(), R_OK) == 0) found.push_back(std::move(group));
-                if (folder.empty()) break;
-            }
+// what is seen at the top is its group then. A process may be moved to another group while it runs.
+std::vector<control_group> control_groups() {
+    std::vector<control_group> found;
+    FILE* file = fopen("/proc/self/cgroup", "re");
+    char text[4096];
+    while (file && fgets(text, sizeof text, file)) { // "4:memory:/a/b", or "0::/a/b"
+        const std::string_view line(text, strcspn(text, "\n"));
+        const size_t names = line.find(':') + 1, path = line.find(':', names) + 1;
+        if (!names || !path) continue;
+        const std::string_view controllers = line.substr(names, path - 1 - names);
+        if (!controllers.empty() && controllers != "memory") continue;
+        const group_version& version = controllers.empty() ? second : first;
+        for (std::string_view folder = line.substr(path);; folder = folder.substr(0, folder.rfind('/'))) {
+            if (folder == "/") folder = {};
+            control_group group{version, version.root + std::string(folder)};
+            if (access((group.folder + version.limit).c_str(), R_OK) == 0) found.push_back(std::move(group));
+            if (folder.empty()) break;
         }
-        if (file) fclose(file);
-        return found;
-    }();
-    return all;
+    }
+    if (file) fclose(file);
+    return found;
 }
 
 } // namespace

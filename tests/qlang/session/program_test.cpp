@@ -239,6 +239,14 @@ TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
     }
 }
 
+// It was started in another one, and had looked at its memory before.
+TEST_F(program, sees_the_memory_of_the_group_that_it_is_moved_to) {
+    const memory_group group(400'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string moves = R"(system")" + group.enter("$PPID") + R"(";)";
+    EXPECT_EQ(shell("echo 'x:til 10000000;" + moves + "@[til;100000000;{x}]\n1+1' | vorlen -q").output, "\"oom\"\n2\n");
+}
+
 TEST_F(program, says_when_it_cannot_write) {
     EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | vorlen -q").output, "io\n");
     for (const char* line : {"1+1", "-1\"a\";", "@[-1;\"a\";0];exit 0"})
