@@ -467,8 +467,9 @@ void block_delete_slow(tal_t* v) {
 
 tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     int before = tal_order(v), order = tal_order_for_size(data_bytes);
-    const bool has_moved = tal_block_gap(v) != 0;
-    if (has_moved && order == before) { // the room is there
+    const uint64_t gap = tal_block_gap(v);
+    const bool has_moved = gap != 0;
+    if (has_moved && tal_block_bytes(v) + gap >= data_bytes) { // the room is there
         void* const start = start_of_block(v);
         return static_cast<tal_t*>(std::memmove(start, v, sizeof(tal_t) + used_bytes));
     }

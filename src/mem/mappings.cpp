@@ -55,7 +55,7 @@ int64_t milliseconds() {
 struct large {
     char* p;
     size_t mapped;
-    int64_t resident; // what it is expected to take: room for growth may never be touched
+    int64_t resident; // the part that may be filled
     int64_t died = 0; // when, in milliseconds; 0 once its pages are offered to the system
 
     tal_t* value() const { return reinterpret_cast<tal_t*>(p + header_at); }
@@ -261,25 +261,38 @@ void large_delete(tal_t* v) {
     dead.keep(it);
 }
 
-// Moves the pages, not the bytes.
+// Moves the pages, not the bytes, and only where the addresses end.
 tal_t* large_resize(tal_t* v, int& order, uint64_t data_bytes, uint64_t used_bytes) {
     large* it = large_at(v);
-    int64_t resident = std::max(whole_pages(used_bytes), whole_pages(data_bytes / 2));
-    if (order > last_order || !room_for(resident - it->resident)) return nullptr;
+    const int64_t needed = whole_pages(data_bytes);
+    int64_t resident = std::max(needed, whole_pages(used_bytes + used_bytes / 8)); // whoever grows does so again
+    const auto fits = [&] { return room_for(resident - it->resident); };
+    if (order > last_order || (!fits() && (resident = needed, !fits()))) return nullptr;
     leave(it); // first: as soon as the pages have moved, another thread may get these addresses
-    size_t mapped = mapping_bytes(order); // whoever grows does so again
-    void* moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
-    int filled = order;
-    if (!moved) moved = tal_vm_move(it->p, it->mapped, mapped = tight_bytes(filled, data_bytes), pool_bytes);
-    if (!moved) {
-        enter(it);
-        return nullptr;
+    size_t mapped = mapping_bytes(order);
+    if (mapped != it->mapped) {
+        void* moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
+        int filled = order;
+        if (!moved) moved = tal_vm_move(it->p, it->mapped, mapped = tight_bytes(filled, data_bytes), pool_bytes);
+        if (!moved) {
+            enter(it);
+            return nullptr;
+        }
+        order = filled;
+        it->p = static_cast<char*>(moved);
+        it->mapped = mapped;
     }
-    order = filled;
+    resident = std::min(resident, int64_t(mapped));
     hold(resident - it->resident);
-    *it = {static_cast<char*>(moved), mapped, resident};
+    it->resident = resident;
     enter(it);
     return it->value();
+}
+
+uint64_t tal_large_bytes(const tal_t* v) {
+    const large* it = tal_mmod(v) == TAL_MMOD_HEAP ? large_at(v) : nullptr;
+    if (!it) return bytes_of(tal_order(v)) - sizeof(tal_t) - tal_block_gap(v);
+    return uint64_t(it->p + it->resident - reinterpret_cast<const char*>(v + 1));
 }
 
 bool large_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }

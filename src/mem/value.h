@@ -127,9 +127,12 @@ inline uint64_t tal_block_gap(const tal_t* v) {
     return __builtin_expect(size < tal_large_block, 1) ? at & (size - 1)
                                                        : (at & (tal_large_block - 1)) - tal_large_header;
 }
-// From the first item to the end of the block.
+// From the first item to the end of the block, or of the pages that a large value was given: it grows where it lies, but
+// has to ask for more.
+uint64_t tal_large_bytes(const tal_t* v);
 inline uint64_t tal_block_bytes(const tal_t* v) {
-    return (uint64_t{1} << tal_order(v)) - sizeof(tal_t) - tal_block_gap(v);
+    const uint64_t size = uint64_t{1} << tal_order(v);
+    return __builtin_expect(size < tal_large_block, 1) ? size - sizeof(tal_t) - tal_block_gap(v) : tal_large_bytes(v);
 }
 #endif
 

@@ -33,7 +33,7 @@ inline bool is_full(const tal_t* v) { return uint64_t(v->len + 1) * tal_width(v)
 // The same behind the last item.
 inline bool append_number(tal_t*& v, val_out right) {
     if (!takes_number(v, right)) return false;
-    if (is_full(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), 2 * v->len + 2))) return false;
+    if (is_full(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), v->len + 1))) return false;
     write_number(v, v->len++, right);
     return true;
 }
