@@ -7,6 +7,7 @@
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
@@ -381,57 +382,14 @@ q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots) {
     return answer;
 }
 
-bool q_enter_projection(tal_t* f, const q_out* given, int n, q_out* answer) {
-    if (q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return false;
-    tal_t* const lambda = q_slot(f, Q_PROJ_FN);
-    const int64_t places = f->len - Q_PROJ_ARGS;
-    const q_code* code = places <= q_bare_arguments::most ? q_code_taking(lambda, int(places)) : nullptr;
-    if (!code) return false;
-    const auto held = [f](int i) {
-        tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
-        return x && !q_is_hole(x) ? x : nullptr;
-    };
-    const auto is_there = [](const q_out& x) {
-        return x.word < val::boxed || !q_is_hole(reinterpret_cast<tal_t*>(x.word));
-    };
-    q_bare_arguments all;
-    int i = 0, used = 0;
-    for (; i < code->params; ++i) {
-        if (tal_t* x = held(i)) all.set(i, val::from(x));
-        else if (used < n && is_there(given[used])) all.set(i, given[used++]);
-        else break;
-    }
-    if (i < code->params || used < n) { // it is another kind of call
-        while (i-- > 0)
-            if (held(i)) val unused(all.all[i]);
-        return false;
-    }
-    const ref running = share(f);
-    *answer = q_enter_few(lambda, *code, all);
-    if (q_is_error(*answer)) *answer = q_failed_call(*answer, f);
-    return true;
-}
-
-bool q_enter_composition(tal_t* f, const q_out* given, int n, q_out* answer) {
-    if (q_carrier(f) != Q_COMPOSITION || q_fn_is_restricted(f)) return false;
-    tal_t *const outer = q_slot(f, 0), *const inner = q_slot(f, 1);
-    const q_code *last = q_code_taking(outer, 1), *first = q_code_taking(inner, n);
-    if (!last || !first || last->types || first->types) return false;
-    q_bare_arguments all;
-    for (int i = 0; i < n; ++i) {
-        if (given[i].word >= val::boxed && q_is_hole(reinterpret_cast<tal_t*>(given[i].word))) return false;
-        all.set(i, given[i]);
-    }
-    const q_call_level level;
-    if (level.exceeded()) return false;
-    const ref running = share(f);
-    *answer = q_enter_few(inner, *first, all);
-    if (!q_is_error(*answer)) {
-        all.set(0, *answer);
-        *answer = q_enter_few(outer, *last, all);
-    }
-    if (q_is_error(*answer)) *answer = q_failed_call(*answer, f);
-    return true;
+bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer) {
+    bool done = true;
+    const q_out out = catching([&] {
+        done = q_call_function(f, given, n, answer);
+        return done ? *answer : q_out{};
+    });
+    if (done) *answer = out;
+    return done;
 }
 
 ref q_call_native(tal_t* f, tal_t** args, int64_t n) {

@@ -5,6 +5,7 @@
 
 #include "qlang/behaviour/entry.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
@@ -91,7 +92,7 @@ q_out apply(const q_node& self, tal_t** locals) {
 using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
 static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
 static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
-static tal_t* written(const q_node& head, tal_t**) { return head.value; } // `{x+y}[1;2]`
+static tal_t* written(const q_node& head, tal_t**) { return head.value; } // `{x+y}[1;2]`, `"abc"i`
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
 
 [[gnu::noinline]] q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {
@@ -103,7 +104,7 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
     const ref named = share(f);
     q_works(self);
     q_out answer;
-    if (q_enter_projection(f, given, n, &answer) || q_enter_composition(f, given, n, &answer)) return answer;
+    if (q_call_function(f, given, n, &answer)) return answer;
     call_args args(n);
     if (!args) {
         for (int i = 0; i < n; ++i) val unused(given[i]);
@@ -232,7 +233,8 @@ q_run_fn call_of(const q_node& head, int n) {
     if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);
     if (head.run == global) return call_by_count<in_global>(n);
     if (head.run == run::self) return call_by_count<itself>(n);
-    if (head.kind == Q_RUN_CONST && q_carrier(head.value) == Q_LAMBDA) return call_by_count<written>(n);
+    const bool is_word = head.row || q_is_builtin(head.value) || q_registry_row_of(head.value, n == 1 ? 1 : 2);
+    if (head.kind == Q_RUN_CONST && !is_word) return call_by_count<written>(n);
     if (head.kind != Q_RUN_OTHER || head.row) return apply;
     return n == 1 ? call_computed<1> : n == 2 ? call_computed<2> : n == 3 ? call_computed<3> : apply;
 }

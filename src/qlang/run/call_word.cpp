@@ -182,19 +182,23 @@ q_out borrowed(tal_t* x) {
 }
 
 template <int N>
-q_out answer_of(const q_node& self, tal_t** args) {
-    q_works(self);
+q_out answer_of(tal_t* f, const q_op_row* row, tal_t** args) {
     bool plain = !tal_interrupted();
     for (int i = 0; i < N; ++i) plain = plain && is_plain(args[i]);
-    if (__builtin_expect(!plain, 0)) return val(q_apply_row(self.value, self.row, args, N));
+    if (__builtin_expect(!plain, 0)) return val(q_apply_row(f, row, args, N));
     ref answer = q_catch_full([&] {
-        if constexpr (N == 1) return tal_fn_body1(self.value)(args[0]);
-        else return tal_fn_body2(self.value)(args[0], args[1]);
+        if constexpr (N == 1) return tal_fn_body1(f)(args[0]);
+        else return tal_fn_body2(f)(args[0], args[1]);
     });
     if (__builtin_expect(!answer, 0)) answer = q_err(Q_ERR_TYPE);
-    if (__builtin_expect(answer.failed(), 0)) return val(q_dbg_filter(std::move(answer), self.value, args, N));
+    if (__builtin_expect(answer.failed(), 0)) return val(q_dbg_filter(std::move(answer), f, args, N));
     if (answer->type == TAL_STR && answer->len == 0) return val(tal_list_new(0));
     return q_unboxed(std::move(answer));
+}
+template <int N>
+q_out answer_of(const q_node& self, tal_t** args) {
+    q_works(self);
+    return answer_of<N>(self.value, self.row, args);
 }
 
 template <int N>
@@ -211,6 +215,10 @@ q_out call_word(const q_node& self, tal_t** locals) {
 }
 
 } // namespace
+
+q_out answer_of_word(tal_t* f, const q_op_row* row, tal_t** args, int n) {
+    return n == 1 ? answer_of<1>(f, row, args) : answer_of<2>(f, row, args);
+}
 
 q_out finish_word(const q_node& call, val x) {
     ref arg = std::move(x).box();

@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/values/items.h"
@@ -16,6 +17,14 @@ inline val q_item_val(tal_t* x, int64_t i) {
     if (x->type == TAL_I64) return val::of(tal_data<int64_t>(x)[i]);
     if (x->type == TAL_F64) return val::of(tal_data<double>(x)[i]);
     return val(q_item(x, i));
+}
+
+// What has no atom gets one where it lies; `all` borrows them.
+inline void q_box(val* args, int64_t n, tal_t** all) {
+    for (int64_t i = 0; i < n; ++i) {
+        if (!args[i].is_boxed()) args[i] = val(std::move(args[i]).box());
+        all[i] = args[i].get();
+    }
 }
 
 // Room for the arguments of one call; most functions take few.
@@ -34,22 +43,40 @@ private:
 class q_caller {
 public:
     q_caller(tal_t* f, const q_op_row* row, int64_t n) : f(f), row(row), n(n) {
-        if (n > q_bare_arguments::most) return;
-        projects = q_carrier(f) == Q_PROJECTION;
-        if (q_carrier(f) != Q_LAMBDA || (row && row->iterator != Q_NO_ITER)) return;
-        failure problem;
-        code = q_lambda_code(f, &problem);
-        if (code && code->params != n) code = nullptr;
+        if (n > q_bare_arguments::most || (row && row->iterator != Q_NO_ITER)) return;
+        if (q_carrier(f) == Q_LAMBDA) {
+            failure problem;
+            code = q_lambda_code(f, &problem);
+            if (code && code->params != n) code = nullptr;
+            return;
+        }
+        is_value = q_is_fn(f);
+        if (q_carrier(f) == Q_PROJECTION && !q_fn_is_restricted(f) && q_fn_rank(f) == n) find_lambda();
     }
 
     // Consumes the arguments.
-    val operator()(val* args) {
-        if (code || projects) {
-            q_bare_arguments given;
-            q_out answer;
+    [[gnu::always_inline]] val operator()(val* args) {
+        if (!code || held) return call_other(args);
+        q_bare_arguments given;
+        for (int i = 0; i < n; ++i) given.set(i, std::move(args[i]));
+        return q_enter_safely(f, *code, given);
+    }
+    val operator()(val x) { return (*this)(&x); }
+
+private:
+    [[gnu::noinline]] val call_other(val* args) {
+        q_bare_arguments given;
+        q_out answer;
+        const auto is_hole = [](const val& x) { return x.is_boxed() && q_is_hole(x.get()); };
+        if (held && !std::any_of(args, args + n, is_hole)) {
+            for (int i = 0; i < code->params; ++i)
+                given.set(i, is_open(held[i]) ? q_out(std::move(*args++)) : q_out(val::from(held[i])));
+            answer = q_enter_safely(lambda, *code, given);
+            return q_is_error(answer) ? q_failed_call(answer, f) : answer;
+        }
+        if (is_value) {
             for (int i = 0; i < n; ++i) given.set(i, std::move(args[i]));
-            if (code) return q_enter_safely(f, *code, given);
-            if (q_enter_projection(f, given.all, int(n), &answer)) return answer;
+            if (q_call_function_safely(f, given.all, int(n), &answer)) return answer;
             for (int i = 0; i < n; ++i) args[i] = val(given.all[i]);
         }
         call_args owned(n);
@@ -57,12 +84,19 @@ public:
         for (int64_t i = n; i > 0; --i) owned.push(std::move(args[i - 1]).box());
         return val(q_apply_row(f, row, owned.data(), n));
     }
-    val operator()(val x) { return (*this)(&x); }
 
-private:
+    static bool is_open(const tal_t* x) { return !x || q_is_hole(x); }
+    void find_lambda() { // that takes what the projection holds and what is given
+        lambda = q_slot(f, Q_PROJ_FN);
+        code = q_code_taking(lambda, int(std::min<int64_t>(f->len - Q_PROJ_ARGS, q_bare_arguments::most + 1)));
+        if (code) held = tal_data<tal_t*>(f) + Q_PROJ_ARGS;
+    }
+
     tal_t* f;
     const q_op_row* row;
     int64_t n;
+    tal_t* lambda = nullptr;
     const q_code* code = nullptr;
-    bool projects = false;
+    tal_t* const* held = nullptr; // by a projection of the lambda
+    bool is_value = false;
 };

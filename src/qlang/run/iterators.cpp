@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ops/items/compare.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/dollar.h"
@@ -31,9 +32,9 @@ public:
         const ref value = v.copy().box();
         values = tal_list_append(std::move(values), value);
     }
-    ref done(ref last) {
+    val done(val last) {
         if (last.failed() || !keeps) return last;
-        return q_list_collapse(std::move(values));
+        return val(q_list_collapse(std::move(values)));
     }
 
 private:
@@ -56,61 +57,64 @@ ref empty_like(tal_t* f) { return q_typed_empty_like(tal_list_new(0), f); }
 
 // ---- over and scan ----
 
-// Whether a converging function has arrived. Floats that are far apart are told apart at once.
+// Whether a converging function has arrived.
 bool agree(const val& x, const val& y) {
-    if (x.is(val::f64) && y.is(val::f64) && far_apart(x.as_f64(), y.as_f64())) return false;
-    if (x.is(val::i64) && y.is(val::i64)) return x.as_i64() == y.as_i64();
+    if (x.is(val::f64) && y.is(val::f64)) {
+        const double a = x.as_f64(), b = y.as_f64();
+        return (a != a && b != b) || tolerant_equal(a, b);
+    }
+    if (!x.is_boxed() && !y.is_boxed()) return x.type() == y.type() && x.bits() == y.bits();
     const ref left = x.copy().box(), right = y.copy().box();
     return q_match_rec(left, right);
 }
 
-ref converge(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
+val converge(tal_t* f, const q_op_row* row, const val& first, bool scan) {
     kept all(scan);
     q_caller call(f, row, 1);
-    const val first = val::from(x);
     for (val now = first.copy();;) {
         all.keep(now);
-        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        if (tal_interrupted()) return val(q_err(Q_ERR_STOP));
         val next = call(now.copy());
-        if (next.failed()) return std::move(next).box();
-        if (agree(next, now) || agree(next, first)) return all.done(std::move(now).box());
+        if (next.failed()) return next;
+        if (agree(next, now) || agree(next, first)) return all.done(std::move(now));
         now = std::move(next);
     }
 }
 
 // `n f/x` and `condition f/x`.
-ref repeat(tal_t* f, const q_op_row* row, tal_t* times, tal_t* x, bool scan) {
+val repeat(tal_t* f, const q_op_row* row, const val& times, val now, bool scan) {
     kept all(scan);
-    val now = val::from(x);
     all.keep(now);
-    const bool counted = q_type_is_int_atom(times), asks_lambda = q_carrier(times) == Q_LAMBDA;
-    int64_t left = counted ? q_type_as_i64(times) : 0;
-    if (counted && left < 0) return q_err(Q_ERR_DOMAIN);
-    q_caller call(f, row, 1), holds(times, nullptr, 1);
-    for (;;) {
-        if (counted) {
-            if (left-- <= 0) break;
-        } else {
-            const ref value = asks_lambda ? ref() : now.copy().box();
-            val answer = asks_lambda ? holds(now.copy()) : val(q_apply1(times, value));
-            bool more = answer.bits() != 0;
-            if (!answer.is(val::b8) && !answer.is(val::i64)) {
-                const ref condition = std::move(answer).box();
-                if (condition.failed()) return condition.share();
-                if (failure why = q_truth_err(condition, &more)) return why;
-            }
-            if (!more) break;
-        }
-        if (tal_interrupted()) return q_err(Q_ERR_STOP);
-        val next = call(std::move(now));
-        if (next.failed()) return std::move(next).box();
-        now = std::move(next);
-        all.keep(now);
+    q_caller call(f, row, 1);
+    const auto go_on = [&] {
+        if (tal_interrupted()) return now = val(q_err(Q_ERR_STOP)), false;
+        now = call(std::move(now));
+        if (now.failed()) return false;
+        return all.keep(now), true;
+    };
+    const ref condition = times.is(val::i64) ? ref() : times.copy().box();
+    if (!condition || q_type_is_int_atom(condition)) {
+        int64_t left = condition ? q_type_as_i64(condition) : times.as_i64();
+        if (left < 0) return val(q_err(Q_ERR_DOMAIN));
+        for (; left > 0; --left)
+            if (!go_on()) return now;
+        return all.done(std::move(now));
     }
-    return all.done(std::move(now).box());
+    q_caller holds(condition, q_is_builtin(condition) ? q_registry_row_of(condition, 1) : nullptr, 1);
+    for (;;) {
+        val answer = holds(now.copy());
+        bool more = answer.bits() != 0;
+        if (!answer.is(val::b8) && !answer.is(val::i64)) {
+            const ref truth = std::move(answer).box();
+            if (truth.failed()) return val(truth.share());
+            if (failure why = q_truth_err(truth, &more)) return val(ref(std::move(why)));
+        }
+        if (!more) return all.done(std::move(now));
+        if (!go_on()) return now;
+    }
 }
 
-ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool scan) {
+val fold(tal_t* f, const q_op_row* row, val now, tal_t** lists, int64_t k, bool scan) {
     tal_t* dict = nullptr;
     tal_t* from[max_args];
     int64_t n = -1;
@@ -118,91 +122,67 @@ ref fold(tal_t* f, const q_op_row* row, ref seed, tal_t** lists, int64_t k, bool
         if (!dict && lists[i]->type == TAL_DICT) dict = lists[i];
         from[i] = values_of(lists[i]);
         if (!q_iterates(from[i])) continue;
-        if (n >= 0 && n != q_count(from[i])) return q_err(Q_ERR_LENGTH);
+        if (n >= 0 && n != q_count(from[i])) return val(q_err(Q_ERR_LENGTH));
         n = q_count(from[i]);
     }
+    const bool seeded = !now.is(val::none);
     if (n == 0) {
-        if (seed) return scan ? tal_list_new(0) : std::move(seed);
-        if (ref identity = row && !scan ? q_ops_identity(row, Q_IDENTITY_ANY) : ref()) return identity;
-        return empty_like(f);
+        if (seeded) return scan ? val(tal_list_new(0)) : std::move(now);
+        if (ref identity = row && !scan ? q_ops_identity(row, Q_IDENTITY_ANY) : ref()) return val(std::move(identity));
+        return val(empty_like(f));
     }
     q_call_args args(k + 1);
     q_caller call(f, row, k + 1);
     if (n < 0) {
-        if (!seed) return share(from[0]);
-        args[0] = val(std::move(seed));
+        if (!seeded) return val(share(from[0]));
+        args[0] = std::move(now);
         for (int64_t j = 0; j < k; ++j) args[j + 1] = val(share(from[j]));
-        return call(args).box();
+        return call(args);
     }
     q_results all(n);
-    val now(std::move(seed));
     int64_t i = 0;
-    if (now.is(val::none)) {
+    if (!seeded) {
         now = q_item_val(from[0], i++);
-        if (scan && !all.add(now.copy())) return all.done();
+        if (scan && !all.add(now.copy())) return val(all.done());
     }
     for (; i < n; ++i) {
-        if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        if ((i & 1023) == 1023 && tal_interrupted()) return val(q_err(Q_ERR_STOP));
         args[0] = std::move(now);
         for (int64_t j = 0; j < k; ++j) {
             args[j + 1] = q_iterates(from[j]) ? q_item_val(from[j], i) : val(share(from[j]));
-            if (args[j + 1].failed()) return std::move(args[j + 1]).box();
+            if (args[j + 1].failed()) return std::move(args[j + 1]);
         }
         now = call(args);
-        if (now.failed()) return std::move(now).box();
-        if (scan && !all.add(now.copy())) return all.done();
+        if (now.failed()) return now;
+        if (scan && !all.add(now.copy())) return val(all.done());
     }
-    return scan ? with_keys(dict, all.done()) : std::move(now).box();
+    return scan ? val(with_keys(dict, all.done())) : std::move(now);
 }
 
 // `f/x`: built-in verbs have words that fold whole vectors.
-ref fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
+val fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     tal_t* list = values_of(x);
     tal_t* dict = x->type == TAL_DICT && scan ? x : nullptr;
     bool empty = q_iterates(list) && q_count(list) == 0;
-    if (!row) return empty ? empty_like(f) : fold(f, row, {}, &x, 1, scan);
+    if (!row) return empty ? val(empty_like(f)) : fold(f, row, {}, &x, 1, scan);
     const char* partner = scan ? row->scan_name : row->over_name;
     const q_op_row* word = partner ? q_ops_find(partner) : nullptr;
     tal_t* whole = word ? q_registry_row_value(word, 1) : nullptr;
     if (empty && !scan) {
-        if (ref identity = q_ops_identity(row, Q_IDENTITY_ANY)) return identity;
+        if (ref identity = q_ops_identity(row, Q_IDENTITY_ANY)) return val(std::move(identity));
     }
     if (whole) {
         bool structural = word->family == q_family::structural;
         if ((list->type != TAL_LIST && list->type != TAL_STR) || list->len == 0 || structural) {
             ref folded = q_apply_row(whole, word, &list, 1);
             // What the word knows nothing of, the verb may.
-            if (empty || !folded.failed() || q_err_class(folded) != "type") return with_keys(dict, std::move(folded));
+            if (empty || !folded.failed() || q_err_class(folded) != "type")
+                return q_unboxed(with_keys(dict, std::move(folded)));
         }
     } else if (empty) {
-        return empty_like(f);
+        return val(empty_like(f));
     }
-    return fold(f, row, q_ops_identity(row, Q_IDENTITY_SEED), &x, 1, scan);
-}
-
-ref over_or_scan(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, bool scan) {
-    if (n == 1 && row && (scan ? row->scan_name : row->over_name)) return fold_one(f, row, args[0], scan);
-    bool is_fn = q_is_fn(f);
-    if (n == 1 && !is_fn && q_iterates(args[0]) && args[0]->type != TAL_TABLE && q_count(args[0]) == 0)
-        return empty_like(f);
-
-    // Data is a function of one argument, or of two when it is a list of lists.
-    int rank = 1;
-    if (is_fn) {
-        rank = q_fn_rank(f);
-        if (rank < 0 && n <= 2 && !(row && row->dyadic.fv)) rank = 1;
-    } else if (f->type == TAL_STR && f->len > 0) {
-        rank = 2;
-    } else if (f->type == TAL_LIST && f->len > 0 && q_iterates(tal_items(f)[0]) && tal_items(f)[0]->type != TAL_TABLE) {
-        rank = 2;
-    }
-    if (rank == 1) {
-        if (n == 1) return converge(f, row, args[0], scan);
-        return n == 2 ? repeat(f, row, args[0], args[1], scan) : q_err(Q_ERR_RANK);
-    }
-    if (n == 1) return fold_one(f, row, args[0], scan);
-    if (rank < 2 || rank == n) return fold(f, row, share(args[0]), args + 1, n - 1, scan);
-    return q_err(Q_ERR_RANK);
+    return fold(f, row, val(q_ops_identity(row, Q_IDENTITY_SEED)), &x, 1, scan);
 }
 
 // ---- each ----
@@ -364,6 +344,38 @@ ref choose(tal_t* f, tal_t** args, int64_t n) {
 
 } // namespace
 
+val q_over(tal_t* f, const q_op_row* row, val* args, int64_t n, bool scan) {
+    tal_t* lists[max_args];
+    const auto boxed = [&](int64_t from) {
+        q_box(args + from, n - from, lists);
+        return lists;
+    };
+    if (n == 1 && row && (scan ? row->scan_name : row->over_name)) return fold_one(f, row, *boxed(0), scan);
+    const bool is_fn = q_is_fn(f);
+    if (n == 1 && !is_fn && args[0].is_boxed()) {
+        tal_t* x = args[0].get();
+        if (q_iterates(x) && x->type != TAL_TABLE && q_count(x) == 0) return val(empty_like(f));
+    }
+
+    // Data is a function of one argument, or of two when it is a list of lists.
+    int rank = 1;
+    if (is_fn) {
+        rank = q_fn_rank(f);
+        if (rank < 0 && n <= 2 && !(row && row->dyadic.fv)) rank = 1;
+    } else if (f->type == TAL_STR && f->len > 0) {
+        rank = 2;
+    } else if (f->type == TAL_LIST && f->len > 0 && q_iterates(tal_items(f)[0]) && tal_items(f)[0]->type != TAL_TABLE) {
+        rank = 2;
+    }
+    if (rank == 1) {
+        if (n == 1) return converge(f, row, args[0], scan);
+        return n == 2 ? repeat(f, row, args[0], args[1].copy(), scan) : val(q_err(Q_ERR_RANK));
+    }
+    if (n == 1) return fold_one(f, row, *boxed(0), scan);
+    if (rank < 2 || rank == n) return fold(f, row, args[0].copy(), boxed(1), n - 1, scan);
+    return val(q_err(Q_ERR_RANK));
+}
+
 ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     if (n < 1 || n > max_args) return q_err(Q_ERR_RANK);
     return map(f, row, args, n, ~uint64_t{0});
@@ -380,7 +392,11 @@ ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64
     switch (iter) {
     case Q_EACH: return q_type_is_int_vec(f) ? choose(f, args, n) : q_each(f, row, args, n);
     case Q_OVER:
-    case Q_SCAN: return over_or_scan(f, row, args, n, iter == Q_SCAN);
+    case Q_SCAN: {
+        q_call_args given(n);
+        for (int64_t i = 0; i < n; ++i) given[i] = val::from(args[i]);
+        return q_over(f, row, given, n, iter == Q_SCAN).box();
+    }
     case Q_PRIOR:
         if (n == 1 && q_is_fn(f) && q_fn_rank(f) == 1) return map(f, row, args, 1, 1);
         return n == 1   ? prior_each(f, row, nullptr, args[0])

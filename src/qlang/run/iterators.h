@@ -3,9 +3,12 @@
 
 #include <optional>
 
+#include "interpreter/machine.h"
 #include "qlang/run/evaluation.h"
 
 ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
+// `f/` and `f\` of what needs no atoms. Those that are made stay in their places.
+val q_over(tal_t* f, const q_op_row* row, val* args, int64_t n, bool scan);
 // The same where args[text_at] is a string vector and the others stand whole beside each text. Nothing when there is no
 // quicker way than one after the other.
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at);

@@ -138,9 +138,6 @@ template <int N>
 // The same for any number that fits, not inlined. The second catches the end of memory, for verbs and traps.
 q_out q_enter_few(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 q_out q_enter_safely(tal_t* lambda, const q_code& code, q_bare_arguments& given);
-// A projection of a lambda that is given just what it lacks runs as the lambda does. False for any other.
-bool q_enter_projection(tal_t* f, const q_out* given, int n, q_out* answer);
-bool q_enter_composition(tal_t* f, const q_out* given, int n, q_out* answer); // the same for one of two lambdas
 
 // The code of a lambda that takes so many arguments; null before its first call and for anything else.
 inline const q_code* q_code_taking(const tal_t* f, int n) {

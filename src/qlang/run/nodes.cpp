@@ -201,7 +201,27 @@ private:
         if (store.failed()) return nullptr;
         if (n == 0) return constant(head);
         if (n > max_args) return error(Q_ERR_RANK);
+        if (std::vector<tal_t*> call = applied(tree); !call.empty()) return apply(tree, call.data(), call.size() - 1);
         return apply(tree, items, n);
+    }
+
+    // `f@x` and `f .(x;y)` as calls of f; nothing where the arguments are not written out, and for words.
+    static std::vector<tal_t*> applied(const tal_t* tree) {
+        tal_t** part = tal_items(tree);
+        if (tree->len != 3 || tree->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || !q_is_builtin(part[0])) return {};
+        const auto is_there = [](const tal_t* x) { return x && !q_is_hole(x); };
+        const tal_t* arguments = part[2];
+        if (!is_there(part[1]) || !is_there(arguments) || q_is_builtin(part[1])) return {};
+        if (is_name(part[1]) && q_registry_is_reserved(part[1]->i64)) return {};
+        if (part[0] == q_registry_lookup(q_glyph_sym('@'), 2)) return {part[1], part[2]};
+        const bool written = part[0] == q_registry_lookup(q_glyph_sym('.'), 2) && arguments->type == TAL_LIST &&
+                             arguments->len > 1 && arguments->len <= 1 + q_bare_arguments::most &&
+                             tal_items(arguments)[0] == q_registry_list_value() &&
+                             std::all_of(tal_items(arguments), tal_items(arguments) + arguments->len, is_there);
+        if (!written) return {};
+        std::vector<tal_t*> call(tal_items(arguments), tal_items(arguments) + arguments->len);
+        call[0] = part[1];
+        return call;
     }
 
     // Heads that are names but no functions: assignment, control, iterators.
@@ -340,9 +360,9 @@ private:
         bool holes = std::any_of(kids + 1, kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
         if (holes) made->flags |= Q_NODE_HOLES;
         const q_node* head = kids[0];
-        if (head->kind != Q_RUN_CONST) {
+        if (head->kind != Q_RUN_CONST || !q_is_builtin(head->value)) {
             if (!made->flags) made->run = run::call_of(*head, int(n));
-            return made;
+            if (head->kind != Q_RUN_CONST || made->run != run::apply) return made;
         }
         made->value = head->value;
         made->row = head->row;

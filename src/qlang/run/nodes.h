@@ -134,7 +134,8 @@ q_run_fn call_of(const q_node& head, int n); // the runner for a variable or `.z
 void call_directly(q_node& call,
                    int n);      // where it is one of a built-in word that allows it, with n arguments, all there
 bool calls_word(const q_node&); // whether call_directly has made it such a call
-q_quick_word quick_word_of(const q_node& call); // null where the call has none
+q_out answer_of_word(tal_t* f, const q_op_row* row, tal_t** args, int n); // of a word that may be called so
+q_quick_word quick_word_of(const q_node& call);                           // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
 bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments
 q_out answer_alone(const q_node& call,

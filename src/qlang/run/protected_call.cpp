@@ -1,5 +1,6 @@
 #include "qlang/run/protected_call.h"
 
+#include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
@@ -46,14 +47,19 @@ q_out protected_call(const q_node& self, tal_t** locals) {
     }
     const ref f = q_run(*self.kids[1], locals).box(), caught = std::move(handler).box();
     if (f.failed()) return val(f.share());
-    const q_code* code = q_code_taking(f, n);
-    if (!code || code->types) return properly(self, f, given, n, caught, Listed);
+    if (!q_is_fn(f)) return properly(self, f, given, n, caught, Listed);
     q_works(self);
-    return q_protect(caught, [&] {
+    bool called = true;
+    val answer = q_protect(caught, [&] {
         q_bare_arguments all;
+        q_out out;
         for (int i = 0; i < n; ++i) all.set(i, std::move(given[i]));
-        return val(q_enter_safely(f, *code, all));
+        called = q_call_function_safely(f, all.all, n, &out);
+        if (called) return val(out);
+        for (int i = 0; i < n; ++i) given[i] = all.all[i];
+        return val();
     });
+    return called ? std::move(answer) : properly(self, f, given, n, caught, Listed);
 }
 
 } // namespace

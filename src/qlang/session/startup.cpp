@@ -20,6 +20,7 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/run/comments.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/run_text.h"
 #include "qlang/run/views.h"
 #include "qlang/session/builtins.h"
@@ -87,6 +88,7 @@ bool q_runtime_create(int argc, char** argv) {
         }
     if (q_registry_bind_qsrc() != TAL_OK) q_console_write_err("q bootstrap: qsrc registry bind failed", true);
     q_registry_seal();
+    q_learn_words();
     q_view_start();
     q_wirefile_start();
     q_vl_start();

@@ -1,0 +1,164 @@
+#include "qlang/run/function_values.h"
+
+#include <algorithm>
+
+#include "qlang/run/call.h"
+#include "qlang/run/caller.h"
+#include "qlang/run/debugger.h"
+#include "qlang/run/iterators.h"
+#include "qlang/run/lambda.h"
+#include "qlang/values/items.h"
+#include "qlang/values/provided_names.h"
+#include "qlang/values/word_row.h"
+
+namespace {
+
+// ---- words ----
+
+// How a call that is written out would run (call_word.cpp).
+struct word_call {
+    const tal_t* f = nullptr;
+    q_quick_fn verb = nullptr;
+    q_quick_word one = nullptr;
+    q_quick_pair two = nullptr;
+    const q_op_row* row = nullptr;
+    bool plain = false; // its function takes plain values as they are
+};
+word_call words[256][2]; // by the number in the function's spare byte, with one and with two arguments
+
+word_call call_of(tal_t* f, int n) {
+    q_node call;
+    call.run = run::apply;
+    call.value = f;
+    call.row = q_registry_row_of(f, n);
+    call.count = n + 1;
+    if (!call.row) return {};
+    run::call_directly(call, n);
+    const q_quick_verb* verb = n == 2 && f->type == TAL_BINARY ? q_quick(call.row) : nullptr;
+    const bool plain = run::calls_word(call) && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
+    return {f, verb ? verb->fn : nullptr, run::quick_word_of(call), run::quick_pair_of(call), call.row, plain};
+}
+
+bool call_word(tal_t* f, q_out* given, int n, q_out* answer) {
+    const word_call& word = words[f->spare][n == 1 ? 0 : 1];
+    if (n > 2 || word.f != f) return false;
+    if (word.verb) {
+        val x(given[0]), y(given[1]), out;
+        if (word.verb(x, y, out)) return *answer = std::move(out), true;
+        given[0] = std::move(x), given[1] = std::move(y);
+    } else if (word.one || word.two) {
+        *answer = n == 1 ? word.one(given[0]) : word.two(given[0], given[1]);
+        if (answer->word) {
+            for (int i = 0; i < n; ++i) val unused(given[i]);
+            return true;
+        }
+    }
+    const auto is_plain = [](const q_out& x) {
+        const auto* v = reinterpret_cast<const tal_t*>(x.word);
+        return x.word < val::boxed ? x.word != val::none : v->type != 0 && -TAL_ENUM < v->type && v->type < TAL_ENUM;
+    };
+    if (!word.plain || !std::all_of(given, given + n, is_plain)) return false;
+    ref args[2];
+    tal_t* now[2];
+    for (int i = n - 1; i >= 0; --i) now[i] = args[i] = val(given[i]).box();
+    *answer = run::answer_of_word(f, word.row, now, n);
+    return true;
+}
+
+// ---- what is made of other functions ----
+
+bool is_there(const q_out& x) { return x.word && !q_is_hole(reinterpret_cast<tal_t*>(x.word)); }
+
+// The function in it may be another one that is made of others.
+bool call_inner(tal_t* f, q_out* given, int n, q_out* answer) {
+    const q_call_level level;
+    return !level.exceeded() && q_call_function(f, given, n, answer);
+}
+
+// Given just what it lacks it runs as its function does.
+bool call_projection(tal_t* f, q_out* given, int n, q_out* answer) {
+    const int64_t places = f->len - Q_PROJ_ARGS;
+    if (places > q_bare_arguments::most) return false;
+    tal_t* const* held = reinterpret_cast<tal_t* const*>(f + 1) + Q_PROJ_ARGS;
+    const auto holds = [held](int i) { return held[i] && !q_is_hole(held[i]); };
+    int open = 0;
+    for (int i = 0; i < places; ++i) open += !holds(i);
+    if (open != n || !std::all_of(given, given + n, is_there)) return false;
+    q_bare_arguments all;
+    for (int i = 0, used = 0; i < places; ++i) all.set(i, holds(i) ? q_out(val::from(held[i])) : given[used++]);
+    tal_t* const inner = q_slot(f, Q_PROJ_FN);
+    const q_code* code = q_code_taking(inner, int(places));
+    if (code) *answer = q_enter_few(inner, *code, all);
+    if (code || call_inner(inner, all.all, int(places), answer)) return true;
+    for (int i = 0, used = 0; i < places; ++i) {
+        if (holds(i)) val unused(all.all[i]);
+        else given[used++] = all.all[i];
+    }
+    return false;
+}
+
+bool call_composition(tal_t* f, q_out* given, int n, q_out* answer) {
+    if (!std::all_of(given, given + n, is_there) || !call_inner(q_slot(f, 1), given, n, answer)) return false;
+    if (q_is_error(*answer)) return true;
+    q_out between = *answer;
+    if (call_inner(q_slot(f, 0), &between, 1, answer)) return true;
+    const ref x = val(between).box();
+    *answer = q_unboxed(q_apply1(q_slot(f, 0), x));
+    return true;
+}
+
+bool call_derived(tal_t* f, q_out* given, int n, q_out* answer) {
+    const q_call_level level;
+    const auto is_plain = [](const q_out& x) {
+        return is_there(x) && (x.word < val::boxed || !q_provider_carrier_is(reinterpret_cast<tal_t*>(x.word)));
+    };
+    if (level.exceeded() || !std::all_of(given, given + n, is_plain)) return false;
+    q_call_args args(n);
+    for (int i = 0; i < n; ++i) args[i] = given[i];
+    tal_t* now[q_bare_arguments::most];
+    const q_iter_id iter = q_fn_iter(f);
+    tal_t* const operand = q_slot(f, Q_DERIV_FN);
+    val out;
+    if (iter == Q_OVER || iter == Q_SCAN) {
+        out = q_over(operand, q_fn_row(f), args, n, iter == Q_SCAN);
+    } else {
+        q_box(args, n, now);
+        out = q_unboxed(q_iterate(iter, operand, q_fn_row(f), now, n));
+    }
+    if (out.failed()) {
+        q_box(args, n, now);
+        out = val(q_dbg_filter(std::move(out).box(), f, now, n));
+    }
+    return *answer = std::move(out), true;
+}
+
+} // namespace
+
+bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
+    if (q_is_builtin(f)) return call_word(f, given, n, answer);
+    if (const q_code* code = q_code_taking(f, n)) {
+        q_bare_arguments all;
+        for (int i = 0; i < n; ++i) all.set(i, given[i]);
+        return *answer = q_enter_few(f, *code, all), true;
+    }
+    const q_carrier_kind kind = q_carrier(f);
+    if (kind < Q_PROJECTION || kind > Q_COMPOSITION || q_fn_is_restricted(f) || n > q_bare_arguments::most)
+        return false;
+    const ref running = share(f); // it may assign its own variable
+    if (kind == Q_DERIVED) return call_derived(f, given, n, answer);
+    if (!(kind == Q_PROJECTION ? call_projection : call_composition)(f, given, n, answer)) return false;
+    if (q_is_error(*answer)) *answer = q_failed_call(*answer, f);
+    return true;
+}
+
+void q_learn_words() {
+    size_t known = 0;
+    for (const q_op_row& row : q_word_rows) {
+        for (int n : {1, 2}) {
+            tal_t* f = q_registry_row_value(&row, n);
+            if (!q_is_builtin(f) || f->spare || known + 1 == std::size(words)) continue;
+            f->spare = uint8_t(++known);
+            for (int given : {1, 2}) words[known][given - 1] = call_of(f, given);
+        }
+    }
+}

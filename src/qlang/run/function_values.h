@@ -1,0 +1,13 @@
+// Function values called with their arguments in registers, as nodes, iterators and traps have them: words, projections,
+// compositions and what iterators make of functions need no atoms on the way to what they call.
+#pragma once
+
+#include "qlang/run/nodes.h"
+
+// Calls any function whose arguments, one at least, are all there; they are consumed. False, and nothing has happened,
+// where that is not plain: it has to be applied then. The caller holds f.
+bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer);
+// The same for verbs, where memory that ends below is an error.
+bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer);
+
+void q_learn_words(); // once all words are there: how each is called quickly
