@@ -9,9 +9,14 @@
 #include "vec/sym.h"
 
 int sym_order(int64_t a, int64_t b) {
-    if (a == b) return 0;
-    int order = tal_sym_text(a).compare(tal_sym_text(b));
-    return order < 0 ? -1 : order > 0;
+    const std::string_view x = tal_sym_text(a), y = tal_sym_text(b);
+    if (!x.empty() && !y.empty()) { // then eight bytes are there, zeros behind a short text
+        uint64_t p, q;
+        std::memcpy(&p, x.data(), sizeof p);
+        std::memcpy(&q, y.data(), sizeof q);
+        if (p != q) return __builtin_bswap64(p) < __builtin_bswap64(q) ? -1 : 1;
+    }
+    return x.compare(y);
 }
 int guid_order(const guid_t& a, const guid_t& b) { return memcmp(&a, &b, sizeof a); }
 

@@ -36,8 +36,17 @@ ref numbers_of_texts(const tal_t* strings) {
 }
 
 ref texts_of_numbers(const tal_t* numbers) {
-    return build_texts(numbers->len, [from = tal_data<uint64_t>(numbers)](text_builder& to, int64_t i) {
-        const uint64_t word = from[i] ^ sign, bytes = __builtin_bswap64(word);
-        to.add({reinterpret_cast<const char*>(&bytes), word & 0xff});
-    });
+    ref out = tal_str_vec_new(numbers->len, 0);
+    if (out.failed()) return out;
+    const auto* from = tal_data<uint64_t>(numbers);
+    const bool done = parallel_range(
+        numbers->len, [from, to = tal_data<tal_str_t>(out)](uint32_t, int64_t start, int64_t end) {
+            for (int64_t i = start; i < end; ++i) {
+                const uint64_t word = from[i] ^ sign, bytes = __builtin_bswap64(word ^ (word & 0xff));
+                to[i] = {uint32_t(word & 0xff), {}};
+                std::memcpy(to[i].inlined, &bytes, sizeof bytes);
+            }
+        });
+    if (!done) return tal_error("cancel", nullptr);
+    return out->len < long_texts ? texts_as_list(out) : std::move(out);
 }

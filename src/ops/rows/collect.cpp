@@ -193,8 +193,10 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
     for (int64_t c = whole; c < columns; ++c) {
         if (tal_t* column = tal_table_get_col_idx(table, c); column->type == TAL_LIST) lists.push_back(column);
     }
-    std::vector<int64_t> source; // the row that each new one comes from
     auto items_in = [](const tal_t* cell) { return is_collection(cell) ? cell->len : 1; };
+    buffer<int64_t> start(rows + 1); // of each row's new ones
+    if (!start) return tal_oom();
+    int64_t total = 0;
     for (int64_t r = 0; r < rows; ++r) {
         if (r % 1024 == 1023 && tal_interrupted()) return tal_error("cancel", nullptr);
         int64_t n = lists.empty() ? 1 : items_in(tal_items(lists[0])[r]);
@@ -204,13 +206,23 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
                 return tal_error("length", "ungroup: nested columns disagree on row length, got %lld and %lld",
                                  (long long)n, (long long)other);
         }
-        source.insert(source.end(), size_t(n), r);
+        start[r] = total;
+        total += n;
     }
-    int64_t total = int64_t(source.size());
+    start[rows] = total;
+    buffer<int64_t> source(total); // the row that each new one comes from
+    if (!source) return tal_oom();
+    const bool done = parallel_range(
+        rows,
+        [&](uint32_t, int64_t from, int64_t to) {
+            for (int64_t r = from; r < to; ++r) std::fill(&source[start[r]], &source[start[r + 1]], r);
+        },
+        64);
+    if (!done) return tal_error("cancel", nullptr);
     ref out = tal_table_new(columns);
     for (int64_t c = 0; c < columns && !out.failed(); ++c) {
         tal_t* column = tal_table_get_col_idx(table, c);
-        ref spread = c >= whole && column->type == TAL_LIST ? raze(column) : gather(column, source.data(), total);
+        ref spread = c >= whole && column->type == TAL_LIST ? raze(column) : gather(column, source.get(), total);
         if (spread.failed()) return spread;
         const bool fits = spread->type == TAL_TABLE ? tal_table_nrows(spread) == total
                                                     : is_collection(spread) && spread->len == total;

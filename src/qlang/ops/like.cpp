@@ -1,5 +1,6 @@
 // `like`, `ss` and `ssr`: patterns of `?`, sets and, for `like`, up to two stars.
 #include <algorithm>
+#include <atomic>
 #include <string>
 
 #include "ops/items/glob.h"
@@ -10,6 +11,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/interrupt.h"
+#include "runtime/pool.h"
 #include "vec/vec.h"
 
 ref q_like(tal_t* x, tal_t* y) {
@@ -50,25 +52,58 @@ void each_match(const Pattern& pattern, std::string_view text, F f) {
 
 } // namespace
 
+// f(pattern) of a text that has no stars, in the form in which it is found soonest.
+template <class F>
+static ref with_pattern(std::string_view text, F&& f) {
+    if (text.empty()) return q_err(Q_ERR_LENGTH);
+    if (const plain_text plain{text}; plain.is_plain()) return f(plain);
+    const glob pattern(text);
+    return pattern.stars() ? q_err(Q_ERR_LENGTH) : f(pattern.piece(0));
+}
+
+template <class Pattern>
+static ref starts_in(std::string_view text, const Pattern& pattern) {
+    ref starts = tal_vec_new(TAL_I64, 4);
+    each_match(pattern, text, [&](size_t at) {
+        if (starts.failed()) return false;
+        starts = tal_vec_push<int64_t>(std::move(starts), int64_t(at));
+        return !starts.failed();
+    });
+    return starts;
+}
+
+// Of each text of a string vector. Those without a match share one empty vector, whose count each task raises once.
+template <class Pattern>
+static ref starts_in_each(tal_t* strings, const Pattern& pattern) {
+    const texts from(strings);
+    const ref out = tal_vec_of_len(TAL_LIST, from.size()), none = tal_vec_new(TAL_I64, 0);
+    if (out.failed() || none.failed()) return q_err(Q_ERR_WSFULL);
+    std::atomic<bool> full = false;
+    const bool done = parallel_range(from.size(), [&, to = tal_items(out)](uint32_t, int64_t start, int64_t end) {
+        int32_t without = 0;
+        for (int64_t i = start; i < end && !full.load(std::memory_order_relaxed); ++i) {
+            if (pattern.find(from[i], 0) == std::string_view::npos) {
+                to[i] = none.get();
+                ++without;
+            } else if (ref starts = starts_in(from[i], pattern); !starts.failed()) {
+                to[i] = starts.detach();
+            } else {
+                full = true;
+            }
+        }
+        __atomic_fetch_add(&none->rc, without, __ATOMIC_RELAXED);
+    });
+    return full ? q_err(Q_ERR_WSFULL) : done ? out.share() : q_err(Q_ERR_STOP);
+}
+
 ref q_ss(tal_t* x, tal_t* y) {
     std::string_view text, pattern_text;
-    if (!q_text_of(x, &text) || !q_text_of(y, &pattern_text)) return q_err(Q_ERR_TYPE);
-    if (pattern_text.empty()) return q_err(Q_ERR_LENGTH);
-    ref starts = tal_vec_new(TAL_I64, 4);
-    const auto add = [&](int64_t at) {
-        if (starts.failed()) return false;
-        starts = tal_vec_push<int64_t>(std::move(starts), at);
-        return !starts.failed();
-    };
-    if (const plain_text plain{pattern_text}; plain.is_plain()) {
-        each_match(plain, text, add);
-    } else {
-        const glob pattern(pattern_text);
-        if (pattern.stars()) return q_err(Q_ERR_LENGTH);
-        each_match(pattern.piece(0), text, add);
-    }
-    if (tal_interrupted()) return q_err(Q_ERR_STOP);
-    return starts;
+    const bool each = x->type == TAL_STR;
+    if ((!each && !q_text_of(x, &text)) || !q_text_of(y, &pattern_text)) return q_err(Q_ERR_TYPE);
+    ref starts = with_pattern(pattern_text, [&](const auto& pattern) {
+        return each ? starts_in_each(x, pattern) : starts_in(text, pattern);
+    });
+    return tal_interrupted() ? q_err(Q_ERR_STOP) : std::move(starts);
 }
 
 // The same for each text of a string vector.

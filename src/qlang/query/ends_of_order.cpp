@@ -2,6 +2,7 @@
 // groups at once.
 #include "ops/groups/group_parts.h"
 #include "ops/groups/leading_rows.h"
+#include "ops/index/topk.h"
 #include "ops/items/cast.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/sort.h"
@@ -17,28 +18,37 @@
 
 namespace {
 
-// `2#desc v` and `3 sublist asc v` of all groups at once; nothing for other phrases.
-std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+// The items of `2#desc v` and `3 sublist asc v`, and what is wanted of them; null for other phrases.
+ref sorted_items(const tal_t* phrase, q_scope& scope, extremes* wanted) {
     const q_op_row* take = q_word_of(phrase, scope.source);
-    if (!take || phrase->len != 3) return std::nullopt;
+    if (!take || phrase->len != 3) return ref();
     const bool repeated = take->calls(q_take);
     tal_t *how_many = tal_items(phrase)[1], *sorted = tal_items(phrase)[2];
-    if (!repeated && std::string_view(take->name) != "sublist") return std::nullopt;
+    if (!repeated && std::string_view(take->name) != "sublist") return ref();
     const q_op_row* sort = q_word_of(sorted, scope.source);
     const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
-    if (way == q_sorts::no) return std::nullopt;
+    if (way == q_sorts::no) return ref();
     bool depends = false, reads = false;
     tal_t* const items = tal_items(sorted)[1];
     if (!q_is_itemwise(how_many, scope.source, &depends) || depends || !q_is_itemwise(items, scope.source, &reads) ||
         !reads)
-        return std::nullopt;
-    const ref count = scope.eval(how_many), column = scope.eval(items);
-    if (count.failed() || column.failed()) return std::nullopt;
-    extremes wanted{0, way == q_sorts::downwards, false, repeated};
-    if (count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted.count) || wanted.count < 0 ||
-        !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
-        return std::nullopt;
+        return ref();
+    const ref count = scope.eval(how_many);
+    *wanted = {0, way == q_sorts::downwards, false, repeated};
+    if (count.failed() || count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted->count) ||
+        wanted->count < 0)
+        return ref();
+    ref column = scope.eval(items);
+    return column.failed() || !is_collection(column) || column->len != scope.count() ? ref() : std::move(column);
+}
+
+// These phrases for all groups at once.
+std::optional<ref> first_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    extremes wanted{0, false};
+    const ref column = sorted_items(phrase, scope, &wanted);
+    if (!column || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
     if (column->type == TAL_SYM || column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
+    const tal_t* const items = tal_items(tal_items(phrase)[2])[1];
     row_groups few;
     ref likely = likely_extremes(column, groups.numbers, wanted, &few), found;
     if (likely) {
@@ -110,27 +120,32 @@ std::optional<ref> most_frequent(const tal_t* phrase, q_scope& scope, const q_gr
     return gather(column, rows.get(), groups.count());
 }
 
-// `first desc v` and `last asc text`.
-std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    const int end = end_of(phrase, scope.source);
+// The items of `first desc v` and `last asc text`, and whether the greatest is wanted; null for other phrases.
+ref sorted_items(const tal_t* phrase, q_scope& scope, int end, bool* greatest) {
     tal_t* const sorted = end ? tal_items(phrase)[1] : nullptr;
     const q_op_row* sort = q_word_of(sorted, scope.source);
     const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
     bool reads = false;
-    if (way == q_sorts::no) return end > 0 ? most_frequent(sorted, scope, groups) : std::nullopt;
-    if (!q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return std::nullopt;
-    const ref column = scope.eval(tal_items(sorted)[1]);
-    if (column.failed() || !is_collection(column) || column->len != scope.count()) return std::nullopt;
-    const bool greatest = (way == q_sorts::downwards) == (end > 0);
+    if (way == q_sorts::no || !q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return ref();
+    ref column = scope.eval(tal_items(sorted)[1]);
+    if (column.failed() || !is_collection(column) || column->len != scope.count()) return ref();
+    *greatest = (way == q_sorts::downwards) == (end > 0);
+    // 0 and -0 are equal, and the last of them is another one than the first.
+    const bool real = column->type == TAL_F32 || column->type == TAL_F64 || column->type == TAL_DATETIME;
+    const bool known = column->type == TAL_STR || (tal_is_vector(column) && column->type <= TAL_TIME);
+    return known && !(real && end < 0) ? std::move(column) : ref();
+}
+
+std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const int end = end_of(phrase, scope.source);
+    bool greatest = false;
+    const ref column = sorted_items(phrase, scope, end, &greatest);
+    if (!column) return end > 0 ? most_frequent(tal_items(phrase)[1], scope, groups) : std::nullopt;
     const leading_rows one{1, greatest, !greatest};
     if (column->type == TAL_STR && !one.are_few(column->len, groups.count())) {
         const ref arranged = arrange(column, groups.numbers);
         return arranged.failed() ? arranged.share() : text_extremes_by_group(arranged, groups.numbers, greatest);
     }
-    // 0 and -0 are equal, and the last of them is another one than the first.
-    const bool real = column->type == TAL_F32 || column->type == TAL_F64 || column->type == TAL_DATETIME;
-    const bool known = column->type == TAL_STR || (tal_is_vector(column) && column->type <= TAL_TIME);
-    if (!known || (real && end < 0)) return std::nullopt;
     return items_of(column, one, column, groups);
 }
 
@@ -224,4 +239,19 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
     if (!found) found = end_of_sorted(phrase, scope, groups);
     if (!found) found = item_in_order(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);
+}
+
+std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope) {
+    extremes wanted{1, false};
+    const int end = end_of(phrase, scope.source);
+    const ref column =
+        end ? sorted_items(phrase, scope, end, &wanted.largest) : sorted_items(phrase, scope, &wanted);
+    if (!column || !wanted.count || wanted.count > column->len / 64) return std::nullopt;
+    if (column->type != TAL_STR && (!tal_is_vector(column) || column->type > TAL_TIME)) return std::nullopt;
+    if (column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
+    tal_t* const by = column;
+    const uint8_t down = wanted.largest, nulls_first = !wanted.largest;
+    const ref rows = topk_indices(&by, &down, &nulls_first, 1, column->len, wanted.count);
+    const ref found = rows.failed() ? rows.share() : gather(column, tal_data<int64_t>(rows), rows->len);
+    return end && !found.failed() ? q_item(found, 0) : found.share();
 }

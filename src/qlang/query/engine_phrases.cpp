@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "ops/keys/short_texts.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/ops/meta.h"
@@ -274,6 +275,10 @@ bool engine_phrases::add_in_place(const q_known_total& known, bool alone) {
 }
 
 bool engine_phrases::push(agg op, ref column, ref other, int step) {
+    const bool whole = from == reading::packed || (!scope->scan() && scope->count() >= scope->source.rows / 4);
+    if (op == agg::distinct && column->type == TAL_STR && whole) { // short texts are told apart as numbers
+        if (ref numbers = numbers_of_texts(column)) column = std::move(numbers);
+    }
     aggregate a{op, column, 1, other, step};
     if (!aggregate_admits(a)) return false;
     if (op == agg::distinct && has_atoms(column)) return false;

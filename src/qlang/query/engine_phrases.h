@@ -41,6 +41,7 @@ std::optional<ref> q_run_by_group(const tal_t* f, tal_t* window, const ref& colu
 // The values, one for each group, of a phrase that wants only some of an order, such as `2#desc v`, `last asc s`,
 // `(asc v)10` and `time v?max v`. Nothing for others.
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups);
+std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope); // the same for all rows in force
 
 // Where aggregates read their items.
 enum class reading : uint8_t {

@@ -11,6 +11,7 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/til_and_fills.h"
+#include "qlang/query/engine_phrases.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/run/call.h"
@@ -173,6 +174,7 @@ ref q_scope::eval(tal_t* phrase) {
         std::vector<ref> total;
         if (failure problem = q_totals(q_phrase_alone(phrase), *this, &total)) return problem;
         if (total[0]) return std::move(total[0]);
+        if (std::optional<ref> ends = q_by_order(phrase, *this)) return std::move(*ends);
         if (std::optional<ref> column = computed(phrase)) return std::move(*column);
     }
     return q_phrase(phrase).eval(*this);

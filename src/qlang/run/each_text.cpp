@@ -2,6 +2,7 @@
 // texts that they answer become a string vector again.
 #include "ops/groups/aggregate.h"
 #include "ops/rows/fill.h"
+#include "ops/rows/reverse.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
@@ -107,6 +108,17 @@ std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* string
     });
 }
 
+ref reversed(tal_t* strings) {
+    return build_texts(strings->len, [from = texts(strings)](text_builder& to, int64_t i) {
+        const std::string_view text = from[i];
+        char few[256];
+        std::vector<char> many(text.size() > sizeof few ? text.size() : 0);
+        char* const turned = many.empty() ? few : many.data();
+        std::reverse_copy(text.begin(), text.end(), turned);
+        to.add({turned, text.size()});
+    });
+}
+
 // `"J"$'texts` is `"J"$texts`, and so it is for a width and for symbols.
 bool casts_all(const q_op_row* word, const tal_t* to) {
     if (!word || word->name != std::string_view("$")) return false;
@@ -122,11 +134,29 @@ std::optional<ref> q_end_of_each(const tal_t* f, const tal_t* lists) {
     const bool first = end.count && end.ops[0] == agg::first;
     if (!first && !(end.count && end.ops[0] == agg::last)) return std::nullopt;
     const std::span all(tal_items(lists), size_t(lists->len));
-    const auto has_texts = [](const tal_t* x) { return x && x->type == TAL_STR && x->len; };
-    if (!has_texts(all.front()) || !std::ranges::all_of(all, has_texts)) return std::nullopt;
-    return build_texts(lists->len, [=](text_builder& to, int64_t i) {
-        const texts list(all[size_t(i)]);
-        to.add(list[first ? 0 : list.size() - 1]);
+    const int8_t type = all.front() ? all.front()->type : int8_t(TAL_LIST);
+    const bool texts_within = type == TAL_STR;
+    if (type < TAL_B8 || (type > TAL_TIME && !texts_within) || type == TAL_SYM) return std::nullopt;
+    if (!std::ranges::all_of(all, [=](const tal_t* x) { return x && x->type == type && (x->len || !texts_within); }))
+        return std::nullopt;
+    if (texts_within) {
+        return build_texts(lists->len, [=](text_builder& to, int64_t i) {
+            const texts list(all[size_t(i)]);
+            to.add(list[first ? 0 : list.size() - 1]);
+        });
+    }
+    return with_type(type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        return make_items(type, lists->len, [=](char* to, int64_t start, int64_t end) {
+            bool nulls = false;
+            for (int64_t i = start; i < end; ++i) {
+                const tal_t* list = all[size_t(i)];
+                const item value = list->len ? tal_data<item>(list)[first ? 0 : list->len - 1] : T::null();
+                nulls |= T::is_null(value);
+                reinterpret_cast<item*>(to)[i] = value;
+            }
+            return nulls;
+        });
     });
 }
 
@@ -169,6 +199,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
         const agg end = word->monadic.by_group.ops[0];
         if (end == agg::first || end == agg::last) return q_str_characters(strings, end == agg::first ? 0 : -1);
     }
+    if (word && word->calls(reverse_fn) && strings->len >= long_texts) return reversed(strings);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
         ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();

@@ -23,19 +23,26 @@ constexpr int64_t worth_it = 4096; // rows
 
 // The first n rows of a table ordered by columns; nothing where sorting it all is as good, or something is wrong.
 std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64_t n) {
-    if (!q_type_is_table(table) || tal_table_nrows(table) < std::max(worth_it, 8 * n)) return std::nullopt;
+    const bool keyed = q_type_is_keyed(table);
+    tal_t *const first = keyed ? tal_dict_keys(table) : table, *const second = keyed ? tal_dict_vals(table) : nullptr;
+    if (!q_type_is_table(first) || tal_table_nrows(first) < std::max(worth_it, 8 * n)) return std::nullopt;
     const int64_t count = names->type == -TAL_SYM ? 1 : names->type == TAL_SYM ? names->len : 0;
     if (count < 1 || count > key_limit) return std::nullopt;
     tal_t* columns[key_limit];
     uint8_t down[key_limit];
     for (int64_t k = 0; k < count; ++k) {
-        columns[k] = tal_table_get_col(table, names->type < 0 ? names->i64 : tal_sym_at(names, k));
+        const int64_t name = names->type < 0 ? names->i64 : tal_sym_at(names, k);
+        columns[k] = tal_table_get_col(first, name);
+        if (!columns[k] && keyed) columns[k] = tal_table_get_col(second, name);
         down[k] = descending;
         if (!columns[k] || !tal_is_vector(columns[k])) return std::nullopt;
     }
-    ref rows = topk_indices(columns, down, nullptr, int(count), tal_table_nrows(table), n);
+    const ref rows = topk_indices(columns, down, nullptr, int(count), tal_table_nrows(first), n);
     if (rows.failed()) return std::nullopt;
-    return q_index_at(table, rows);
+    if (!keyed) return q_index_at(table, rows);
+    ref keys = q_index_at(first, rows), values = q_index_at(second, rows);
+    if (keys.failed() || values.failed()) return std::nullopt;
+    return tal_dict_new(std::move(keys), std::move(values));
 }
 
 } // namespace

@@ -322,7 +322,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("ltrim", engine("ltrim", q_ltrim_fn, each_text, texts), none, "none"),
     keyword("rtrim", engine("rtrim", q_rtrim_fn, each_text, texts), none, "none"),
     keyword("like", none, native("like", q_like, texts, q_by_item::left), "none", {.wire = 25}),
-    keyword("ss", none, native("ss", q_ss, any_thread), "none", {.wire = 27}),
+    keyword("ss", none, native("ss", q_ss, each_text), "none", {.wire = 27}),
     keyword("ssr", engine("ssr", q_ssr, each_text), none, "none", {.arguments = 3}),
     keyword("rlike", none, native("rlike", q_rlike, texts, q_by_item::left), "none"),
     keyword("show", engine("show", show_fn, texts, whole, carriers), none, "none", {.side_effect = true}),
