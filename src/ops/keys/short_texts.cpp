@@ -39,8 +39,8 @@ ref texts_of_numbers(const tal_t* numbers) {
     ref out = tal_str_vec_new(numbers->len, 0);
     if (out.failed()) return out;
     const auto* from = tal_data<uint64_t>(numbers);
-    const bool done = parallel_range(
-        numbers->len, [from, to = tal_data<tal_str_t>(out)](uint32_t, int64_t start, int64_t end) {
+    const bool done =
+        parallel_range(numbers->len, [from, to = tal_data<tal_str_t>(out)](uint32_t, int64_t start, int64_t end) {
             for (int64_t i = start; i < end; ++i) {
                 const uint64_t word = from[i] ^ sign, bytes = __builtin_bswap64(word ^ (word & 0xff));
                 to[i] = {uint32_t(word & 0xff), {}};

@@ -244,8 +244,7 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope) {
     extremes wanted{1, false};
     const int end = end_of(phrase, scope.source);
-    const ref column =
-        end ? sorted_items(phrase, scope, end, &wanted.largest) : sorted_items(phrase, scope, &wanted);
+    const ref column = end ? sorted_items(phrase, scope, end, &wanted.largest) : sorted_items(phrase, scope, &wanted);
     if (!column || !wanted.count || wanted.count > column->len / 64) return std::nullopt;
     if (column->type != TAL_STR && (!tal_is_vector(column) || column->type > TAL_TIME)) return std::nullopt;
     if (column->type == TAL_GUID || column->type == TAL_CHARV) return std::nullopt;
