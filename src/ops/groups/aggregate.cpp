@@ -309,8 +309,10 @@ bool takes_moments(agg op) {
     return takes_pairs(op) || op == agg::dev || op == agg::var || op == agg::sdev || op == agg::svar;
 }
 
-// Moments by group of the pairs of columns that were measured, by those.
-using measured_pairs = std::map<std::pair<const tal_t*, const tal_t*>, std::vector<moments>>;
+struct known_moments {
+    std::map<std::pair<const tal_t*, const tal_t*>, std::vector<moments>> pairs; // of columns, by those
+    moment_chunks chunks;
+};
 
 // One that is going to measure the column beside another, where no row lacks either.
 const aggregate* find_pair(const aggregate& a, std::span<const aggregate> wanted) {
@@ -324,7 +326,7 @@ const aggregate* find_pair(const aggregate& a, std::span<const aggregate> wanted
 
 // What deviations, variances, correlations and covariances of a few large groups follow from. Empty for other aggregates.
 failure find_moments(const aggregate& a, std::span<const aggregate> wanted, const item_source& source,
-                     const row_set& rows, const row_groups& numbers, measured_pairs* known, std::vector<moments>* out) {
+                     const row_set& rows, const row_groups& numbers, known_moments* known, std::vector<moments>* out) {
     const bool pairs = takes_pairs(a.op);
     if (!takes_moments(a.op) || !measures_by_group(rows.count(), numbers.count) || !is_measurable(a.column->type))
         return {};
@@ -338,12 +340,12 @@ failure find_moments(const aggregate& a, std::span<const aggregate> wanted, cons
         }
         if (!found.empty()) return {};
     }
-    const auto at = known->find({a.other, a.column});
-    if (pairs && a.step < 0 && at != known->end()) return *out = at->second, failure();
+    const auto at = known->pairs.find({a.other, a.column});
+    if (pairs && a.step < 0 && at != known->pairs.end()) return *out = at->second, failure();
     const ref x = pairs ? rows.column(a.other) : source.at(a, rows), y = pairs ? source.at(a, rows) : ref();
     if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
-    *out = moments_by_group(x, y, numbers);
-    if (pairs && a.step < 0) known->emplace(std::pair(a.other, a.column), *out);
+    *out = moments_by_group(x, y, numbers, &known->chunks);
+    if (pairs && a.step < 0) known->pairs.emplace(std::pair(a.other, a.column), *out);
     return {};
 }
 
@@ -360,9 +362,10 @@ std::optional<ref> from_moments(const aggregate& a, const std::vector<moments>& 
     return out;
 }
 
-std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& other, const row_groups& groups,
+bool reorders(const aggregate& a) { return a.op == agg::med || a.op == agg::top || a.op == agg::bot; }
+
+std::optional<ref> values_of_part(const aggregate& a, tal_t* arranged, tal_t* other, const row_groups& groups,
                                   null_rule nulls) {
-    if (arranged.failed() || other.failed()) return tal_oom();
     if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, groups, a.op == agg::max);
     if (takes_moments(a.op) && arranged->type == TAL_F64 && (!other || other->type == TAL_F64)) {
         std::atomic<bool> odd = false; // the words know better what infinities have in common
@@ -392,7 +395,7 @@ std::optional<ref> values_of_part(const aggregate& a, ref arranged, const ref& o
 
 // A column for each of some aggregates that read the same items; `made` has room for them, and may have some already.
 failure from_values(std::span<const aggregate> alike, std::span<const aggregate> wanted, const item_source& source,
-                    const row_set& rows, const row_groups& numbers, null_rule nulls, measured_pairs* known,
+                    const row_set& rows, const row_groups& numbers, null_rule nulls, known_moments* known,
                     std::optional<ref>* made) {
     std::vector<size_t> left;
     std::vector<moments> found_moments; // the same for all of them
@@ -416,14 +419,15 @@ failure from_values(std::span<const aggregate> alike, std::span<const aggregate>
     const std::optional<ref> found =
         by_parts(std::span(columns, alike[0].other ? 2 : 1), numbers, left.size(),
                  [&](const group_part& part, std::optional<ref>* answers) {
-                     const ref other = alike[0].other ? part.arranged(1) : ref();
-                     ref arranged;
+                     std::optional<group_part::items> x, y;
+                     if (alike[0].other) y = part.read(1);
                      for (size_t k = 0; k < left.size(); ++k) {
                          const aggregate& a = alike[left[k]];
-                         const bool reorders = a.op == agg::med || a.op == agg::top || a.op == agg::bot;
-                         if (!arranged) arranged = part.arranged(0);
-                         answers[k] = values_of_part(a, reorders ? std::move(arranged) : arranged.share(), other,
-                                                     part.groups, nulls);
+                         const ref own = reorders(a) || columns[0]->type == TAL_STR ? part.arranged(0) : ref();
+                         if (!own && !x) x = part.read(0);
+                         if (own.failed() || (x && x->failed()) || (y && y->failed())) throw std::bad_alloc();
+                         answers[k] =
+                             values_of_part(a, own ? own.get() : x->get(), y ? y->get() : nullptr, part.groups, nulls);
                      }
                  });
     if (found && found->failed()) return found->share();
@@ -605,7 +609,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     }
     const result_column results(plan, groups, source, linear, nulls);
     row_groups numbers;
-    measured_pairs measured;
+    known_moments measured;
     std::vector<std::optional<ref>> made(static_cast<size_t>(count)); // from the values of the groups
     for (int k = 0; k < count && !out.failed(); ++k) {
         const aggregate& a = wanted[k];

@@ -13,6 +13,7 @@
 
 #include "mem/pages.h"
 #include "ops/groups/by_values.h"
+#include "ops/groups/count_by_part.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/fill.h"
 #include "runtime/pool.h"
@@ -31,11 +32,19 @@ group_part::group_part(std::span<const ref> whole, const row_groups& numbers)
     groups.start = buffer<int64_t>(numbers.count + 1);
     if (groups.start) std::copy_n(numbers.start.get(), numbers.count + 1, groups.start.get());
     columns.reserve(whole.size());
-    for (const ref& column : whole) columns.push_back({column, tal_data<char>(column)});
+    for (const ref& column : whole) columns.push_back({column, column, 0});
+}
+
+group_part::items group_part::read(size_t k) const {
+    items all;
+    if (group) all.own = arranged(k);
+    else all.lying = stretch_of(columns[k].home, columns[k].at, columns[k].at + groups.start[groups.count]);
+    return all;
 }
 
 ref group_part::arranged(size_t k) const {
-    const auto [column, items] = columns[k];
+    const auto [column, home, at] = columns[k];
+    const char* const items = tal_data<char>(home) + at * tal_width(column);
     const int64_t n = groups.start[groups.count];
     ref out = tal_vec_like(column, n);
     if (out.failed() || !n) return out;
@@ -44,7 +53,7 @@ ref group_part::arranged(size_t k) const {
     buffer<int64_t> next(groups.count);
     if (!next) return tal_oom();
     memcpy(next.get(), groups.start.get(), size_t(groups.count) * sizeof(int64_t));
-    with_width(tal_width(column), [&, items = items]<class Item>(type_tag<Item>) {
+    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         const Item* const from = reinterpret_cast<const Item*>(items);
         Item* const to = tal_data<Item>(out);
         const uint32_t* const number = group; // all in registers: they would be read again behind each item
@@ -87,8 +96,10 @@ public:
             group = buffer<uint32_t>(room());
             if (!group) *status = TAL_ERR_OOM;
         }
-        for (const ref& column : columns) {
-            if (!*status) *status = deal_items(column);
+        for (size_t k = 0; k < columns.size() && !*status; ++k) {
+            const bool two = k + 1 < columns.size() && tal_width(columns[k]) == 8 && tal_width(columns[k + 1]) == 8;
+            *status = deal_items(columns[k], two ? columns[k + 1].get() : nullptr);
+            k += two;
         }
         return end;
     }
@@ -99,15 +110,14 @@ public:
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;
         for (int64_t g = first; g <= last; ++g) out->groups.start[g - first] = numbers.start[g] - numbers.start[first];
-        for (const auto& [column, items] : dealt)
-            out->columns.push_back({column, items.get() + row * tal_width(column)});
+        for (const auto& [column, items] : dealt) out->columns.push_back({column, items, row});
         if (shift) out->group = group.get() + row;
         out->first = uint32_t(first);
         return true;
     }
 
 private:
-    static constexpr int64_t few_parts = 32, usual_parts = 256, most_parts = 1024, least_rows = 1 << 19;
+    static constexpr int64_t few_parts = 32, usual_parts = 256, most_parts = most_counted_parts, least_rows = 1 << 19;
     // Items between the places where the threads leave what is not dealt, and between parts: where those are equally large
     // and go on in step, all of them would want the same few lines of the cache.
     static constexpr int64_t apart = 16;
@@ -121,9 +131,9 @@ private:
         count = buffer<int64_t>::zeroed(chunks * parts());
         if (!count) return TAL_ERR_OOM;
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-            int64_t* const met = &count[c * parts()];
-            const uint32_t* const number = numbers.numbers();
-            for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) ++met[number[i] >> shift];
+            const int64_t first = c * chunk;
+            count_by_part(numbers.numbers() + first, std::min(rows - first, chunk), shift, parts(),
+                          &count[c * parts()]);
         });
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
@@ -140,31 +150,40 @@ private:
         return bool(place);
     }
 
-    tal_err_t deal_items(const tal_t* column) {
-        buffer<char> out(room() * tal_width(column));
-        if (!out) return TAL_ERR_OOM;
+    // Of one column, or of two with items of 8 bytes.
+    tal_err_t deal_items(const tal_t* column, const tal_t* other) {
+        const bool with_numbers = shift && dealt.empty(), all = end - begin == parts();
+        ref to[2];
+        for (int k = 0; k < 1 + (other != nullptr); ++k) {
+            const tal_t* const from = k ? other : column;
+            to[k] = tal_vec_like(from, room());
+            if (to[k].failed()) return TAL_ERR_OOM;
+            if (from->type != TAL_SYM && tal_may_have_nulls(from)) to[k]->attrs |= TAL_ATTR_HAS_NULLS;
+        }
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
             with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-                const Item* const from = tal_data<Item>(column);
-                Item* const to = reinterpret_cast<Item*>(out.get());
-                const bool all = end - begin == parts();
-                if (shift && dealt.empty()) {
-                    if (all) deal_chunk<true, true>(c, from, to);
-                    else deal_chunk<false, true>(c, from, to);
-                } else if (all) {
-                    deal_chunk<true, false>(c, from, to);
-                } else {
-                    deal_chunk<false, false>(c, from, to);
-                }
+                const auto deal = [&]<bool All, bool Numbers>(std::bool_constant<All>, std::bool_constant<Numbers>) {
+                    const Item* const from[] = {tal_data<Item>(column), other ? tal_data<Item>(other) : nullptr};
+                    Item* const out[] = {tal_data<Item>(to[0]), other ? tal_data<Item>(to[1]) : nullptr};
+                    if constexpr (sizeof(Item) == 8) {
+                        if (other) return deal_chunk<All, Numbers, 2>(c, from, out);
+                    }
+                    deal_chunk<All, Numbers, 1>(c, from, out);
+                };
+                using yes = std::true_type;
+                using no = std::false_type;
+                if (with_numbers) all ? deal(yes(), yes()) : deal(no(), yes());
+                else all ? deal(yes(), no()) : deal(no(), no());
             });
         });
-        dealt.push_back({column, std::move(out)});
+        dealt.push_back({column, std::move(to[0])});
+        if (other) dealt.push_back({other, std::move(to[1])});
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    // The first column takes the numbers of the groups along.
-    template <bool All, bool Numbers, class Item>
-    void deal_chunk(int64_t c, const Item* from, Item* to) const {
+    // The first columns take the numbers of the groups along.
+    template <bool All, bool Numbers, int Columns, class Item>
+    void deal_chunk(int64_t c, const Item* const* from, Item* const* to) const {
         const int64_t dealt_parts = end - begin, rest = place_of(end) + c * apart, first = begin, by = shift;
         // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
         // the one before.
@@ -173,6 +192,8 @@ private:
         std::fill_n(next + dealt_parts, aside, rest);
         const uint32_t* const number = numbers.numbers();
         uint32_t* const group_to = group.get();
+        const Item *const x = from[0], *const y = from[Columns - 1];
+        Item *const to_x = to[0], *const to_y = to[Columns - 1];
         constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
         for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) {
             const uint32_t g = number[i];
@@ -180,8 +201,12 @@ private:
             const bool here = All || part < uint64_t(dealt_parts);
             const int64_t p = here ? int64_t(part) : dealt_parts + i % aside, at = next[p];
             next[p] = at + here;
-            to[at] = from[i];
-            __builtin_prefetch(to + at + line, 1);
+            to_x[at] = x[i];
+            __builtin_prefetch(to_x + at + line, 1);
+            if constexpr (Columns == 2) {
+                to_y[at] = y[i];
+                __builtin_prefetch(to_y + at + line, 1);
+            }
             if constexpr (Numbers) {
                 group_to[at] = g;
                 __builtin_prefetch(group_to + at + 16, 1);
@@ -196,7 +221,7 @@ private:
     buffer<int64_t> count, place;          // by chunk and part: its rows, and where they go
     struct items_of {
         const tal_t* column;
-        buffer<char> items;
+        ref items;
     };
     std::vector<items_of> dealt;
     buffer<uint32_t> group; // of the dealt rows; none where each part is one

@@ -18,13 +18,26 @@ public:
     row_groups groups;
     // Their items of one of the columns, group after group, in the order of the rows. Each call makes a vector of its own.
     ref arranged(size_t column) const;
+    // The same to be read only, as long as the part is there: where they lie so already, none is copied.
+    class items {
+    public:
+        tal_t* get() { return own ? own.get() : &lying; }
+        bool failed() const { return own.failed(); }
+
+    private:
+        friend class group_part;
+        ref own;
+        tal_t lying{};
+    };
+    items read(size_t column) const;
     int64_t first_group() const { return first; } // its number among all
 
 private:
     friend class dealt_rows;
     struct dealt_items {
         const tal_t* column;
-        const char* items; // of the part's rows
+        const tal_t* home; // has the part's rows from `at` on
+        int64_t at;
     };
     std::vector<dealt_items> columns;
     const uint32_t* group = nullptr; // of each row; none where there is only one

@@ -13,6 +13,7 @@
 #include <cmath>
 #include <type_traits>
 
+#include "ops/groups/count_by_part.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/reduce.h"
 #include "runtime/pool.h"
@@ -25,16 +26,18 @@ constexpr int64_t line = 64 / sizeof(double);
 
 class measuring {
 public:
-    measuring(const tal_t* x, const tal_t* y, const row_groups& groups, int64_t in_chunk)
+    measuring(const tal_t* x, const tal_t* y, const row_groups& groups, moment_chunks& c)
         : left(x), right(y ? y : x), pairs(y != nullptr), nulls(operand::of(x).nulls || (y && operand::of(y).nulls)),
-          wide_x(is_wide(x)), wide_y(y && is_wide(y)), numbers(groups), rows(x->len), chunk(in_chunk),
-          chunks((rows + chunk - 1) / chunk), width((pairs ? 2 : 1) * part_items + line) {}
+          wide_x(is_wide(x)), wide_y(y && is_wide(y)), numbers(groups), rows(x->len), chunks(c),
+          width((pairs ? 2 : 1) * part_items + line) {}
 
     std::vector<moments> run() {
-        if (!find_places() || !find_bases()) return {};
-        bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) { collect(c); });
-        ran = ran && parallel_each(int64_t(bridges.size()), [&](uint32_t, int64_t b) {
-                  const auto [g, part] = bridges[size_t(b)];
+        parts = buffer<moments>(chunks.first_part.back());
+        bridged = buffer<double>(int64_t(chunks.bridges.size()) * width);
+        if (!parts || !bridged || !find_bases()) return {};
+        bool ran = parallel_each(chunks.count, [&](uint32_t, int64_t c) { collect(c); });
+        ran = ran && parallel_each(int64_t(chunks.bridges.size()), [&](uint32_t, int64_t b) {
+                  const auto [g, part] = chunks.bridges[size_t(b)];
                   const int64_t n = std::min(part_items, numbers.size(g) - part * part_items);
                   measure(g, part, &bridged[b * width], n);
               });
@@ -47,36 +50,6 @@ public:
 private:
     static bool is_wide(const tal_t* x) { return tal_width(x) == 8 && x->type != TAL_F64 && x->type != TAL_DATETIME; }
 
-    // How many rows of a group lie before a chunk.
-    int64_t& before(int64_t c, int64_t g) { return place[c * numbers.count + g]; }
-
-    bool find_places() {
-        const int64_t count = numbers.count;
-        place = buffer<int64_t>::zeroed((chunks + 1) * count);
-        bridge_of = buffer<int32_t>((chunks + 1) * count);
-        if (!place || !bridge_of) return false;
-        const uint32_t* group = numbers.numbers();
-        const bool ran = parallel_each(chunks - 1, [&](uint32_t, int64_t c) { // the last one has the rest
-            int64_t* to = &before(c + 1, 0);
-            for (int64_t i = c * chunk; i < (c + 1) * chunk; ++i) ++to[group[i]];
-        });
-        if (!ran) return false;
-        for (int64_t g = 0; g < count; ++g) {
-            first_part.push_back(g ? first_part.back() + (numbers.size(g - 1) + part_items - 1) / part_items : 0);
-            for (int64_t c = 1; c < chunks; ++c) {
-                const int64_t at = before(c, g) += before(c - 1, g);
-                if (at % part_items == 0 || at == numbers.size(g)) continue;
-                const std::pair<int64_t, int64_t> open{g, at / part_items};
-                if (bridges.empty() || bridges.back() != open) bridges.push_back(open);
-                bridge_of[c * count + g] = int32_t(bridges.size() - 1);
-            }
-            before(chunks, g) = numbers.size(g);
-        }
-        parts = buffer<moments>(first_part.back() + (numbers.size(count - 1) + part_items - 1) / part_items);
-        bridged = buffer<double>(int64_t(bridges.size()) * width);
-        return parts && bridged;
-    }
-
     // What some_value says of a group's own column. Each chunk looks for the groups that begin in it.
     bool find_bases() {
         base_x = buffer<double>::zeroed(numbers.count);
@@ -86,11 +59,11 @@ private:
             std::vector<int64_t> left_to_see(size_t(numbers.count), 0);
             int64_t open = 0;
             for (int64_t g = 0; g < numbers.count; ++g) {
-                if (before(c, g) || !before(c + 1, g)) continue;
+                if (chunks.before(c, g) || !chunks.before(c + 1, g)) continue;
                 left_to_see[size_t(g)] = std::min(part_items, numbers.size(g));
                 ++open;
             }
-            for (int64_t i = c * chunk; open; ++i) {
+            for (int64_t i = c * chunks.size; open; ++i) {
                 const uint32_t g = numbers.numbers()[i];
                 if (!left_to_see[g]) continue;
                 double block;
@@ -100,14 +73,19 @@ private:
                 open -= !left_to_see[g];
             }
         };
-        return parallel_each(chunks, [&](uint32_t, int64_t c) {
+        const auto find_both = [&](uint32_t, int64_t c) {
             find(left, c, base_x.get());
             if (pairs) find(right, c, base_y.get());
-        });
+        };
+        // Mostly the first rows have all groups: sooner done than others are woken.
+        bool begins = true;
+        for (int64_t g = 0; g < numbers.count; ++g) begins &= chunks.before(1, g) > 0;
+        if (begins) return find_both(0, 0), true;
+        return parallel_each(chunks.count, find_both);
     }
 
     void measure(int64_t g, int64_t part, const double* items, int64_t n) {
-        parts[first_part[size_t(g)] + part] =
+        parts[chunks.first_part[size_t(g)] + part] =
             measure_part(items, pairs ? items + part_items : nullptr, n, nulls, base_x[g], base_y[g]);
     }
 
@@ -132,34 +110,36 @@ private:
         buffer<double> own(count * width);
         if (!own) throw std::bad_alloc();
         const auto open = [&](int64_t g, int64_t at) {
-            const int64_t end = before(c + 1, g), from = at % part_items, n = std::min(part_items - from, end - at);
+            const int64_t end = chunks.before(c + 1, g), from = at % part_items,
+                          n = std::min(part_items - from, end - at);
             if (n == 0) return;
             const bool whole = from == 0 && (n == part_items || end == numbers.size(g));
             double* const to =
-                whole ? &own[g * width] : &bridged[bridge_of[(from ? c : c + 1) * count + g] * width + from];
+                whole ? &own[g * width] : &bridged[chunks.bridge_of[(from ? c : c + 1) * count + g] * width + from];
             portions[size_t(g)] = {at, n, whole};
             spaces[size_t(g)] = {to, to + n};
         };
-        const auto close = [&](int64_t g) {
+        const auto close = [&](int64_t g) __attribute__((noinline)) { // seldom: the loop is to keep its registers
             const portion done = portions[size_t(g)];
             if (done.whole) measure(g, done.at / part_items, &own[g * width], done.n);
             open(g, done.at + done.n);
         };
-        for (int64_t g = 0; g < count; ++g) open(g, before(c, g));
+        for (int64_t g = 0; g < count; ++g) open(g, chunks.before(c, g));
         const uint32_t* group = numbers.numbers();
         double x[part_items], y[part_items];
-        const int64_t end = std::min(rows, (c + 1) * chunk);
-        for (int64_t i = c * chunk; i < end; i += part_items) {
+        const int64_t end = std::min(rows, (c + 1) * chunks.size);
+        for (int64_t i = c * chunks.size; i < end; i += part_items) {
             const int64_t n = std::min(part_items, end - i);
             const double *a = left.read(i, n, x), *b = pairs ? right.read(i, n, y) : nullptr;
             if ((wide_x && beyond_floats(a, n)) || (wide_y && beyond_floats(b, n))) far = true;
             if (far.load(std::memory_order_relaxed)) return;
-            const auto add = [&](auto with_other) {
+            const auto add = [&, group = group + i, all = spaces.data()](auto with_other) {
                 for (int64_t k = 0; k < n; ++k) {
-                    space& to = spaces[group[i + k]];
-                    *to.next = a[k];
-                    if constexpr (with_other) to.next[part_items] = b[k];
-                    if (++to.next == to.end) close(group[i + k]);
+                    space& to = all[group[k]];
+                    double* const next = to.next++;
+                    *next = a[k];
+                    if constexpr (with_other) next[part_items] = b[k];
+                    if (next + 1 == to.end) close(group[k]);
                 }
             };
             if (pairs) add(std::true_type());
@@ -173,7 +153,8 @@ private:
         const int64_t count = (numbers.size(g) + part_items - 1) / part_items, in_block = fold_items / part_items;
         for (int64_t p = 0; p < count; p += in_block) {
             moments block;
-            for (int64_t k = p; k < std::min(count, p + in_block); ++k) block.merge(parts[first_part[size_t(g)] + k]);
+            for (int64_t k = p; k < std::min(count, p + in_block); ++k)
+                block.merge(parts[chunks.first_part[size_t(g)] + k]);
             if (p) all.merge(block);
             else all = block;
         }
@@ -184,12 +165,10 @@ private:
     const bool pairs, nulls, wide_x, wide_y; // longs
     std::atomic<bool> far = false;
     const row_groups& numbers;
-    const int64_t rows, chunk, chunks, width;
-    buffer<int64_t> place;
-    buffer<int32_t> bridge_of;                        // by chunk and group: the one that is open where the chunk begins
-    std::vector<std::pair<int64_t, int64_t>> bridges; // group and part
+    const int64_t rows;
+    moment_chunks& chunks;
+    const int64_t width;
     buffer<double> bridged;
-    std::vector<int64_t> first_part; // by group
     buffer<moments> parts;
     buffer<double> base_x, base_y; // by group
 };
@@ -202,6 +181,35 @@ bool measures_by_group(int64_t rows, int64_t groups) {
     return groups <= most_groups && rows >= chunks_wanted() * groups * part_items;
 }
 
-std::vector<moments> moments_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers) {
-    return measuring(x, y, numbers, (x->len + chunks_wanted() - 1) / chunks_wanted()).run();
+bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
+    groups = numbers.count;
+    size = (rows + chunks_wanted() - 1) / chunks_wanted();
+    count = (rows + size - 1) / size;
+    place = buffer<int64_t>::zeroed((count + 1) * groups);
+    bridge_of = buffer<int32_t>((count + 1) * groups);
+    if (!place || !bridge_of) return false;
+    const uint32_t* group = numbers.numbers();
+    const bool ran = parallel_each(count - 1, [&](uint32_t, int64_t c) { // the last one has the rest
+        count_by_part(group + c * size, size, 0, groups, &before(c + 1, 0));
+    });
+    if (!ran) return false;
+    first_part.push_back(0);
+    for (int64_t g = 0; g < groups; ++g) {
+        first_part.push_back(first_part.back() + (numbers.size(g) + part_items - 1) / part_items);
+        for (int64_t c = 1; c < count; ++c) {
+            const int64_t at = before(c, g) += before(c - 1, g);
+            if (at % part_items == 0 || at == numbers.size(g)) continue;
+            const std::pair<int64_t, int64_t> open{g, at / part_items};
+            if (bridges.empty() || bridges.back() != open) bridges.push_back(open);
+            bridge_of[c * groups + g] = int32_t(bridges.size() - 1);
+        }
+        before(count, g) = numbers.size(g);
+    }
+    return true;
+}
+
+std::vector<moments> moments_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
+                                      moment_chunks* chunks) {
+    if (!chunks->count && !chunks->open(numbers, x->len)) return {};
+    return measuring(x, y, numbers, *chunks).run();
 }

@@ -82,8 +82,8 @@ private:
         return true;
     }
     bool grow(int64_t wanted) {
-        int64_t larger = 64;
-        while (larger < 2 * wanted) larger *= 2;
+        int64_t larger = 64; // a few have more room, as long as it stays in the cache: then hardly any meet
+        while (larger < 2 * wanted || (larger < 4 * wanted && larger < 1 << 16)) larger *= 2;
         auto new_slot = buffer<uint32_t>::zeroed(larger);
         if (!new_slot || !grow_codes(larger / 4)) return false;
         for (int64_t k = 0; k < used; ++k) {
