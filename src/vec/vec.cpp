@@ -147,10 +147,8 @@ ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {
 }
 
 ref tal_charv(std::string_view text) {
-    ref v = blank(TAL_CHARV, 0, 0, int64_t(text.size()));
-    if (v.failed()) return v;
-    tal_copy(tal_data<char>(v), text.data(), text.size());
-    v->len = int64_t(text.size());
+    ref v = tal_vec_of_len(TAL_CHARV, int64_t(text.size()));
+    if (!v.failed()) tal_copy(v.get() + 1, text.data(), text.size());
     return v;
 }
 

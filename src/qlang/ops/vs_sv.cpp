@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <string>
 
+#include "ops/items/glob.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/vs_sv.h"
 #include "qlang/values/items.h"
@@ -34,14 +35,18 @@ ref split(int8_t type, std::string_view text, std::string_view separator) {
     }
     int64_t count = 1;
     size_t end;
-    for (size_t at = 0; !separator.empty() && (end = text.find(separator, at)) != text.npos; ++count)
+    for (size_t at = 0; !separator.empty() && (end = find_bytes(text, at, separator)) != text.npos; ++count)
         at = end + separator.size();
-    ref pieces = tal_list_new(count);
-    for (; !pieces.failed() && --count; text.remove_prefix(end + separator.size())) {
-        end = text.find(separator);
-        pieces = tal_list_push(std::move(pieces), piece(type, text.substr(0, end)));
+    ref pieces = tal_vec_of_len(TAL_LIST, count);
+    if (pieces.failed()) return pieces;
+    for (int64_t i = 0; i < count; ++i) {
+        end = i < count - 1 ? find_bytes(text, 0, separator) : text.size();
+        ref one = piece(type, text.substr(0, end));
+        if (one.failed()) return one;
+        tal_items(pieces)[i] = one.detach();
+        if (i < count - 1) text.remove_prefix(end + separator.size());
     }
-    return pieces.failed() ? std::move(pieces) : tal_list_push(std::move(pieces), piece(type, text));
+    return pieces;
 }
 
 // The pieces of each text, as short string vectors: they lie where the texts do.

@@ -72,6 +72,7 @@ int registers_of::finish(const step& s) {
     case on_registers::move: return answers(val(take(s.a)), 1);
     case on_registers::global: return answers(q_run(n, locals()), 1);
     case on_registers::keys:
+    case on_registers::length:
     case on_registers::word: return answers(run::finish_word(n, val(take(s.a))), 1);
     case on_registers::join:
     case on_registers::pair: return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 2);

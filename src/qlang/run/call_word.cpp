@@ -5,6 +5,7 @@
 
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/entry.h"
+#include "qlang/behaviour/search.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
@@ -58,7 +59,14 @@ bool quick_floor(q_out x, val& out) {
     const double y = x.word == val::f64 ? std::floor(std::bit_cast<double>(x.payload)) : NAN;
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
-bool quick_null(q_out x, val& out) { return x.word == val::i64 && (out = val::of(x.payload == INT64_MIN), true); }
+bool quick_null(q_out x, val& out) {
+    if (x.word >= val::boxed) return false;
+    int64_t null = -whole_numbers::ends[x.word] - 1; // which no byte or boolean is
+    if (x.word == val::f64) return out = val::of(std::isnan(std::bit_cast<double>(x.payload))), true;
+    if (x.word == val::sym) null = 0;
+    if (x.word == val::c8) null = ' ';
+    return out = val::of(x.payload == null), true;
+}
 bool quick_abs(q_out x, val& out) {
     return of_number(
         x, out, [](int64_t i) { return i < 0 ? -i : i; }, [](double y) { return std::fabs(y); });
@@ -156,6 +164,10 @@ bool quick_find(q_out x, q_out y, val& out) {
 }
 bool quick_in(q_out x, q_out y, val& out) {
     tal_t* items = list_of(y);
+    if (items && !is_one(x) && items->type == TAL_CHARV) { // letters among others
+        auto* const text = reinterpret_cast<tal_t*>(x.word);
+        return text->type == TAL_CHARV && (out = val(q_in(text, items)), !out.failed());
+    }
     if (!items || !is_one(x) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
 }
@@ -268,11 +280,11 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),
-                                                   pair_row<quick_in>("in"),      pair_row<quick_match>("~"),
-                                                   pair_row<quick_cast>("$"),     pair_row<quick_within>("within"),
-                                                   pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"),
-                                                   pair_row<q_short_drop>("_"),   pair_row<q_short_join>(",")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {
+    pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   pair_row<quick_in>("in"),
+    pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
+    pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"),
+    pair_row<q_short_drop>("_"), pair_row<q_short_join>(",")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -353,7 +365,16 @@ q_out answer_alone(const q_node& call, tal_t** args) {
     const int n = call.count - 1;
     if (!q_is_builtin(call.value)) return answer_plainly(call, word_in_q(call), args);
     if (!only_looks(call)) return {};
-    const bool takes_lists = call.row->form(n).spread == q_spread::direct;
+    const q_op_spec& form = call.row->form(n);
+    const bool one = call.value->type == TAL_UNARY;
+    if (form.any_thread && (one || call.value->type == TAL_BINARY) && std::all_of(args, args + n, is_plain)) {
+        ref answer = q_catch_full([&] {
+            return one ? tal_fn_body1(call.value)(args[0]) : tal_fn_body2(call.value)(args[0], args[1]);
+        });
+        const bool proper = answer && !answer.failed() && answer->type != TAL_STR;
+        if (proper) return q_unboxed(std::move(answer));
+    }
+    const bool takes_lists = form.spread == q_spread::direct;
     for (int i = 0; i < n; ++i)
         if (!is_plain(args[i]) && !(takes_lists && args[i] && args[i]->type == TAL_LIST)) return {};
     ref answer = q_catch_full([&] { return q_call_native(call.value, args, n); });

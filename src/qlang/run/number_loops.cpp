@@ -60,8 +60,8 @@ template <tal_op Op>
     } else if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN) {
         return on_reals<Op>(double(x.payload), real(y), to);
     }
-    if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mod) { // `d+1`, `d mod 7`
-        if (x.word != val::f64 && y.word != val::f64) return on_whole<Op>(x, y, to);
+    if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
+        if (on_small<Op>(x, y, to)) return true;
     }
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
@@ -78,6 +78,11 @@ template <tal_op Op>
         if constexpr (Op == tal_op::le) return a <= b;
         if constexpr (Op == tal_op::gt) return a > b;
         if constexpr (Op == tal_op::ge) return a >= b;
+    }
+    if (x.word == y.word && x.word < val::boxed && x.word != val::f64 && x.word != val::sym) {
+        val out;
+        on_longs<Op>(x.payload, y.payload, out);
+        return int(out.bits());
     }
     q_out yes;
     return computes<Op>(x, y, yes) ? int(yes.payload) : -1;
@@ -118,8 +123,8 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
-        &&fails_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
         &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
@@ -169,8 +174,9 @@ q_out run_steps(registers_of* now) {
     }                                                                                                                  \
     counting_##name : {                                                                                                \
         const q_out& x = r(at->a);                                                                                     \
-        if (__builtin_expect(x.word != val::i64 || x.payload == INT64_MIN, 0)) goto add_;                              \
-        set(r(at->to), val::i64, int64_t(uint64_t(x.payload) + uint64_t(r(at->b).payload)));                           \
+        if (__builtin_expect(x.word == val::i64 && x.payload != INT64_MIN, 1))                                         \
+            set(r(at->to), val::i64, int64_t(uint64_t(x.payload) + uint64_t(r(at->b).payload)));                       \
+        else if (!on_small<tal_op::add>(x, r(at->b), r(at->to))) goto add_;                                            \
         ++at;                                                                                                          \
         goto holding_##name;                                                                                           \
     }                                                                                                                  \
@@ -273,6 +279,12 @@ drop_:
 part_:
     if (!now->part(*at)) goto aside_;
     GO(at + 1);
+length_: {
+    const q_out x = r(at->a);
+    if (x.word < val::boxed || !is_collection(reinterpret_cast<tal_t*>(x.word)) || to_let_go(at->a)) goto word_;
+    set(r(at->to), val::i64, reinterpret_cast<tal_t*>(x.word)->len);
+    GO(at + 1);
+}
 keys_: {
     tal_t* const keys = to_let_go(at->a) ? nullptr : q_keys_of(r(at->a));
     if (!keys) goto word_;
@@ -371,6 +383,10 @@ turns_:
 fails_:
     if (r(at->a).word != val::b8 && r(at->a).word != val::i64) goto aside_;
     if (r(at->a).payload) GO(at + 1);
+    GO(at + int16_t(at->to));
+skips_:
+    if (r(at->a).word != val::b8 && (r(at->a).word != val::i64 || r(at->a).payload == INT64_MIN)) goto aside_;
+    if (!r(at->a).payload) GO(at + 1);
     GO(at + int16_t(at->to));
 holds_:
     if (r(at->a).word != val::b8 && r(at->a).word != val::i64) goto aside_;

@@ -14,6 +14,18 @@ constexpr uintptr_t row_mark = 1;
 inline bool is_row(const q_out& x) { return x.word >= val::boxed && (x.word & row_mark); }
 inline tal_t* table_of(const q_out& row) { return reinterpret_cast<tal_t*>(row.word & ~row_mark); }
 
+// Whether it is of this type, and its items lie right behind its head: one comparison.
+inline bool lies_whole(const tal_t* v, uint8_t type) {
+    constexpr uint32_t looked_at = 0xff0000 | TAL_ATTR_SLICE << 8;
+    uint32_t head;
+    __builtin_memcpy(&head, &v->order, sizeof head);
+    return (head & looked_at) == uint32_t(type) << 16;
+}
+template <class T>
+T* whole(tal_t* v) {
+    return reinterpret_cast<T*>(v + 1);
+}
+
 // An item, borrowed; nothing where it has to go aside.
 [[gnu::noinline]] inline q_out other_item(const item_place& place) {
     tal_t* v = place.list;
@@ -49,16 +61,16 @@ inline bool is_plain_dict(tal_t* x) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return {};
     const int64_t i = at.payload;
-    if (at.word == val::i64 && is_collection(v) && uint64_t(i) < uint64_t(v->len)) {
-        if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[i]};
-        if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[i]};
-        if (v->type == TAL_LIST) { // a row
-            tal_t* const part = tal_items(v)[i];
+    if (at.word == val::i64 && uint64_t(i) < uint64_t(v->len)) { // what is no list is none of these
+        if (lies_whole(v, TAL_I64)) return {val::i64, whole<int64_t>(v)[i]};
+        if (lies_whole(v, TAL_F64)) return {val::f64, whole<int64_t>(v)[i]};
+        if (lies_whole(v, TAL_LIST)) { // a row
+            tal_t* const part = whole<tal_t*>(v)[i];
             if (part && part->type >= 0) return {uintptr_t(part), 0};
         }
-        if (v->type == TAL_CHARV) return {val::c8, tal_data<uint8_t>(v)[i]};
-        if (v->type == TAL_B8) return {val::b8, tal_data<uint8_t>(v)[i]};
-        return other_item({v, i});
+        if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
+        if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};
+        if (is_collection(v)) return other_item({v, i});
     }
     if (v->type == TAL_DICT) {
         tal_t** const parts = reinterpret_cast<tal_t**>(v + 1);
@@ -149,14 +161,14 @@ template <class F>
     }
     if ((op == tal_op::add || op == tal_op::sub) && y.word == val::i64 && y.payload != INT64_MIN &&
         held_alone(place.list, TAL_I64) && uint64_t(place.at) < uint64_t(place.list->len)) {
-        int64_t& number = tal_data<int64_t>(place.list)[place.at];
+        int64_t& number = whole<int64_t>(place.list)[place.at];
         const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
         const int64_t sum = int64_t(uint64_t(number) + more);
         if (number != INT64_MIN && sum != INT64_MIN) return number = sum, true; // a null has to be marked
     }
     if ((op == tal_op::add || op == tal_op::sub) && y.word == val::f64 && held_alone(place.list, TAL_F64) &&
         uint64_t(place.at) < uint64_t(place.list->len)) {
-        double& number = tal_data<double>(place.list)[place.at];
+        double& number = whole<double>(place.list)[place.at];
         const double more = std::bit_cast<double>(y.payload), sum = op == tal_op::add ? number + more : number - more;
         if (sum == sum) return number = sum, true;
     }
@@ -187,6 +199,8 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
             return write_number(place.list, place.at, x), true;
         return store_field(place.list, place.at, x) || store_item(place, x);
     }
+    if (at.word == val::i64 && takes_number(v, x) && uint64_t(at.payload) < uint64_t(v->len))
+        return write_number(v, at.payload, x), true;
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 

@@ -147,7 +147,7 @@ bool registers_of::pair(const step& s, q_out x) {
 
 bool registers_of::joins_few(const step& s) {
     ref* made = holder(s.to);
-    const q_out a = at(s.a), b = at(s.b);
+    const q_out a = get(at(s.a)), b = get(at(s.b));
     if (!made || !q_short_join(a, b, *made)) return false;
     at(s.to) = {uintptr_t(made->get()), 0};
     return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
@@ -257,7 +257,7 @@ void registers_of::keep_own(uint16_t offset) {
 }
 
 bool registers_of::answers(const step& s, uint16_t second, q_out x) {
-    const q_out a = at(s.a), b = at(second);
+    const q_out a = get(at(s.a)), b = get(at(second));
     return keep(s.to, x) && done_with(a, s.a, s.to) && done_with(b, second, s.to);
 }
 

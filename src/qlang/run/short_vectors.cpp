@@ -89,6 +89,26 @@ bool q_short_sum(val_out x, val& out) {
     return sum == sum && (out = val::of(sum), true);
 }
 
+namespace {
+
+// A few bytes without a call; both places have their own.
+void copy_few(char* to, const char* from, int64_t bytes) {
+    const auto both_ends = [&]<class Part>(Part) { // which may overlap
+        Part first, last;
+        std::memcpy(&first, from, sizeof first);
+        std::memcpy(&last, from + bytes - sizeof last, sizeof last);
+        std::memcpy(to, &first, sizeof first);
+        std::memcpy(to + bytes - sizeof last, &last, sizeof last);
+    };
+    if (bytes > 16) std::memcpy(to, from, size_t(bytes));
+    else if (bytes >= 8) both_ends(uint64_t{});
+    else if (bytes >= 4) both_ends(uint32_t{});
+    else if (bytes >= 2) both_ends(uint16_t{});
+    else if (bytes) *to = *from;
+}
+
+} // namespace
+
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     constexpr int64_t most_bytes = 4096; // more is better added where it lies
     const tal_t *v = plain_vector(x), *w = plain_vector(y);
@@ -104,10 +124,11 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     if (!fits) room = tal_vec_of_len(int8_t(type), left + right);
     if (room.failed()) return false;
     room->len = left + right;
-    room->attrs = 0;
+    if (room->attrs) room->attrs = 0; // whoever reads the head after that would have to wait
+    char* const items = reinterpret_cast<char*>(room.get() + 1);
     const auto copy = [&](const tal_t* from, const val_out& atom, int64_t at, int64_t n) {
-        const void* items = from ? tal_data<char>(from) : reinterpret_cast<const char*>(&atom.payload);
-        std::memcpy(tal_data<char>(room) + at * width, items, size_t(n * width));
+        copy_few(items + at * width,
+                 reinterpret_cast<const char*>(from ? static_cast<const void*>(from + 1) : &atom.payload), n * width);
         if (from ? from->attrs : is_null(atom)) room->attrs |= TAL_ATTR_HAS_NULLS;
     };
     copy(v, x, 0, left);

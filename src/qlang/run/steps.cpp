@@ -109,8 +109,9 @@ private:
         const bool adds = last.op == verbs + int(tal_op::add), takes = last.op == verbs + int(tal_op::sub);
         if ((!adds && !takes) || last.b < first_constant || last.b >= first_temporary) return;
         const q_out by = constants[size_t(last.b - first_constant)];
-        if (by.word != val::i64 || by.payload == INT64_MIN) return;
-        if (takes) last.b = uint16_t(constant({val::i64, -by.payload}));
+        if (by.word >= val::boxed || whole_numbers::made<tal_op::add>[by.word][by.word] != by.word) return;
+        if (!whole_numbers::is_finite(by.word, by.payload)) return;
+        if (takes) last.b = uint16_t(constant({by.word, -by.payload}));
         last.op = uint16_t(steps.back().op - holding + counting);
     }
 
@@ -241,7 +242,7 @@ private:
             }
             const int a = expression(*n.kids[1]);
             const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
-            const int op = want < 0 && inner_name(n) == "key" ? keys : word;
+            const int op = inner_name(n) == "count" ? length : want < 0 && inner_name(n) == "key" ? keys : word;
             return a < 0 ? a : one_step(op, want, a, call_number({.node = &n, .word = quick ? quick : none}));
         }
         if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
@@ -410,6 +411,10 @@ private:
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
             const int op = int(opposite(*compared->row->dyadic.op)) - int(tal_op::eq);
             return a < 0 ? a : emit((sense ? holding : failing) + op, 0, a, b);
+        }
+        if (!sense && !calling() && inner_name(n) == "not" && run::is_repeatable(n)) {
+            const int a = truth(*n.kids[1]);
+            return a < 0 ? a : emit(skips, 0, a);
         }
         const int a = truth(n);
         return a < 0 ? a : emit(sense ? holds : fails, 0, a);
@@ -662,11 +667,11 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     };
     for (step& s : made.steps) {
         const bool compares = s.op >= holding && s.op < counting;
-        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || compares;
+        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || s.op == skips || compares;
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= call_itself;
         if (!calls) s.a = place(s.a);
-        const bool counts = s.op == aside || s.op == global || s.op == word || s.op == keys || s.op == collect ||
+        const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys || s.op == collect ||
                             s.op == insert || s.op == drop || calls;
         if (!counts) s.b = place(s.b);
     }

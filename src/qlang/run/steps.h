@@ -42,6 +42,7 @@ enum step_kind : uint16_t {
     drop,     // to: a _ to, or with a b to _ a
     word,     // to: f a, with f in call b
     pair,     // to: f[a;b], with the number of the call in the step behind
+    length,   // to: count a, or as `word` does
     keys,     // to: key a, borrowed, or as `word` does
     one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
     join,     // as `pair`, for the word `,`
@@ -57,10 +58,11 @@ enum step_kind : uint16_t {
     again, // to `to` while a is not 0 yet
     holds, // to `to` when a is true
     fails,
-    verbs,                // to: a op b, by tal_op
+    skips, // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
+    verbs, // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
     failing = holding + 6,
-    counting = failing + 6, // to: a + b, where b is a constant long, and then the step behind, which is of `holding`
+    counting = failing + 6, // to: a + b, where b is a constant, and then the step behind, which is of `holding`
     also = counting + 6,    // to: to and a op b
     or_else = also + 6,     // to: to or a op b
 };

@@ -2,6 +2,8 @@
 // What they make, and whether they can do it here at all, stands in one table for each verb.
 #pragma once
 
+#include <bit>
+
 #include "interpreter/machine.h"
 
 // An atom without its box, where it has one; anything else as it is, borrowed.
@@ -65,7 +67,66 @@ constexpr auto made = [] {
     return all;
 }();
 
+// Numbers below a limit are at no end, nor is what they make. For each two kinds there is that limit, a power of two,
+// and in its low bits the kind that they make; 0 where there is none.
+constexpr uint64_t kind_bits = val::boxed - 1;
+static_assert((val::boxed & kind_bits) == 0);
+template <tal_op Op>
+constexpr auto small = [] {
+    std::array<uint64_t, val::boxed * val::boxed> all{};
+    for (uint64_t x = val::i64; x < val::boxed; ++x) {
+        for (uint64_t y = val::i64; y < val::boxed; ++y) {
+            const uint64_t kind = made<Op>[x][y];
+            const auto bits = [](uint64_t of) { return int(std::bit_width(uint64_t(end_of(of)))); };
+            const auto given = [&](uint64_t of) {
+                return type_infos[-val::type_of(of)].width == 1 ? 63 : bits(of);
+            }; // a byte has no end
+            const int least = int(std::min({bits(kind), given(x), given(y)})) - 2;
+            if (kind)
+                all[x * val::boxed + y] =
+                    kind | 1ULL << (Op == tal_op::mul ? std::min(int(bits(kind)) / 2, least) : least);
+        }
+    }
+    return all;
+}();
+
 } // namespace whole_numbers
+
+constexpr bool has_small(tal_op op) {
+    return op == tal_op::add || op == tal_op::sub || op == tal_op::mul || op == tal_op::mod;
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline bool on_limited(uint64_t both, int64_t a, int64_t b, val_out& out) {
+    using namespace whole_numbers;
+    const uint64_t limit = both & ~kind_bits, kind = both & kind_bits;
+    if (((uint64_t(a) + limit) | (uint64_t(b) + limit)) >= 2 * limit) return false;
+    int64_t result = 0;
+    if constexpr (Op == tal_op::add) result = a + b;
+    else if constexpr (Op == tal_op::sub) result = a - b;
+    else if constexpr (Op == tal_op::mul) result = a * b;
+    else if (b <= 0) return false;
+    else result = a % b + (a % b < 0 ? b : 0);
+    // Most often it has that kind already. Then the next one to read it need not wait for the table's answer.
+    if (__builtin_expect(out.word != kind, 0)) out.word = kind;
+    out.payload = result;
+    return true;
+}
+// Two kinds that are known to the compiler need no table.
+template <tal_op Op, uintptr_t X, uintptr_t Y>
+[[gnu::always_inline]] inline bool on_known(const val_out& x, const val_out& y, val_out& out) {
+    constexpr uint64_t both = whole_numbers::small<Op>[X * val::boxed + Y];
+    return both && x.word == X && y.word == Y && on_limited<Op>(both, x.payload, y.payload, out);
+}
+// The most usual case of what follows; false for the others.
+template <tal_op Op>
+[[gnu::always_inline]] inline bool on_small(const val_out& x, const val_out& y, val_out& out) {
+    if (on_known<Op, val::i32, val::i32>(x, y, out)) return true;
+    if (on_known<Op, val::timespan, val::timespan>(x, y, out)) return true;
+    if (on_known<Op, val::timespan, val::i64>(x, y, out)) return true;
+    if (on_known<Op, val::date, val::i64>(x, y, out)) return true;
+    return (x.word | y.word) < val::boxed &&
+           on_limited<Op>(whole_numbers::small<Op>[x.word * val::boxed + y.word], x.payload, y.payload, out);
+}
 
 // False when the verb has to be called: for nulls, infinities, other units and whatever has a box.
 template <tal_op Op>
@@ -74,16 +135,6 @@ template <tal_op Op>
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
     const uintptr_t kind = made<Op>[x.word][y.word];
     if (!kind) return false;
-    if constexpr (Op == tal_op::add || Op == tal_op::sub) {
-        // Neither small numbers nor what they make are at an end, but for the ends of shorts.
-        constexpr uint64_t small = 1 << 29;
-        const bool both = ((uint64_t(x.payload) + small) | (uint64_t(y.payload) + small)) < 2 * small;
-        if (__builtin_expect(both && x.word != val::i16 && y.word != val::i16, 1)) {
-            out.payload = Op == tal_op::add ? x.payload + y.payload : x.payload - y.payload;
-            out.word = kind;
-            return true;
-        }
-    }
     if constexpr (is_compare(Op)) {
         if (x.word == val::sym && Op != tal_op::eq && Op != tal_op::ne) return false;
         if (x.word != y.word && (!is_finite(x.word, x.payload) || !is_finite(y.word, y.payload))) return false;
