@@ -280,11 +280,11 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   pair_row<quick_in>("in"),
-    pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
-    pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"),
-    pair_row<q_short_drop>("_"), pair_row<q_short_join>(",")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),
+                                                   pair_row<quick_in>("in"),      pair_row<quick_match>("~"),
+                                                   pair_row<quick_cast>("$"),     pair_row<quick_within>("within"),
+                                                   pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"),
+                                                   pair_row<q_short_drop>("_"),   pair_row<q_short_join>(",")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -368,9 +368,8 @@ q_out answer_alone(const q_node& call, tal_t** args) {
     const q_op_spec& form = call.row->form(n);
     const bool one = call.value->type == TAL_UNARY;
     if (form.any_thread && (one || call.value->type == TAL_BINARY) && std::all_of(args, args + n, is_plain)) {
-        ref answer = q_catch_full([&] {
-            return one ? tal_fn_body1(call.value)(args[0]) : tal_fn_body2(call.value)(args[0], args[1]);
-        });
+        ref answer = q_catch_full(
+            [&] { return one ? tal_fn_body1(call.value)(args[0]) : tal_fn_body2(call.value)(args[0], args[1]); });
         const bool proper = answer && !answer.failed() && answer->type != TAL_STR;
         if (proper) return q_unboxed(std::move(answer));
     }

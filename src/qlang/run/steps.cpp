@@ -671,8 +671,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= call_itself;
         if (!calls) s.a = place(s.a);
-        const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys || s.op == collect ||
-                            s.op == insert || s.op == drop || calls;
+        const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys ||
+                            s.op == collect || s.op == insert || s.op == drop || calls;
         if (!counts) s.b = place(s.b);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
