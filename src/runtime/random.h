@@ -17,6 +17,15 @@ struct tal_rng {
         state = state * multiplier + increment;
         return high * low;
     }
+    // As if so many numbers had been drawn: the step is repeated by squaring.
+    void skip(uint64_t n) {
+        unsigned __int128 factor = multiplier, sum = increment;
+        for (; n; n >>= 1) {
+            if (n & 1) state = state * factor + sum;
+            sum *= factor + 1;
+            factor *= factor;
+        }
+    }
     // Uniform in [0, n), without the bias of a remainder; 0 for n = 0.
     uint64_t below(uint64_t n) {
         unsigned __int128 product = (unsigned __int128)next() * n;

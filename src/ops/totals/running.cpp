@@ -3,6 +3,7 @@
 #include "ops/totals/running.h"
 
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <vector>
 
@@ -92,6 +93,39 @@ ref make_carrying(int8_t type, int64_t n, Carried first, bool apart, Merge merge
     return fill_carrying(std::move(out), first, apart, total, merge, write);
 }
 const auto as_it_is = [](auto carried) { return carried; };
+
+constexpr int64_t fading_part = 1 << 15; // items
+
+// The same for floats of which nothing is left after so many items: each part begins that many before its own, with any
+// value. Where it did not come to the bits that the part before it ends with, it is written again until it does.
+template <class Next>
+ref make_fading(int64_t n, int64_t memory, Next next) {
+    const int64_t parts = (n + fading_part - 1) / fading_part;
+    std::vector<double> assumed(size_t(parts), 0.0);
+    ref out = tal_vec_of_len(TAL_F64, n);
+    if (out.failed()) return out;
+    double* const to = tal_data<double>(out);
+    const bool done = parallel_each(parts, [&](uint32_t, int64_t part) {
+        const int64_t start = part * fading_part;
+        double carried = 0;
+        for (int64_t i = part ? start - memory : 0; i < start; ++i) carried = next(carried, i);
+        assumed[size_t(part)] = carried;
+        write_carrying(to, start, std::min(n, start + fading_part), carried, next, as_it_is);
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    const auto same = [](double a, double b) { return std::memcmp(&a, &b, sizeof a) == 0; };
+    for (int64_t part = 1; part < parts; ++part) {
+        const int64_t start = part * fading_part, end = std::min(n, start + fading_part);
+        double carried = to[start - 1];
+        if (same(carried, assumed[size_t(part)])) continue;
+        for (int64_t i = start; i < end; ++i) {
+            carried = next(carried, i);
+            if (same(carried, std::exchange(to[i], carried))) break;
+        }
+    }
+    tal_vec_mark_nulls(out);
+    return out;
+}
 
 // ---- up to each item ----
 
@@ -337,6 +371,10 @@ ref decaying(double weight, tal_t* x) {
             const double now = T::is_null(items[i]) ? 0 : double(items[i]);
             return i ? weight * now + (1 - weight) * average : now;
         };
+        const double forgets = 1 - weight, bits = 64;
+        const auto memory = forgets > 0 && forgets < 1 ? int64_t(std::min(-bits / std::log2(forgets), 1e9)) + 1 : 0;
+        if (memory && memory <= fading_part / 4 && x->len >= parallel_items && tal_pool_threads() > 1)
+            return make_fading(x->len, memory, next);
         return make_carrying<double>(TAL_F64, x->len, 0.0, false, std::plus<>(), next, as_it_is);
     });
 }

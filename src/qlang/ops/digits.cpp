@@ -1,13 +1,13 @@
 // Numbers as digits: `10 vs 1234`, and the way back. With a list of bases each digit has its own, as hours, minutes and
 // seconds have.
 #include <algorithm>
+#include <atomic>
 
-#include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "qlang/ops/vs_sv.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
-#include "runtime/interrupt.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -32,13 +32,13 @@ uint64_t whole(typename T::item x) {
     else return std::make_unsigned_t<typename T::item>(x);
 }
 
-// The numbers of an atom or vector.
+// The numbers of an atom, or some of a vector.
 template <class F>
-void each_whole(tal_t* x, F&& f) {
+void each_whole(tal_t* x, int64_t start, int64_t n, F&& f) {
     with_type(x->type, [&]<class T>(type_tag<T>) {
         if constexpr (std::is_integral_v<typename T::item>) {
             if (tal_is_atom(x)) return f(whole<T>(atom_item<T>(x)));
-            for (auto item : items<typename T::item>(x)) f(whole<T>(item));
+            for (auto item : items<typename T::item>(x).subspan(size_t(start), size_t(n))) f(whole<T>(item));
         }
     });
 }
@@ -58,8 +58,14 @@ int64_t digits_needed(const radix& base, tal_t* y) {
     }
     if (y->type > 0 && y->len == 0) return 0;
     if (base.each) return base.of->len;
-    uint64_t widest = 0;
-    each_whole(y, [&](uint64_t n) { widest = std::max(widest, n); });
+    std::atomic<uint64_t> most_of_all = 0;
+    const bool done = parallel_range(tal_is_atom(y) ? 1 : y->len, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t most = most_of_all;
+        each_whole(y, start, end - start, [&](uint64_t n) { most = std::max(most, n); });
+        for (uint64_t known = most_of_all; most > known && !most_of_all.compare_exchange_weak(known, most);) {
+        }
+    });
+    uint64_t widest = done ? most_of_all.load() : 0; // nobody gets what comes of it
     do ++most;
     while (widest /= uint64_t(base.at(0)));
     return most;
@@ -77,20 +83,44 @@ ref digits_of(const radix& base, uint64_t n, int64_t width) {
     return out;
 }
 
+// The last digits of many numbers, which lose them. What has 32 bits is divided by a multiplication, whose error is too
+// small to reach the next whole number.
+void take_digits(uint64_t* numbers, int64_t n, int64_t base, int64_t* out) {
+    const uint64_t most = *std::max_element(numbers, numbers + n);
+    if (base < 2 || uint64_t(base) > UINT32_MAX || most > UINT32_MAX) {
+        for (int64_t i = 0; i < n; ++i) out[i] = take_digit(numbers[i], base);
+        return;
+    }
+    const uint64_t part = UINT64_MAX / uint64_t(base) + 1;
+    for (int64_t i = 0; i < n; ++i) {
+        const auto rest = uint64_t((unsigned __int128)(numbers[i]) * part >> 64);
+        out[i] = int64_t(numbers[i] - rest * uint64_t(base));
+        numbers[i] = rest;
+    }
+}
+
 // A vector with items: the same digit of all its numbers is a row.
 ref digits_of_each(const radix& base, tal_t* y, int64_t width) {
-    buffer<uint64_t> numbers(y->len);
-    if (!numbers) return q_err(Q_ERR_WSFULL);
-    each_whole(y, [to = numbers.get()](uint64_t n) mutable { *to++ = n; });
+    constexpr int64_t block = 512;
     ref rows = tal_vec_of_len(TAL_LIST, width);
-    for (int64_t digit = width; !rows.failed() && digit-- > 0;) {
-        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    for (int64_t digit = 0; !rows.failed() && digit < width; ++digit) {
         ref row = tal_vec_of_len(TAL_I64, y->len);
         if (row.failed()) return row;
-        const int64_t b = base.at(digit);
-        for (int64_t i = 0; i < y->len; ++i) tal_data<int64_t>(row)[i] = take_digit(numbers[i], b);
-        if (b <= 0) tal_vec_mark_nulls(row); // what was left of the number stands there
         tal_items(rows)[digit] = row.detach();
+    }
+    if (rows.failed()) return rows;
+    const bool done = parallel_range(y->len, [&](uint32_t, int64_t start, int64_t end) {
+        uint64_t numbers[block];
+        for (int64_t at = start; at < end; at += block) {
+            const int64_t some = std::min(block, end - at);
+            each_whole(y, at, some, [to = numbers](uint64_t n) mutable { *to++ = n; });
+            for (int64_t digit = width; digit-- > 0;)
+                take_digits(numbers, some, base.at(digit), tal_data<int64_t>(tal_items(rows)[digit]) + at);
+        }
+    });
+    if (!done) return q_err(Q_ERR_STOP);
+    for (int64_t digit = 0; digit < width; ++digit) {
+        if (base.at(digit) <= 0) tal_vec_mark_nulls(tal_items(rows)[digit]); // what was left of the number stands there
     }
     return rows;
 }
@@ -99,7 +129,7 @@ ref digits_of_each(const radix& base, tal_t* y, int64_t width) {
 ref encode(const radix& base, tal_t* y, int64_t width) {
     if (y->type < 0) {
         uint64_t number = 0;
-        each_whole(y, [&](uint64_t n) { number = n; });
+        each_whole(y, 0, 1, [&](uint64_t n) { number = n; });
         return digits_of(base, number, width);
     }
     if (y->len && y->type != TAL_LIST) return digits_of_each(base, y, width);

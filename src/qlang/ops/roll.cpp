@@ -1,6 +1,7 @@
 // `x?y`: a domain extended by its new symbols, a search, or chance: `n?y` draws n times, `-n?y` n
 // different ones, `0N?y` gives all in random order.
 #include <algorithm>
+#include <atomic>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "qlang/values/items.h"
 #include "runtime/ascii.h"
 #include "runtime/interrupt.h"
+#include "runtime/pool.h"
 #include "runtime/random.h"
 
 namespace {
@@ -39,6 +41,44 @@ ref draw_items(int64_t n, F&& draw) {
     return done ? std::move(out) : q_err(Q_ERR_STOP);
 }
 using longs = type_row<TAL_I64>;
+
+// The same on all threads, where an item takes one number as a rule: draw(random). A task begins where the stream will be
+// by then. When one took more, those behind it are drawn again from there.
+template <class T, class F>
+ref draw_by_number(int64_t n, F&& draw) {
+    ref out = tal_column_new(T::code, n);
+    if (out.failed()) return out;
+    auto* item = tal_data<typename T::item>(out);
+    const auto fill = [&](tal_rng& random, int64_t start, int64_t end) {
+        tal_rng mine = random; // in registers
+        for (int64_t i = start; i < end; ++i) item[i] = typename T::item(draw(mine));
+        random = mine;
+    };
+    constexpr int64_t per_task = 1 << 14;
+    tal_rng& stream = tal_rand();
+    const tal_rng begin = stream;
+    const int64_t tasks = (n + per_task - 1) / per_task;
+    const bool alone = tasks < 2 || tal_pool_threads() == 1;
+    std::atomic<int64_t> strayed = alone ? 0 : tasks;
+    const bool done = parallel_each(strayed, [&](uint32_t, int64_t task) {
+        if (task > strayed) return;
+        tal_rng random = begin, after = begin;
+        const int64_t end = std::min(n, (task + 1) * per_task);
+        random.skip(uint64_t(task * per_task));
+        after.skip(uint64_t(end));
+        fill(random, task * per_task, end);
+        int64_t first = strayed;
+        while (random.state != after.state && task < first && !strayed.compare_exchange_weak(first, task)) {
+        }
+    });
+    if (!done) return q_err(Q_ERR_STOP);
+    if (strayed) stream.skip(uint64_t(std::min(n, strayed * per_task)));
+    for (int64_t task = strayed; task < tasks; ++task) {
+        if (tal_interrupted()) return q_err(Q_ERR_STOP);
+        fill(stream, task * per_task, std::min(n, (task + 1) * per_task));
+    }
+    return out;
+}
 
 // `count` different numbers below `range`: a shuffle that stops after so many, and that writes down
 // only what it moved where the range is much longer.
@@ -70,10 +110,10 @@ ref deal_indices(int64_t count, int64_t range) {
 
 // Items of a list: drawn again and again, or each at most once.
 ref pick(tal_t* list, int64_t n, bool deal) {
-    tal_rng& random = tal_rand();
-    ref rows = deal ? deal_indices(n, list->len) : draw_items<longs>(n, [&] {
-        return list->len ? int64_t(random.below(uint64_t(list->len))) : int64_t{-1};
-    });
+    const uint64_t len = uint64_t(list->len);
+    ref rows = deal  ? deal_indices(n, list->len)
+               : len ? draw_by_number<longs>(n, [len](tal_rng& random) { return int64_t(random.below(len)); })
+                     : draw_items<longs>(n, [] { return -1; });
     if (rows.failed()) return rows;
     ref items = gather(list, tal_data<int64_t>(rows), n);
     return items.failed() ? std::move(items) : q_list_collapse(std::move(items));
@@ -84,9 +124,10 @@ template <class T>
 ref draw_reals(int64_t n, double limit) {
     using item = typename T::item;
     if (!(limit >= 0)) return q_err(Q_ERR_DOMAIN);
-    tal_rng& random = tal_rand();
     const item most = std::nextafter(item(limit), item(0));
-    return draw_items<T>(n, [&] { return std::min(item(double(random.next() >> 11) * (limit * 0x1p-53)), most); });
+    return draw_by_number<T>(n, [=](tal_rng& random) {
+        return std::min(item(double(random.next() >> 11) * (limit * 0x1p-53)), most);
+    });
 }
 
 // Whole numbers below `limit`; where that is 0, the whole type without its null and infinities.
@@ -98,9 +139,8 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
         ref drawn = deal_indices(n, limit);
         return drawn.failed() ? std::move(drawn) : q_dollar_cast(T::code, drawn);
     }
-    tal_rng& random = tal_rand();
-    if (limit) return draw_items<T>(n, [&] { return random.below(uint64_t(limit)); });
-    return draw_items<T>(n, [&] {
+    if (limit) return draw_by_number<T>(n, [=](tal_rng& random) { return random.below(uint64_t(limit)); });
+    return draw_by_number<T>(n, [](tal_rng& random) {
         using item = typename T::item;
         item x = item(random.next());
         if constexpr (T::is_number) {
@@ -157,7 +197,6 @@ ref draw_guids(int64_t n) {
 }
 
 ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
-    tal_rng& random = tal_rand();
     int8_t type = int8_t(-y->type);
     if (type == TAL_SYM) return draw_symbols(n, y, deal);
     if (type == TAL_GUID) return tal_atom_is_null(y) ? draw_guids(n) : q_err(Q_ERR_TYPE);
@@ -167,13 +206,15 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
     return with_type(type, [&]<class T>(type_tag<T>) -> ref {
         if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) return q_err(Q_ERR_NYI);
         else if constexpr (T::cls == type_class::character)
-            return draw_items<T>(n, [&] { return 'a' + random.below(26); });
+            return draw_by_number<T>(n, [](tal_rng& random) { return 'a' + random.below(26); });
         else if constexpr (T::cls == type_class::boolean)
-            return draw_items<T>(n, [&] { return y->i64 ? random.below(1) : random.next() & 1; });
+            return draw_by_number<T>(n, [one = y->i64 != 0](tal_rng& random) {
+                return one ? random.below(1) : random.next() & 1;
+            });
         else if constexpr (T::is_float) return draw_reals<T>(n, atom_item<T>(y));
         else if constexpr (T::is_temporal) {
             if (y->i64 < 0) return q_err(Q_ERR_DOMAIN);
-            return draw_items<T>(n, [&] { return random.below(uint64_t(y->i64)); });
+            return draw_by_number<T>(n, [limit = uint64_t(y->i64)](tal_rng& random) { return random.below(limit); });
         } else return draw_whole<T>(n, y->i64, deal);
     });
 }
