@@ -125,9 +125,8 @@ ref draw_reals(int64_t n, double limit) {
     using item = typename T::item;
     if (!(limit >= 0)) return q_err(Q_ERR_DOMAIN);
     const item most = std::nextafter(item(limit), item(0));
-    return draw_by_number<T>(n, [=](tal_rng& random) {
-        return std::min(item(double(random.next() >> 11) * (limit * 0x1p-53)), most);
-    });
+    return draw_by_number<T>(
+        n, [=](tal_rng& random) { return std::min(item(double(random.next() >> 11) * (limit * 0x1p-53)), most); });
 }
 
 // Whole numbers below `limit`; where that is 0, the whole type without its null and infinities.
@@ -208,9 +207,8 @@ ref draw_from_atom(int64_t n, tal_t* y, bool deal) {
         else if constexpr (T::cls == type_class::character)
             return draw_by_number<T>(n, [](tal_rng& random) { return 'a' + random.below(26); });
         else if constexpr (T::cls == type_class::boolean)
-            return draw_by_number<T>(n, [one = y->i64 != 0](tal_rng& random) {
-                return one ? random.below(1) : random.next() & 1;
-            });
+            return draw_by_number<T>(
+                n, [one = y->i64 != 0](tal_rng& random) { return one ? random.below(1) : random.next() & 1; });
         else if constexpr (T::is_float) return draw_reals<T>(n, atom_item<T>(y));
         else if constexpr (T::is_temporal) {
             if (y->i64 < 0) return q_err(Q_ERR_DOMAIN);
