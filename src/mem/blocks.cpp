@@ -470,8 +470,11 @@ tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
     const uint64_t gap = tal_block_gap(v);
     const bool has_moved = gap != 0;
     if (has_moved && tal_block_bytes(v) + gap >= data_bytes) { // the room is there
-        void* const start = start_of_block(v);
-        return static_cast<tal_t*>(std::memmove(start, v, sizeof(tal_t) + used_bytes));
+        if (order < before || gap >= used_bytes / 2) {
+            void* const start = start_of_block(v);
+            return static_cast<tal_t*>(std::memmove(start, v, sizeof(tal_t) + used_bytes));
+        }
+        data_bytes = bytes_of(before); // but it would soon be full again
     }
     tal_t* moved;
     if (before >= pool_order && order >= pool_order && !has_moved) {

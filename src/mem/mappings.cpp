@@ -26,6 +26,7 @@ constexpr int64_t spare = int64_t{64} << 20; // for whoever doesn't ask, the sys
 // Items begin with a line of the cache, since loops take a whole one at a time and would read two for it. So the header
 // stands half a line behind the start, and there is one page more for what this moves out at the end.
 constexpr int64_t header_at = tal_large_header;
+static_assert(pool_bytes == tal_large_block);
 
 int64_t whole_pages(uint64_t data_bytes) {
     return int64_t((header_at + sizeof(tal_t) + data_bytes + 4095) & -uint64_t{4096});

@@ -12,7 +12,6 @@ inline constexpr int last_order = 46;
 
 constexpr uint64_t bytes_of(int order) { return uint64_t{1} << order; }
 inline constexpr uint64_t pool_bytes = bytes_of(pool_order);
-static_assert(pool_bytes == tal_large_block);
 
 // Whose 32 MiB of address space these are: a pool or a large value. Untouched parts take no memory.
 extern std::atomic<void*> address_map[uint64_t{1} << (48 - pool_order)];

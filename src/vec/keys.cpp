@@ -181,7 +181,7 @@ ref tal_keys_append(ref&& keys, int64_t word) {
     if (fits && !(keys->attrs & TAL_ATTR_INDEX)) {
         ref out = with_key_words(
             keys, [&]<class Word>(type_tag<Word>) { return tal_vec_push<Word>(std::move(keys), Word(word)); });
-        if (!out.failed() && out->len == counts_from && !tal_is_shared(out) && !tal_is_slice(out) &&
+        if (!out.failed() && out->len == counts_from && out->type != TAL_SYM && !tal_is_shared(out) &&
             counts_up(out, 0)) {
             if (ref table = make_table(out); !table.failed()) attach_table(out, std::move(table));
         }

@@ -63,11 +63,11 @@ int64_t place_of_byte(const tal_t* items, int64_t wanted) {
 
 item_place q_place(tal_t* x, val_out i, val_out j) {
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE)
-        return {tal_table_get_col(tal_items(x)[1], q_name_of(j)), q_entry_of(tal_items(x)[0], i)};
+        return {q_column_of(tal_items(x)[1], j), q_entry_of(tal_items(x)[0], i)};
     if (x->type == TAL_TABLE) {
         const bool row_first = i.word == val::i64;
         const val_out row = row_first ? i : j;
-        return {tal_table_get_col(x, q_name_of(row_first ? j : i)), row.word == val::i64 ? row.payload : -1};
+        return {q_column_of(x, row_first ? j : i), row.word == val::i64 ? row.payload : -1};
     }
     const item_place outer = q_place(x, i);
     tal_t* part = outer.list->type == TAL_LIST ? tal_list_get(outer.list, outer.at) : nullptr;
@@ -137,16 +137,20 @@ val_out q_missing_of(const tal_t* dict) {
 
 namespace {
 
-// A word goes behind those of a typed vector; false for any other value.
-bool add_word(ref& items, val_out x) {
-    const std::optional<int64_t> word = tal_is_vector(items) ? word_among(items, x) : std::nullopt;
-    return word && !(is_real(items) && std::isnan(std::bit_cast<double>(*word))) && !tal_vec_index(items) &&
-           !replace(items, tal_keys_append(std::move(items), *word));
-}
 bool add_item(ref& items, val_out x) {
-    if (add_word(items, x)) return true;
     const ref item = x.word >= val::boxed ? share(reinterpret_cast<tal_t*>(x.word)) : val(x).box();
     return !item.failed() && !replace(items, q_catch_full([&] { return q_append(std::move(items), item); }));
+}
+bool add_key(ref& keys, val_out key) {
+    const std::optional<int64_t> word = tal_is_vector(keys) ? word_among(keys, key) : std::nullopt;
+    if (!word || (is_real(keys) && std::isnan(std::bit_cast<double>(*word))) || tal_vec_index(keys))
+        return add_item(keys, key);
+    return !replace(keys, tal_keys_append(std::move(keys), *word));
+}
+bool add_value(ref& values, val_out y) {
+    const bool grows = tal_is_vector(values) && !tal_is_shared(values) && is_full(values);
+    if (grows && replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2))) return false;
+    return takes_behind(values, y) ? write_behind(values, y), true : add_item(values, y);
 }
 
 // Whether a key can be written behind few others, which have no table, or behind many that count up as it does.
@@ -167,8 +171,8 @@ bool key_follows(const tal_t* keys, val_out key) {
     const int type = item ? item->type : val::type_of(y.word);
     const bool fits = values->type == TAL_LIST ? item && is_collection(item) && item->type != TAL_CHARV && is_one(key)
                                                : type == -values->type && type > -TAL_ENUM;
-    if (!fits || !add_item(values, y)) return false;
-    if (add_item(keys, key)) return true;
+    if (!fits || !add_value(values, y)) return false;
+    if (add_key(keys, key)) return true;
     values = q_drop_last(std::move(values));
     return false;
 }
@@ -210,15 +214,17 @@ namespace {
     return first && last && (is_collection(first) || first->type != last->type);
 }
 [[gnu::always_inline]] inline bool can_leave(const tal_t* v, int64_t at) {
-    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
-    if (tal_is_shared(v) || (v->attrs & marks) || ((v->attrs & TAL_ATTR_INDEX) && !tal_keys_table(v))) return false;
+    constexpr uint64_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
+    constexpr uint64_t looked_at = 0xffffffff000000c0 | marks << 8; // as in held_alone
+    uint64_t middle;
+    std::memcpy(&middle, &v->order, sizeof middle);
+    if ((middle & looked_at) != uint64_t(1) << 32 || ((v->attrs & TAL_ATTR_INDEX) && !tal_keys_table(v))) return false;
     const int64_t left = v->len - 1;
-    if (left >= few && uint64_t(left) * tal_width(v) < (tal_block_gap(v) + tal_block_bytes(v)) / 8) return false;
-    const bool typed = v->type > TAL_LIST && v->type < TAL_ENUM && v->type != TAL_GUID;
-    return typed || item_can_leave(v, at);
+    if (left >= few && uint64_t(left) * tal_width(v) < (uint64_t(1) << tal_order(v)) / 8) return false;
+    return (v->type > TAL_LIST && v->type < TAL_ENUM && v->type != TAL_GUID) || item_can_leave(v, at);
 }
 
-void leave_slowly(tal_t*& v, int64_t at) {
+[[gnu::noinline]] void leave_slowly(tal_t*& v, int64_t at) {
     const ref gone = v->type == TAL_LIST ? ref(tal_items(v)[at]) : ref();
     if (v->type == TAL_LIST) tal_vec_touch(v);
     if (tal_has_index(v)) return tal_keys_remove(v, at);
@@ -228,8 +234,13 @@ void leave_slowly(tal_t*& v, int64_t at) {
     std::memmove(place, place + width, size_t(behind * width));
 }
 [[gnu::always_inline]] inline void leave(tal_t*& v, int64_t at) {
-    if (at == v->len - 1 && v->type != TAL_LIST && !tal_has_index(v)) --v->len;
-    else leave_slowly(v, at);
+    const int64_t left = v->len - 1;
+    const bool counts = (v->attrs & TAL_ATTR_INDEX) && !v->index->len;
+    if (v->type == TAL_LIST || (at && at != left) || ((v->attrs & TAL_ATTR_INDEX) && !counts))
+        return leave_slowly(v, at);
+    if (counts) v->index->word[1] = std::min(v->index->word[1], uint64_t(left)); // as tal_keys_remove does it
+    if (at != left) lose_first(v, 1);
+    else v->len = left;
 }
 
 bool drop_at(tal_t* dict, int64_t at) {
@@ -255,6 +266,7 @@ bool q_drop_in_place(tal_t*& x, val_out y, bool behind) {
         return (behind || q_name_of(y) >= 0 || (text && text->type == TAL_CHARV)) && drop_entry(x, y);
     }
     if (y.word != val::i64 || !is_collection(x)) return false;
+    if (!behind && y.payload == 1 && x->type != TAL_LIST && x->len > 1 && can_leave(x, 0)) return leave(x, 0), true;
     if (!behind) return q_drop_in_place(x, y.payload);
     return can_leave(x, y.payload) && (uint64_t(y.payload) >= uint64_t(x->len) || (leave(x, y.payload), true));
 }

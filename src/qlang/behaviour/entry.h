@@ -25,8 +25,29 @@ inline bool q_is_word_of(const tal_t* keys, val_out key) {
     return key.word < val::boxed && keys->type == -val::type_of(key.word) && !(others >> key.word & 1);
 }
 inline int64_t q_entry_of(tal_t* keys, val_out key) {
+    constexpr uint8_t marks = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH;
+    if (key.word == val::sym && keys->type == TAL_SYM && (keys->attrs & marks) == TAL_SYM_W32 &&
+        keys->len <= few_keys) {
+        const auto* names = reinterpret_cast<const uint32_t*>(keys + 1); // as records have them
+        for (int64_t i = 0, n = keys->len; i < n; ++i)
+            if (names[i] == uint32_t(key.payload)) return i;
+        return -1;
+    }
     return q_is_word_of(keys, key) ? tal_keys_find(keys, key.payload) : q_other_entry_of(keys, key);
 }
+// A table's column; null without one.
+inline tal_t* q_column_of(const tal_t* table, val_out name) {
+    tal_t* const* const parts = reinterpret_cast<tal_t* const*>(table + 1);
+    const tal_t *names = parts[0], *columns = parts[1];
+    if (name.word == val::sym && names->len <= few_keys && !tal_is_slice(names) && !tal_is_slice(columns)) {
+        const auto* words = reinterpret_cast<const int64_t*>(names + 1);
+        for (int64_t i = 0, n = names->len; i < n; ++i)
+            if (words[i] == name.payload) return reinterpret_cast<tal_t* const*>(columns + 1)[i];
+        return nullptr;
+    }
+    return tal_table_get_col(table, q_name_of(name));
+}
+
 // `key d` of a plain dictionary, which is no namespace; null for any other value.
 inline tal_t* q_keys_of(val_out x) {
     const auto* d = reinterpret_cast<const tal_t*>(x.word);

@@ -382,7 +382,7 @@ bool q_drop_in_place(tal_t*& x, int64_t n) {
         tal_vec_touch(x);
         std::for_each_n(items + (n < 0 ? left : 0), dropped, [](tal_t* item) { tal_release(item); });
     }
-    if (first) tal_vec_cut_front(x, first);
+    if (first) lose_first(x, first);
     else x->len = left;
     return true;
 }

@@ -28,7 +28,16 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
     return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
 }
 
-inline bool is_full(const tal_t* v) { return uint64_t(v->len + 1) * tal_width(v) > tal_block_bytes(v); }
+// Whether an item more would cross the end of the block, which is aligned to its size.
+inline bool is_full(const tal_t* v) {
+    const uint64_t bytes = uint64_t(v->len + 1) * tal_width(v);
+#ifdef TAL_BLOCKS_FROM_MALLOC
+    return bytes > tal_block_bytes(v);
+#else
+    const auto at = reinterpret_cast<uintptr_t>(v);
+    return (at ^ (at + sizeof(tal_t) + bytes - 1)) >> tal_order(v);
+#endif
+}
 
 // The same behind the last item.
 inline bool append_number(tal_t*& v, val_out right) {
@@ -38,30 +47,46 @@ inline bool append_number(tal_t*& v, val_out right) {
     return true;
 }
 
-// Whether a value without its box can be written behind the items of a vector of its type, where that lies, with nothing
-// else to look after. Letters and booleans are none of these.
+// By the kind of a value without its box: what held_alone would look for in a vector of such items, where they are
+// written as they are. Letters and booleans are not among them.
+inline constexpr auto middle_for_items = [] {
+    std::array<uint64_t, val::boxed> middles{};
+    for (int kind = val::i64; kind < int(val::boxed); ++kind) {
+        const int type = -val::type_of(uintptr_t(kind));
+        const uint64_t attrs = type == TAL_SYM ? TAL_SYM_W32 : 0;
+        if (type == TAL_SYM || type_infos[type].width >= 4)
+            middles[size_t(kind)] = uint64_t(1) << 32 | uint64_t(type) << 16 | attrs << 8;
+    }
+    return middles;
+}();
+
+// Whether such a value can be written behind the items of a vector that nobody else holds, and that is all there is to do.
 inline bool takes_behind(const tal_t* v, const val_out& x) {
-    if (x.word >= val::boxed) return false;
     constexpr uint64_t looked_at = 0xffffffff00ffbfc0; // as in held_alone
-    const int type = -val::type_of(x.word);
     uint64_t middle;
     __builtin_memcpy(&middle, &v->order, sizeof middle);
-    const uint64_t width = type == TAL_SYM ? TAL_SYM_W32 : 0;
-    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16 | width << 8) && tal_width(v) >= 4 &&
-           !is_full(v);
+    return x.word < val::boxed && (middle & looked_at) == middle_for_items[x.word] && !is_full(v);
 }
 inline void write_behind(tal_t* v, const val_out& x) {
     const int64_t i = v->len++;
     bool null;
-    if (tal_width(v) == 8) {
+    if (tal_width(v) == 4) {
+        reinterpret_cast<int32_t*>(v + 1)[i] = int32_t(x.payload);
+        null = x.payload == INT32_MIN;
+    } else {
         const double real = std::bit_cast<double>(x.payload);
         reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
         null = x.word == val::f64 ? real != real : x.payload == INT64_MIN;
-    } else {
-        reinterpret_cast<int32_t*>(v + 1)[i] = int32_t(x.payload);
-        null = x.payload == INT32_MIN;
     }
     if (null) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
+// tal_vec_cut_front for who does it all the time: the length is written last, since a header that has just been written to
+// moves slowly.
+inline void lose_first(tal_t*& v, int64_t n) {
+    const int64_t left = v->len - n;
+    v = tal_cut_front(v, uint64_t(n) * tal_width(v), uint64_t(left) * tal_width(v));
+    v->len = left;
 }
 
 // Whether an index is one without doubt: a vector may be one key or many.

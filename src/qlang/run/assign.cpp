@@ -15,6 +15,7 @@
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/short_vectors.h"
+#include "qlang/run/whole_numbers.h"
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
@@ -455,10 +456,12 @@ template <q_place_fn Place>
     if (!variable || index.kind < Q_RUN_CONST) return {&q_empty_list, -1};
     tal_t* x = *variable;
     const tal_t* i = index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value;
-    if (i->type == -TAL_I64) return {x, i->i64};
-    if (i->type != -TAL_SYM || !held_alone(x, TAL_DICT)) return {x, -1};
+    const bool number = i->type == -TAL_I64;
+    if (number && x->type != TAL_DICT) return {x, i->i64};
+    if ((!number && i->type != -TAL_SYM) || !held_alone(x, TAL_DICT)) return {x, -1};
     tal_t** parts = reinterpret_cast<tal_t**>(x + 1);
-    return {parts[1], parts[0]->type == TAL_SYM ? tal_keys_find(parts[0], i->i64) : -1};
+    const int64_t at = q_entry_of(parts[0], {number ? val::i64 : val::sym, i->i64});
+    return {parts[1], at};
 }
 
 // A number that takes the place of another leaves nothing to clean up, and a long that is there already needs no call.
@@ -466,10 +469,14 @@ template <q_place_fn Place>
 [[gnu::noinline]] static q_out store_computed(const q_node& self, tal_t** locals) {
     const q_out right = q_run(*self.kids[0], locals);
     const item_place place = place_at_hand<Place>(self, locals);
-    if (uint64_t(place.at) >= uint64_t(place.list->len) || !takes_number(place.list, right))
-        return store_after(self, locals, right);
-    write_number(place.list, place.at, right);
-    return right;
+    if (!takes_number(place.list, right)) return store_after(self, locals, right);
+    if (uint64_t(place.at) < uint64_t(place.list->len)) return write_number(place.list, place.at, right), right;
+    tal_t** variable = Place(self, locals); // an entry that is new
+    const q_node& index = *self.kids[1];
+    const bool adds =
+        place.at == -1 && variable && index.kind >= Q_RUN_CONST && (*variable)->type == TAL_DICT &&
+        q_add_entry(*variable, look_at(index.kind == Q_RUN_LOCAL ? locals[index.slot] : index.value), right);
+    return adds ? right : store_after(self, locals, right);
 }
 template <q_place_fn Place>
 static q_out store_at_hand(const q_node& self, tal_t** locals) {

@@ -119,7 +119,9 @@ template <bool Last>
 bool quick_end(q_out x, val& out) {
     tal_t* v = list_of(x);
     if (!v || !v->len) return false;
-    const q_out item = on_registers::other_item({v, Last ? v->len - 1 : 0});
+    const int64_t i = Last ? v->len - 1 : 0;
+    if (v->type == TAL_I64) return out = val::of(tal_data<int64_t>(v)[i]), true;
+    const q_out item = on_registers::other_item({v, i});
     if (!item.word) return false;
     out = item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
     return true;
@@ -267,8 +269,24 @@ q_out finish_pair(const q_node& call, val x, val y) {
 
 namespace {
 
+// The keys that `key d` names, where d is a variable and nothing has to be made for them.
+tal_t* keys_at_hand(const q_node& n, tal_t** locals) {
+    if (n.run != call_quick<quick_key>) return nullptr;
+    const q_node& d = *n.kids[1];
+    tal_t* dict = d.kind == Q_RUN_LOCAL ? locals[d.slot] : d.run == global ? q_env_cell_get(&d.cell, d.name) : nullptr;
+    return dict ? q_keys_of({uintptr_t(dict), 0}) : nullptr;
+}
+
 template <quick_pair Quick>
 q_out call_quick_pair(const q_node& self, tal_t** locals) {
+    if constexpr (Quick == quick_in) { // `x in key d`
+        const q_node& left = *self.kids[1];
+        tal_t* keys = left.kind >= Q_RUN_CONST ? keys_at_hand(*self.kids[2], locals) : nullptr;
+        val answer;
+        if (keys &&
+            quick_in(borrowed(left.kind == Q_RUN_LOCAL ? locals[left.slot] : left.value), {uintptr_t(keys), 0}, answer))
+            return answer;
+    }
     val y = q_run(*self.kids[2], locals);
     if (__builtin_expect(y.failed(), 0)) return y;
     val x = q_run(*self.kids[1], locals), answer;

@@ -122,7 +122,7 @@ q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&enter_,     &&insert_,     &&push_,      &&add_one_,
+        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -259,6 +259,9 @@ alter_: {
 lengthen_:
     if (!now->lengthens(*at)) goto aside_;
     GO(at + 1);
+add_to_:
+    if (!now->adds_to(*at)) goto aside_;
+    GO(at + 1);
 enter_:
     if (!enters_number(r(at->a), r(at->b), r(at->to))) GO(at + 2);
     GO(now->code->steps + at[1].b);
@@ -267,9 +270,15 @@ insert_: {
     if (!now->inserts(*at)) GO(on + 1);
     GO(now->code->steps + on->b);
 }
-push_:
+push_: {
+    tal_t* const list = reinterpret_cast<tal_t*>(r(at->to).word);
+    if (r(at->to).word >= val::boxed && !is_row(r(at->to)) && takes_behind(list, r(at->a))) {
+        write_behind(list, r(at->a));
+        GO(at + 1);
+    }
     if (!now->push(*at, false)) goto aside_;
     GO(at + 1);
+}
 add_one_:
     if (!now->push(*at, true)) goto aside_;
     GO(at + 1);

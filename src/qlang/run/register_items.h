@@ -51,7 +51,7 @@ inline bool is_plain_dict(tal_t* x) {
 }
 
 [[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
-    if (x->type == TAL_TABLE) return {uintptr_t(tal_table_get_col(x, q_name_of(at))), 0};
+    if (x->type == TAL_TABLE) return {uintptr_t(q_column_of(x, at)), 0};
     return is_collection(x) ? other_item(q_place(x, at)) : q_out{};
 }
 [[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at) {
@@ -96,11 +96,16 @@ inline q_out row_of(const q_out& x, const q_out& i) {
     return known ? q_out{uintptr_t(t) | row_mark, row} : q_out{};
 }
 inline q_out field_of(const q_out& row, const q_out& name) {
-    tal_t* column = tal_table_get_col(table_of(row), q_name_of(name));
+    tal_t* column = q_column_of(table_of(row), name);
     if (!column || !is_collection(column)) return {};
     return item_of({uintptr_t(column), 0}, {val::i64, row.payload});
 }
 [[gnu::noinline]] inline q_out other_cell(tal_t* x, q_out i, q_out j) {
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE) { // records under keys lie in a table
+        tal_t* column = q_column_of(tal_items(x)[1], j);
+        if (!column || !is_collection(column)) return {};
+        return item_of({uintptr_t(column), 0}, {val::i64, q_entry_of(tal_items(x)[0], i)});
+    }
     return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
 }
 [[gnu::always_inline]] inline q_out cell_of(const q_out& x, const q_out& i, const q_out& j) {
@@ -139,7 +144,33 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     if (small) return tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true;
     return store_value(v, place.at, x);
 }
+[[gnu::noinline]] inline bool store_entry(tal_t* dict, q_out key, q_out x) {
+    tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
+    if (at == -1) return q_add_entry(dict, key, x);
+    if (store_field(values, at, x)) return true;
+    if (!takes_number(values, x) || uint64_t(at) >= uint64_t(values->len)) return store_item({values, at}, x);
+    return write_number(values, at, x), true;
+}
+
+// Adds to a number or takes from it where it lies; false for all but the usual.
+[[gnu::always_inline]] inline bool amend_number(tal_op op, const item_place& place, const q_out& y) {
+    if ((op != tal_op::add && op != tal_op::sub) || uint64_t(place.at) >= uint64_t(place.list->len)) return false;
+    if (y.word == val::i64 && y.payload != INT64_MIN && held_alone(place.list, TAL_I64)) {
+        int64_t& number = reinterpret_cast<int64_t*>(place.list + 1)[place.at];
+        const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
+        const int64_t sum = int64_t(uint64_t(number) + more);
+        return number != INT64_MIN && sum != INT64_MIN && (number = sum, true); // a null has to be marked
+    }
+    if (y.word == val::f64 && held_alone(place.list, TAL_F64)) {
+        double& number = reinterpret_cast<double*>(place.list + 1)[place.at];
+        const double more = std::bit_cast<double>(y.payload), sum = op == tal_op::add ? number + more : number - more;
+        return sum == sum && (number = sum, true);
+    }
+    return false;
+}
 [[gnu::noinline]] inline bool amend_in(tal_op op, const item_place& place, const q_out& y) {
+    if (place.list && is_collection(place.list) && amend_number(op, place, y)) return true;
     const q_out old = other_item(place);
     if (!old.word || old.word >= val::boxed || y.word >= val::boxed) return false;
     val next;
@@ -159,19 +190,7 @@ template <class F>
     } else {
         return amend_in(op, own_place(v, at), y);
     }
-    if ((op == tal_op::add || op == tal_op::sub) && y.word == val::i64 && y.payload != INT64_MIN &&
-        held_alone(place.list, TAL_I64) && uint64_t(place.at) < uint64_t(place.list->len)) {
-        int64_t& number = whole<int64_t>(place.list)[place.at];
-        const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
-        const int64_t sum = int64_t(uint64_t(number) + more);
-        if (number != INT64_MIN && sum != INT64_MIN) return number = sum, true; // a null has to be marked
-    }
-    if ((op == tal_op::add || op == tal_op::sub) && y.word == val::f64 && held_alone(place.list, TAL_F64) &&
-        uint64_t(place.at) < uint64_t(place.list->len)) {
-        double& number = whole<double>(place.list)[place.at];
-        const double more = std::bit_cast<double>(y.payload), sum = op == tal_op::add ? number + more : number - more;
-        if (sum == sum) return number = sum, true;
-    }
+    if (amend_number(op, place, y)) return true;
     return amend_in(op, place, y);
 }
 // `d,:(enlist k)!enlist y` where keys and values are numbers or symbols of these types: the same as `d[k]:y`.
@@ -192,13 +211,7 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
 [[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
-    if (held_alone(v, TAL_DICT)) {
-        const item_place place = {tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
-        if (place.at == -1) return q_add_entry(v, at, x);
-        if (takes_number(place.list, x) && uint64_t(place.at) < uint64_t(place.list->len))
-            return write_number(place.list, place.at, x), true;
-        return store_field(place.list, place.at, x) || store_item(place, x);
-    }
+    if (held_alone(v, TAL_DICT)) return store_entry(v, at, x);
     if (at.word == val::i64 && takes_number(v, x) && uint64_t(at.payload) < uint64_t(v->len))
         return write_number(v, at.payload, x), true;
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);

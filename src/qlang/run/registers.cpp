@@ -236,6 +236,21 @@ bool registers_of::lengthens(const step& s) {
     return more.done = true;
 }
 
+bool registers_of::adds_to(const step& s) {
+    const q_out list = at(s.a);
+    if (list.word < val::boxed || is_row(list) || is_row(at(s.to)) || !is_one(at(s.b))) return false;
+    const item_place place = own_place(reinterpret_cast<tal_t*>(list.word), at(s.b));
+    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
+        return false;
+    tal_t*& items = tal_items(place.list)[place.at];
+    if (!items || (items->type != TAL_LIST && items->type != TAL_STR) || !items->len) return false;
+    taken item(*this, s.to);
+    if (item.value.failed() || !is_plain(item.value)) return false;
+    const failure problem =
+        replace(owner(items), q_catch_full([&] { return q_append(std::move(owner(items)), item.value); }));
+    return item.done = !problem;
+}
+
 bool registers_of::drop(const step& s) {
     tal_t*& x = local(s.to / sizeof(q_out));
     const bool done =

@@ -130,6 +130,7 @@ public:
 
     // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     bool lengthens(const step& s);
+    bool adds_to(const step& s); // `x[i]:x[i],enlist y`
 
     bool drop(const step& s);
     // Whether a local has become its own that was shared so far: what is stored there can be tried again.

@@ -620,14 +620,16 @@ private:
             return done;
         }
         const bool joins = replaces && value.count == 3 && is_word(value, ",") && is_place(n, *value.kids[1]);
-        const int y = kept(expression(joins ? *value.kids[2] : value), n.kids + 1, levels);
+        const bool adds_one = joins && inner_name(*value.kids[2]) == "enlist";
+        const q_node& stored = adds_one ? *value.kids[2]->kids[1] : joins ? *value.kids[2] : value;
+        const int y = kept(expression(stored), n.kids + 1, levels);
         if (y < 0) return false;
         const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist" && !calling(); // `d[enlist"ab"]:y`
         const int last = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]), n.kids + 1, levels - 1);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
         if (one_text) emit(one_key, y, last, list);
-        if (lengthens || joins) return emit(lengthen, y, list, last), true;
+        if (lengthens || joins) return emit(adds_one ? add_to : lengthen, y, list, last), true;
         if (n.value && levels == 1) {
             emit(amend, y, list, last);
             emit(aside, 0, 0, int(*n.row->dyadic.op));

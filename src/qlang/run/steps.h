@@ -33,6 +33,7 @@ enum step_kind : uint16_t {
     amend,    // a[b] op: to, with op in the step behind
     alter,    // a[b;c] op: to, with c and op there
     lengthen, // a[b],:to
+    add_to,   // a[b]:a[b],enlist to
     enter,    // a,:(enlist b)!enlist to, and on at the step that the one behind names; goes on behind that where
               // the dictionary has to be made
     insert,   // to,:enlist a!(..), a record of b registers, two in each step behind, and on at the step that the last
