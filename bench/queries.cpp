@@ -99,6 +99,19 @@ int main(int argc, char** argv) {
          [=] {
              return column<double>(TAL_F64, rows, [](uint64_t i) { return double(scatter(i + 13) % 1'000'003) / 8; });
          }},
+        {"day",
+         [=] {
+             return column<int32_t>(TAL_DATE, rows, [](uint64_t i) { return 7305 + scatter(i + 7) % 1'000'003 % 365; });
+         }},
+        {"gaps",
+         [=] {
+             ref made = column<double>(TAL_F64, rows, [](uint64_t i) {
+                 const bool known = scatter(i + 7) % 1'000'003 % 5;
+                 return known ? double(scatter(i + 13) % 1'000'003) / 8 : type_row<TAL_F64>::null();
+             });
+             made->attrs |= TAL_ATTR_HAS_NULLS;
+             return made;
+         }},
         {"s1m",
          [=] {
              return column<uint32_t>(TAL_SYM, rows, [](uint64_t i) {

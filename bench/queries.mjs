@@ -79,7 +79,7 @@ const queries = {
     'weighted mean by symbol and minute': ['select v wavg w by s100,0D00:05 xbar tm from t',
         "select s100, time_bucket(interval '5 minutes', tm) b, sum(v*w)/sum(v) from t group by s100, b"],
     'first and last by symbol': ['select first v,last v by s10k from t', 'select s10k, first(v), last(v) from t group by s10k'],
-    'last row by symbol': ['select by s10k from t', `select s10k, ${['k100', 'k10k', 'k10m', 's100', 's1m', 'text', 'v', 'w', 'tm'].map(x => `last(${x}) ${x}`)} from t group by s10k`],
+    'last row by symbol': ['select by s10k from t', `select s10k, ${['k100', 'k10k', 'k10m', 's100', 's1m', 'text', 'n', 'v', 'w', 'tm', 'day', 'gaps'].map(x => `last(${x}) ${x}`)} from t group by s10k`],
     'largest three rows of each group': ['select s100,v from t where 3>(rank;neg v)fby s100', 'select s100, v from t qualify row_number() over (partition by s100 order by v desc)<=3'],
     'rows with the largest of their group': ['select s10k,v from t where v=(max;v)fby s10k', 'select s10k, v from t qualify v=max(v) over (partition by s10k)'],
     'time of the largest by symbol': ['select tm w?max w by s100 from t', 'select s100, arg_max(tm, w) from t group by s100'],
@@ -177,6 +177,22 @@ const queries = {
     'busiest minute by symbol': ['select max c by s100 from select c:count i by s100,tm.minute from t',
         "select s100,max(c) from (select s100, date_trunc('minute',tm) m, count(*) c from t group by s100,m) group by s100"],
     'how often each value occurs': ['count each group t`s10k', 'select s10k, count(*) from t group by s10k'],
+    // Many groups, many totals, and what has to see all values of a group
+    'sum by three keys': ['select sum v by s100,day,k:k100 mod 7 from t', 'select s100, day, k100%7 k, sum(v) from t group by s100, day, k'],
+    'seven totals by symbol': ['select n:count i,sum w,a:avg w,l:min w,h:max w,f:first w,e:last w by s10k from t',
+        'select s10k, count(*), sum(w), avg(w), min(w), max(w), first(w), last(w) from t group by s10k'],
+    'deviation by day': ['select dev w by day from t', 'select day, stddev_pop(w) from t group by day'],
+    'deviation by int, 10k': ['select dev w by k10k from t', 'select k10k, stddev_pop(w) from t group by k10k'],
+    'deviation with nulls by symbol': ['select dev gaps by s100 from t', 'select s100, stddev_pop(gaps) from t group by s100'],
+    'deviations of three columns': ['select dev v,dev w,dev k10k by s100 from t', 'select s100, stddev_pop(v), stddev_pop(w), stddev_pop(k10k) from t group by s100'],
+    'covariance by day': ['select v cov w by day from t', 'select day, covar_pop(v, w) from t group by day'],
+    'correlation by symbol, 10k': ['select v cor w by s10k from t', 'select s10k, corr(v, w) from t group by s10k'],
+    'growth by symbol': ['select prd 1+w%1e9 by s100 from t', 'select s100, product(1+w/1e9) from t group by s100'],
+    'percentile by int, 10k': ['select p:(asc w)"j"$.95*count w by k10k from t', 'select k10k, quantile_disc(w, .95) from t group by k10k'],
+    'distinct symbols by day': ['select count distinct s10k by day from t', 'select day, count(distinct s10k) from t group by day'],
+    'largest sum of each day': ['select max v by day from select sum v by day,s100 from t', 'select day, max(v) from (select day, s100, sum(v) v from t group by day, s100) group by day'],
+    'largest of two keys, updated': ['update m:max v by s10k,day from select s10k,day,v from t', 'select s10k, day, v, max(v) over (partition by s10k, day) from t'],
+    'values by symbol, as a dictionary': ['exec v by s100 from t', 'select s100, list(v) from t group by s100'],
 };
 
 // By name, what DuckDB makes them of; a table has those that its queries read.
@@ -186,6 +202,8 @@ const columns = {
     s100: `('s' || ${scatter('i')} % 100)::s100`, s10k: `('s' || ${scatter('i')} % 10000)::s10k`,
     s1m: `('s' || ${scatter('i')} % 1000000)::s1m`, text: `(${scatter('i+7')} % 1000003)::varchar`,
     n: `nullif(${scatter('i+3')} % 10, 0)`, v: `${scatter('i+7')} % 1000003`, w: `(${scatter('i+13')} % 1000003 / 8.0)::double`, tm: 'make_timestamp(946684800000000 + i * 1000)',
+    day: `date '2020-01-01' + (${scatter('i+7')} % 1000003 % 365)::int`,
+    gaps: `case when ${scatter('i+7')} % 1000003 % 5 <> 0 then (${scatter('i+13')} % 1000003 / 8.0)::double end`,
 };
 
 const numbers = process.argv.slice(2).filter(Number).map(Number), word = process.argv.slice(2).find(x => !Number(x)) ?? '';

@@ -23,7 +23,9 @@ namespace {
 template <bool Pairs, bool Nulls>
 FOR_EACH_PROCESSOR moments measure(const double* x, const double* y, int64_t n, double base_x, double base_y) {
     auto there = [=](int64_t i) { return !Nulls || (Pairs ? (x[i] == x[i]) & (y[i] == y[i]) : x[i] == x[i]); };
-    auto total = [=](auto f) { return sum_up(n, [=](int64_t i) { return there(i) ? f(i) : 0.0; }); };
+    auto total = [=](auto f) __attribute__((always_inline)) {
+        return sum_up(n, [=](int64_t i) { return there(i) ? f(i) : 0.0; });
+    };
     moments m;
     m.n = Nulls ? total([](int64_t) { return 1.0; }) : double(n);
     if (m.n == 0) return m;
@@ -71,7 +73,9 @@ namespace {
 template <bool Pairs>
 FOR_EACH_PROCESSOR whole_sums sum_exactly(const double* x, const double* y, int64_t n) {
     const auto there = [=](int64_t i) { return (x[i] == x[i]) & (y[i] == y[i]); };
-    const auto total = [=](auto f) { return sum_up(n, [=](int64_t i) { return there(i) ? f(i) : 0.0; }); };
+    const auto total = [=](auto f) __attribute__((always_inline)) {
+        return sum_up(n, [=](int64_t i) { return there(i) ? f(i) : 0.0; });
+    };
     double far = 0;
     for (int64_t i = 0; i < n; ++i) far = std::max(far, there(i) ? std::max(std::fabs(x[i]), std::fabs(y[i])) : 0);
     whole_sums s;

@@ -50,9 +50,10 @@ bool fold_stretches(const tal_t* x, State* total, F&& block) {
                        [&](int64_t start, int64_t end) { return block(all.at(start, end), end - start); });
 }
 
-// f(i) for every position, summed up in many places: the same order on every processor.
+// f(i) for every position, summed up in many places: the same order on every processor. As a call it would not be compiled
+// for the one that its caller is for.
 template <class F>
-double sum_up(int64_t n, F&& f) {
+[[gnu::always_inline]] inline double sum_up(int64_t n, F&& f) {
     constexpr int places = 16;
     double sums[places] = {};
     int64_t i = 0;
