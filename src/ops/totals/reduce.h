@@ -60,7 +60,9 @@ template <class F>
     for (; i + places <= n; i += places) {
         for (int k = 0; k < places; ++k) sums[k] += f(i + k);
     }
-    for (; i < n; ++i) sums[i % places] += f(i);
+    if (i < n) { // at once, and not one place after the other
+        for (int k = 0; k < places; ++k) sums[k] += i + k < n ? f(i + k) : 0.0;
+    }
     for (int width = places / 2; width > 0; width /= 2) {
         for (int k = 0; k < width; ++k) sums[k] += sums[k + width];
     }
