@@ -167,6 +167,25 @@ int64_t pages_left() {
 
 thread_local const void* zeroed;
 
+// What did not fit a moment ago is refused without asking again: who makes many items may see only in the end that some
+// were not made.
+class refusal {
+public:
+    bool covers(int64_t bytes) const {
+        return at && taken() >= held && bytes >= refused && memory_limit() <= limit && milliseconds() - at < valid;
+    }
+    bool note(bool fits, int64_t bytes) {
+        if (!fits) held = taken(), refused = bytes, limit = memory_limit();
+        if (!fits || at) at = fits ? 0 : milliseconds();
+        return fits;
+    }
+
+private:
+    static constexpr int64_t valid = 20; // milliseconds
+    static int64_t taken() { return memory.held + tal_expanded_memory; }
+    std::atomic<int64_t> at = 0, held, refused, limit;
+};
+
 } // namespace
 
 void hold(int64_t bytes) {
@@ -181,20 +200,14 @@ bool room_for(int64_t bytes) {
     // is asked for beforehand.
     // Small ones ask each time that together they took as much.
     static std::atomic<int64_t> granted = 0; // `held` may grow up to here
-    // Who makes many items may see only in the end that some were not made, and must not ask for each of them.
-    struct {
-        std::atomic<int64_t> at = 0, held, more, limit;
-    } static refused;
-    constexpr int64_t valid = 20; // milliseconds
+    static refusal refused;
     const int64_t more = bytes ? std::max(bytes, worth_asking) : 0;
     const auto is_granted = [&] {
         const int64_t now = memory.held, known = granted.load(std::memory_order_relaxed);
         return now + bytes <= known && known - now <= 2 * worth_asking; // else more was given back meanwhile
     };
     if (memory.held + bytes <= memory_limit() && is_granted()) return true;
-    if (refused.at && memory.held >= refused.held && more >= refused.more && memory_limit() <= refused.limit &&
-        milliseconds() - refused.at < valid)
-        return false;
+    if (refused.covers(more)) return false;
     const bool fits = fits_in_the_end([&] {
         const int64_t now = memory.held;
         if (now + bytes > memory_limit()) return false;
@@ -203,13 +216,13 @@ bool room_for(int64_t bytes) {
         granted = now + more;
         return true;
     });
-    if (!fits) refused.held = memory.held.load(), refused.more = more, refused.limit = memory_limit();
-    if (!fits || refused.at) refused.at = fits ? 0 : milliseconds();
-    return fits;
+    return refused.note(fits, more);
 }
 
 bool tal_vm_has_room(size_t bytes) {
-    return fits_in_the_end([&] { return int64_t(bytes) + spare <= pages_left(); });
+    static refusal refused;
+    if (refused.covers(int64_t(bytes))) return false;
+    return refused.note(fits_in_the_end([&] { return int64_t(bytes) + spare <= pages_left(); }), int64_t(bytes));
 }
 
 bool huge_pages() {

@@ -14,6 +14,7 @@
 #include "mem/extremes.h"
 #include "mem/pages.h"
 #include "ops/order/radix.h"
+#include "ops/rows/stretches.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
@@ -21,6 +22,7 @@ namespace {
 
 constexpr int64_t small_run = 24;
 constexpr int64_t parallel_min = 1 << 16;
+constexpr int64_t worth_asking = 32 << 20; // bytes
 
 struct place { // in the sequence of words that all keys together have
     int key, depth;
@@ -62,6 +64,15 @@ private:
     }
     place rest_of(const sorted_words& sorted, int64_t i) const {
         return sorted.whole ? after(sorted.next, sorted.words[i]) : sorted.next;
+    }
+    // Rows will be looked at in any order: what is expanded of the keys is not to come and go meanwhile, for minutes.
+    bool keys_stay() const {
+        const auto fit = [this] {
+            int64_t missing = 0;
+            for (int i = 0; i < count; ++i) missing += bytes_to_fill(keys[i].items());
+            return missing < worth_asking || tal_vm_has_room(size_t(missing));
+        };
+        return fit() && fit(); // the room may have been that of these keys
     }
     void sort_small(int64_t* rows, int64_t n, place from) const;
     void sort_by_comparing(int64_t* rows, int64_t n, place from) const;
@@ -165,6 +176,7 @@ public:
 
     tal_err_t run() {
         if (!take_memory()) {
+            if (!sorter.keys_stay()) return TAL_ERR_OOM;
             number_rows();
             return sorter.sort_in_pieces(rows, n, from, by);
         }
@@ -185,6 +197,7 @@ public:
         }
         if (!sort_words() || !write_rows()) return TAL_ERR_CANCEL;
         if (from.key >= sorter.count) return TAL_OK;
+        if (!sorter.keys_stay()) return TAL_ERR_OOM;
         more = {};
         return sorter.sort_runs(rows, n, {pack.get(), ~uint64_t{0} << (64 - used), from}, by);
     }

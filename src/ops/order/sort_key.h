@@ -39,6 +39,7 @@ public:
     // The items back from their words, into a column like this one from `start` on.
     bool can_decode() const { return how == kind::number && column->type != TAL_LIST; }
     void decode(const uint64_t* words, int64_t n, tal_t* out, int64_t start) const;
+    const tal_t* items() const { return column; }
     int word_bits() const { return column->type == TAL_SYM ? 32 : std::bit_width(mask); }
 
 private:

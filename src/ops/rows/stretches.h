@@ -11,8 +11,12 @@ struct stretch_source {
     void (*end)(void* reading) = nullptr;
     // These bytes will be read, and not what lies around them.
     void (*only)(const tal_t* v, const char* from, const char* to) = nullptr;
+    int64_t (*to_fill)(const tal_t* v) = nullptr; // bytes that are not expanded, or have given way
 };
 inline stretch_source mapped_stretches;
+inline int64_t bytes_to_fill(const tal_t* v) {
+    return tal_mmod(v) == TAL_MMOD_MAPPED ? mapped_stretches.to_fill(v) : 0;
+}
 
 template <class Item>
 class stretches {

@@ -164,7 +164,7 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
                                -1); // each name is looked up once where there are few
     bool full = false;
     ref out = draw_items<narrow_sym<uint32_t>>(n, [&] {
-        for (;;) {
+        while (!full) {
             char text[8];
             uint64_t name = 0;
             for (int i = 0; i < letters; ++i) {
@@ -176,8 +176,9 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
             if (id < 0) id = tal_sym_intern(text, size_t(letters));
             if (!known.empty()) known[name] = id;
             full |= id < 0;
-            if (full || !deal || drawn.insert(id).second) return id;
+            if (!deal || drawn.insert(id).second) return id;
         }
+        return int64_t{-1};
     });
     return full ? tal_oom() : std::move(out);
 }

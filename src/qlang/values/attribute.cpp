@@ -21,8 +21,14 @@ index_mark mark_of(char letter) {
     return letter == 'u' ? index_mark::unique : letter == 'p' ? index_mark::parted : index_mark::grouped;
 }
 
+// Only the header is written, and the items of a file that is mapped have one for themselves.
+ref with_own_header(ref x) {
+    const bool has_one = tal_mmod(x) == TAL_MMOD_MAPPED && x->rc == 1 && !tal_is_slice(x);
+    return has_one ? std::move(x) : tal_cow(std::move(x));
+}
+
 ref marked_sorted(ref x) {
-    ref out = tal_cow(std::move(x));
+    ref out = with_own_header(std::move(x));
     if (!out.failed()) out->attrs |= TAL_ATTR_SORTED;
     return out;
 }
@@ -36,7 +42,7 @@ ref index_problem(ref error, char letter) {
 ref set_on_vector(char letter, tal_t* x);
 
 ref saying(char letter, ref enumeration) {
-    ref out = tal_cow(std::move(enumeration));
+    ref out = with_own_header(std::move(enumeration));
     if (!out.failed()) q_enum_attr_set(out, letter);
     return out;
 }
@@ -177,7 +183,7 @@ ref q_attr_rebuild(ref x, char letter) {
 ref q_attr_believed(ref x, char letter) {
     if (x.failed() || !letter || letter == 's') return x;
     if (letter == 'u' && x->type != TAL_ENUM) return q_attr_rebuild(std::move(x), 'u'); // searches rely on it
-    x = tal_cow(std::move(x));
+    x = with_own_header(std::move(x));
     if (!x.failed() && !index_of_rows(x)) x = index_promise(std::move(x), mark_of(letter));
     if (!x.failed() && x->type == TAL_ENUM) q_enum_attr_set(x, letter);
     return x;

@@ -159,7 +159,8 @@ void unmap(tal_t* v) {
 [[maybe_unused]] const bool installed = [] {
     tal_free_set_mapped_fn(unmap);
     mapped_stretches = {[](const tal_t* v) { return v->spare & LATE ? late_reading_begin(file_of(v)) : nullptr; },
-                        late_reading_find, late_reading_end, bring_only};
+                        late_reading_find, late_reading_end, bring_only,
+                        [](const tal_t* v) { return v->spare & LATE ? late_pages_to_fill(file_of(v)) : int64_t{0}; }};
     q_damage_found = found_damage;
     q_collect_pages = late_collect;
     late_other_fault = read_as_zeros;

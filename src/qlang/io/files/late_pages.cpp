@@ -448,6 +448,11 @@ bool late_pages_touch(const char* from, const char* to) {
     return good;
 }
 
+int64_t late_pages_to_fill(const char* data) {
+    const late_column* c = column_at(data);
+    return c ? std::max<int64_t>(0, int64_t(c->bytes) - c->filled(0)) : 0;
+}
+
 void* late_reading_begin(const char* data) {
     late_column* c = column_at(data);
     if (!c || c->content.reads_others || c->bytes < huge_page || c->is_too_large()) return nullptr;
