@@ -22,7 +22,6 @@ namespace {
 
 constexpr int64_t small_run = 24;
 constexpr int64_t parallel_min = 1 << 16;
-constexpr int64_t worth_asking = 32 << 20; // bytes
 
 struct place { // in the sequence of words that all keys together have
     int key, depth;
@@ -65,14 +64,12 @@ private:
     place rest_of(const sorted_words& sorted, int64_t i) const {
         return sorted.whole ? after(sorted.next, sorted.words[i]) : sorted.next;
     }
-    // Rows will be looked at in any order: what is expanded of the keys is not to come and go meanwhile, for minutes.
     bool keys_stay() const {
-        const auto fit = [this] {
-            int64_t missing = 0;
-            for (int i = 0; i < count; ++i) missing += bytes_to_fill(keys[i].items());
-            return missing < worth_asking || tal_vm_has_room(size_t(missing));
-        };
-        return fit() && fit(); // the room may have been that of these keys
+        return has_room_to_stay([this] {
+            int64_t bytes = 0;
+            for (int i = 0; i < count; ++i) bytes += bytes_to_fill(keys[i].items());
+            return bytes;
+        });
     }
     void sort_small(int64_t* rows, int64_t n, place from) const;
     void sort_by_comparing(int64_t* rows, int64_t n, place from) const;

@@ -13,6 +13,7 @@
 #include "ops/rows/column.h"
 #include "ops/rows/item_source.h"
 #include "ops/rows/pieces.h"
+#include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
@@ -142,8 +143,19 @@ ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
     return out;
 }
 
+// Whether the items can be read where these rows lie; in the order of the rows they always can.
+template <class Row>
+bool can_read(const tal_t* column, const Row* rows, int64_t n) {
+    constexpr int64_t few = 1 << 12, looks = 16;
+    if (n < few || tal_mmod(column) != TAL_MMOD_MAPPED) return true;
+    bool ascends = true;
+    for (int64_t i = 1; i < looks; ++i) ascends = ascends && rows[n / looks * (i - 1)] <= rows[n / looks * i];
+    return ascends || has_room_to_stay([=] { return bytes_to_fill(column); });
+}
+
 template <class Row>
 ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
+    if (is_collection(column) && !can_read(owner_of(column), rows, n)) return tal_oom();
     switch (column->type) {
     case TAL_LIST: return gather_list(column, rows, n, missing);
     case TAL_STR: return gather_strings(column, rows, n);

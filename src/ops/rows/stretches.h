@@ -2,6 +2,7 @@
 // and each is read while the processor's cache still holds it.
 #pragma once
 
+#include "mem/pages.h"
 #include "mem/value.h"
 
 // What whoever maps compressed files does for such a reader. Null from `begin` where the items can be read as they are.
@@ -16,6 +17,16 @@ struct stretch_source {
 inline stretch_source mapped_stretches;
 inline int64_t bytes_to_fill(const tal_t* v) {
     return tal_mmod(v) == TAL_MMOD_MAPPED ? mapped_stretches.to_fill(v) : 0;
+}
+// Whether so much may be read in any order: what was expanded is not to come and go meanwhile, for minutes.
+template <class F>
+bool has_room_to_stay(F&& to_fill) {
+    constexpr int64_t worth_asking = 32 << 20;
+    const auto fits = [&] {
+        const int64_t missing = to_fill();
+        return missing < worth_asking || tal_vm_has_room(size_t(missing));
+    };
+    return fits() && fits(); // the room may have been made by closing just these
 }
 
 template <class Item>

@@ -58,10 +58,19 @@ bool put_at_hand(int64_t name, tal_t* table, tal_t* row) {
     return changed;
 }
 
+// Room for the numbers of the rows that will be added: when there is none, none is to be added either.
+ref room_for_numbers(tal_t* rows) {
+    int64_t most = q_is_any_table(rows) ? q_count(rows) : 1;
+    for (int64_t i = 0; rows->type == TAL_LIST && i < rows->len; ++i)
+        if (tal_t* const column = tal_items(rows)[i]; is_collection(column)) most = std::max(most, column->len);
+    return tal_vec_new(TAL_I64, most);
+}
 // The numbers of rows that were added behind `start`.
-ref row_numbers(int64_t start, int64_t n) {
-    ref rows = tal_vec_of_len(TAL_I64, n);
-    if (!rows.failed()) std::iota(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + n, start);
+ref row_numbers(int64_t start, int64_t n, ref room = tal_vec_new(TAL_I64, 0)) {
+    ref rows = tal_vec_reserve(std::move(room), n);
+    if (rows.failed()) return rows;
+    rows->len = n;
+    std::iota(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + n, start);
     return rows;
 }
 
@@ -111,8 +120,10 @@ ref q_insert(tal_t* x, tal_t* y) {
         return tal_error("type", "insert takes a variable; upsert adds to files");
     tal_t* held = q_env_handle_get(x->i64);
     if (!held) {
+        ref numbers = room_for_numbers(y);
+        if (numbers.failed()) return numbers;
         if (failure problem = create(x->i64, y)) return problem;
-        return row_numbers(0, q_count(y));
+        return row_numbers(0, q_count(y), std::move(numbers));
     }
     if (q_provider_carrier_is(held)) {
         const ref carrier = share(held);
@@ -122,12 +133,14 @@ ref q_insert(tal_t* x, tal_t* y) {
     if (q_type_is_mounted(held)) return q_err(Q_ERR_SPLAY);
     int64_t before = q_count(held);
     if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
+    ref numbers = room_for_numbers(y);
+    if (numbers.failed()) return numbers;
     taken_value table(x->i64, held);
     const bool keyed = q_type_is_keyed(held);
     ref changed = q_catch_full([&] { return keyed ? insert_keyed(table.value, y) : insert_rows(table.value, y); });
     int64_t after = q_count(changed);
     if (failure problem = table.finish(std::move(changed))) return problem;
-    return row_numbers(before, after - before);
+    return row_numbers(before, after - before, std::move(numbers));
 }
 
 ref q_upsert(tal_t* x, tal_t* given) {

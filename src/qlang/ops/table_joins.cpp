@@ -7,6 +7,7 @@
 #include "ops/groups/aggregate.h"
 #include "ops/joins/window.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/enumerate.h"
@@ -98,6 +99,7 @@ ref take_over(ref own, tal_t* other, const ref& rows, int64_t name) {
             return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v);
         };
         if (nulls(own) || nulls(coerced)) out->attrs |= TAL_ATTR_HAS_NULLS;
+        if (!has_room_to_stay([&] { return bytes_to_fill(coerced); })) return tal_oom();
         const int64_t* row = numbers(rows);
         bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
             const Item *mine = tal_data<Item>(own), *theirs = tal_data<Item>(coerced);

@@ -249,6 +249,24 @@ TEST_F(program, sees_the_memory_of_the_group_that_it_is_moved_to) {
     EXPECT_EQ(shell("echo 'x:til 10000000;" + moves + "@[til;100000000;{x}]\n1+1' | vorlen -q").output, "\"oom\"\n2\n");
 }
 
+// What is added to a value lies behind it, where nothing was taken yet.
+TEST_F(program, keeps_what_grew_when_memory_ends) {
+    const memory_group group(500 << 20);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const struct {
+        const char *made, *change;
+    } cases[] = {
+        {"t:([]a:til 1000000)", "while[1b;n::count t;`t insert 1000#t]"},
+        {"t:([]a:til 1000000;b:1f)", "while[1b;n::count t;t,:1000#t]"},
+        {"t:([]a:til n:16000000)", "`t insert t"}, // there is room for the rows, not for their numbers
+    };
+    for (const auto& [made, change] : cases) {
+        const process_outcome session =
+            shell(group.enter() + "echo '" + made + "\nr:@[{" + change + ";0b};0;{x}]\n(r;n=count t)' | vorlen -q");
+        EXPECT_EQ(session.output, "\"oom\" 1b\n") << change;
+    }
+}
+
 TEST_F(program, says_when_it_cannot_write) {
     EXPECT_EQ(shell("ulimit -f 8; echo '@[set[`:f];til 100000;{-1 x;}]' | vorlen -q").output, "io\n");
     for (const char* line : {"1+1", "-1\"a\";", "@[-1;\"a\";0];exit 0"})

@@ -237,7 +237,7 @@ bool give_way() {
 // Whether there is memory for the next part. Who reads all over a column that does not fit into memory would fill it again
 // and again, for minutes.
 bool has_room(late_column& c) {
-    constexpr int64_t often = 16;
+    constexpr int64_t often = 4;
     if (c.given_back > often * int64_t(c.bytes)) return c.given_back = 0, false;
     if (opens || filled_bytes - asked < worth_telling) return true;
     asked = filled_bytes.load();

@@ -53,7 +53,9 @@ public:
 
 private:
     void grow(size_t n) {
-        if (!resize(size() + std::max(size() + 64, n))) throw std::bad_alloc();
+        constexpr size_t large = 32 << 20; // grows without being copied, and is not to claim what it will not need
+        const size_t more = size() < large ? size() + 64 : size() / 4;
+        if (!resize(size() + std::max(more, n)) && !resize(size() + n)) throw std::bad_alloc();
     }
     bool resize(size_t capacity) {
         const size_t used = size();
