@@ -23,7 +23,7 @@ struct late_content {
 char* late_pages(late_content content);
 int64_t late_pages_free(const char* data); // with that page; answers how many bytes there were
 bool late_pages_touch(const char* from,
-                      const char* to); // fills these. False where they are damaged; true for other memory
+                      const char* to);        // fills these. False where they are damaged; true for other memory
 int64_t late_pages_to_fill(const char* data); // bytes
 
 // Reading them once from end to end (ops/rows/stretches.h); null where that is no use.
