@@ -43,7 +43,7 @@ ref from_table(tal_t* table, tal_t* rows, bool fill) {
     if (!q_fits_names(table, flat)) return unknown_column(table, flat);
     std::vector<ref> columns;
     for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
-        tal_t* column = tal_table_get_col(flat, tal_table_col_name(table, k));
+        tal_t* column = q_column_near(flat, tal_table_col_name(table, k), k);
         if (!column && !fill) return q_err(Q_ERR_MISMATCH);
         if (column) {
             columns.push_back(share(column));

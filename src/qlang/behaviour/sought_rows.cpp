@@ -35,7 +35,8 @@ bool q_fits_names(const tal_t* table, tal_t* rows) {
     const tal_t* names = tal_dict_keys(rows);
     if (!many && names->type != TAL_SYM) return false;
     for (int64_t i = 0, n = many ? tal_table_ncols(rows) : names->len; i < n; ++i) {
-        if (tal_table_find_col(table, many ? tal_table_col_name(rows, i) : tal_sym_at(names, i)) < 0) return false;
+        const int64_t name = many ? tal_table_col_name(rows, i) : tal_sym_at(names, i);
+        if (name != tal_table_col_name(table, i) && tal_table_find_col(table, name) < 0) return false;
     }
     return true;
 }

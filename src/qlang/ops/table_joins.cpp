@@ -295,12 +295,12 @@ ref unite_tables(tal_t* x, tal_t* y) {
     };
     for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(x, i);
-        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = tal_table_get_col(y, name);
+        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = q_column_near(y, name, i);
         add(name, theirs ? q_join_columns(mine, theirs) : take(mine, first));
     }
     for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(y, i);
-        if (!tal_table_get_col(x, name)) add(name, take(tal_table_get_col_idx(y, i), second));
+        if (!q_column_near(x, name, i)) add(name, take(tal_table_get_col_idx(y, i), second));
     }
     return out;
 }

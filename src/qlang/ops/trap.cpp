@@ -16,8 +16,6 @@
 
 namespace {
 
-constexpr int max_path = 2048;
-
 bool is_verb(const tal_t* f, tal_binary_fn verb) {
     const q_op_row* row = q_is_builtin(f) ? q_registry_row_of(f, 2) : nullptr;
     return row && row->calls(verb);
@@ -30,20 +28,6 @@ bool is_trap(const tal_t* x) {
     return x->type < 0 || x->type >= TAL_LAMBDA;
 }
 
-ref amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool dot) {
-    if (!dot) return q_index_amend(std::move(x), &i, 1, f, y);
-    if (!is_collection(i)) return q_err(Q_ERR_TYPE);
-    if (i->len > max_path) return q_err(Q_ERR_STACK);
-    std::vector<ref> steps;
-    std::vector<tal_t*> path;
-    for (int64_t k = 0; k < i->len; ++k) {
-        steps.push_back(q_item(i, k));
-        if (steps.back().failed()) return std::move(steps.back());
-        path.push_back(steps.back());
-    }
-    return q_index_amend(std::move(x), path.data(), int64_t(path.size()), f, y);
-}
-
 ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     std::string_view text = tal_sym_text(name);
     tal_t *i = args[1], *f = args[2], *y = n == 4 ? args[3] : nullptr;
@@ -51,7 +35,7 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
     if (!text.empty() && text[0] == ':') {
         if (entire && is_verb(f, q_join)) return q_wirefile_append(args[0], y);
         if (replaced) return q_io_set(args[0], y);
-        return q_io_change_by(args[0], [&](tal_t* stored) { return amended(share(stored), i, f, y, dot); });
+        return q_io_change_by(args[0], [&](tal_t* stored) { return q_amended(share(stored), i, f, y, dot); });
     }
     ref value = share(q_env_handle_get(name));
     if (!value) value = q_env_ns_view(name).value_or(ref());
@@ -66,7 +50,7 @@ ref amend_variable(int64_t name, tal_t** args, int64_t n, bool dot) {
         return tal_sym(name);
     }
     bool taken = !q_enum_leads_to(value, name) && q_env_handle_take(name, value);
-    ref changed = q_catch_full([&] { return amended(std::move(value), i, f, y, dot); });
+    ref changed = q_catch_full([&] { return q_amended(std::move(value), i, f, y, dot); });
     if (changed.failed()) {
         if (taken) q_env_handle_bind(name, value);
         return changed;
@@ -79,7 +63,7 @@ ref amend_value(tal_t** args, int64_t n, bool dot) {
     if (q_names_connection(args[0])) return q_err(Q_ERR_TYPE);
     if (args[0]->type == -TAL_SYM) return amend_variable(args[0]->i64, args, n, dot);
     ref x = q_provided_table(args[0]);
-    return x.failed() ? std::move(x) : amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
+    return x.failed() ? std::move(x) : q_amended(std::move(x), args[1], args[2], n == 4 ? args[3] : nullptr, dot);
 }
 
 bool complete(tal_t** args, int64_t n) {

@@ -339,3 +339,45 @@ ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
 ref q_variable_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y) {
     return amend_at(std::move(x), path, n, f, y, true);
 }
+
+ref q_amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool deep) {
+    constexpr int max_path = 2048;
+    if (!deep) return q_index_amend(std::move(x), &i, 1, f, y);
+    if (!is_collection(i)) return q_err(Q_ERR_TYPE);
+    if (i->len > max_path) return q_err(Q_ERR_STACK);
+    std::vector<ref> steps;
+    std::vector<tal_t*> path;
+    for (int64_t k = 0; k < i->len; ++k) {
+        steps.push_back(q_item(i, k));
+        if (steps.back().failed()) return std::move(steps.back());
+        path.push_back(steps.back());
+    }
+    return q_index_amend(std::move(x), path.data(), int64_t(path.size()), f, y);
+}
+
+// `@[x;i;+;y]` and `.[x;path;+;y]` at the end of a lambda, which has no other use for its local x: the items change where
+// they lie.
+q_out run::amend_last(const q_node& self, tal_t** locals) {
+    ref given[4];
+    tal_t* args[4];
+    for (int i = 3; i > 0; --i) {
+        given[i] = q_run(*self.kids[i + 1], locals).box();
+        if (given[i].failed()) return val(std::move(given[i]));
+        args[i] = given[i];
+    }
+    ref& x = owner(locals[self.slot]);
+    args[0] = x;
+    q_works(self);
+    const bool own = x->rc == 1 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT);
+    // Other functions than words may ask for x by its name.
+    if (!own || !q_is_builtin(args[2]) || q_type_coord_kind(x)) return val(q_apply_row(self.value, self.row, args, 4));
+    ref taken = std::exchange(x, tal_list_new(0));
+    ref changed = q_catch_full([&] {
+        const q_for_now prompt(q_dbg_waits, true);
+        const bool deep = self.value == q_registry_lookup(q_glyph_sym('.'), 2);
+        return q_amended(std::move(taken), args[1], args[2], args[3], deep);
+    });
+    if (!changed.failed()) return val(std::move(changed));
+    x = std::move(taken);
+    return val(q_dbg_filter(std::move(changed), self.value, args, 4));
+}

@@ -34,3 +34,5 @@ ref q_index_assign(tal_t* x, tal_t* y); // `:` as a function: y
 ref q_index_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y);
 // The same for a variable, as in `x[i],:y`, where y may be one more item.
 ref q_variable_amend(ref&& x, tal_t* const* path, int64_t n, tal_t* f, tal_t* y);
+// What `@[x;i;f;y]` answers, or with `deep` `.[x;i;f;y]`, as above.
+ref q_amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool deep);

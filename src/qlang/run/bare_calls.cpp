@@ -1,7 +1,10 @@
 // Functions like {$[x<2;x;f[x-1]+f x-2]} are called with arguments that need no atoms. Their one statement only looks at
 // its parameters: verbs, conditions, calls and a few words. Each of its nodes has a counterpart here that finds the
 // parameters as they came; what is no pair of numbers is left to the verb or word itself, as everywhere.
+#include <algorithm>
+
 #include "qlang/run/call.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/plain_numbers.h"
@@ -16,6 +19,7 @@ struct bare_node {
     q_out constant = {};           // the right operand
     int32_t left = -1, right = -1; // operands that are parameters
     int32_t params = 0;
+    bool computes = false; // nothing but arithmetic and conditions on numbers
     q_quick_word word = nullptr;
     q_quick_pair pair = nullptr;
 };
@@ -34,6 +38,9 @@ val bare(q_out x) { return x.word >= val::boxed ? q_unboxed(val(x).box()) : val(
 
 q_out a_parameter(const bare_node& self, q_bare_arguments& x) { return shared(x.all[self.left]); }
 q_out a_constant(const bare_node& self, q_bare_arguments&) { return shared(self.constant); }
+
+// Arithmetic alone runs without a frame, as nobody can look at it, and gives up where it meets more than numbers.
+bool is_alone(const q_bare_arguments& x) { return !x.name_all; }
 
 // ---- verbs ----
 
@@ -71,6 +78,7 @@ q_out verb(const bare_node& self, q_bare_arguments& x) {
     if (Right == inner && q_is_error(b)) return b;
     q_out a = left_of<Left>(self, x);
     if (q_on_plain<Op>(a, b, out)) return out;
+    if (is_alone(x)) return {};
     return properly<Left == inner, Right == inner>(self, a, b);
 }
 
@@ -92,6 +100,7 @@ q_out either(const bare_node& self, q_bare_arguments& x) {
     q_out answer = self.kids[0]->run(*self.kids[0], x);
     bool yes = answer.payload != 0;
     if (__builtin_expect(answer.word != val::b8 && answer.word != val::i64, 0)) {
+        if (is_alone(x)) return {};
         yes = truth(*self.kids[0], answer, answer);
         if (answer.word) return answer;
     }
@@ -301,6 +310,12 @@ private:
             if (!(made.kids[i] = node(*kids[i]))) return false;
         return true;
     }
+    static void compute(bare_node& made, int kids) {
+        made.computes = std::all_of(made.kids, made.kids + kids, [](const bare_node* kid) {
+            return kid->computes || kid->run == a_parameter ||
+                   (kid->run == a_constant && kid->constant.word < val::boxed);
+        });
+    }
     static q_out look_at(tal_t* v) { // it belongs to the node
         const val x = val::from(v);
         return x.look();
@@ -310,8 +325,9 @@ private:
         if (n.kind == Q_RUN_LOCAL) return made.run = a_parameter, made.left = n.slot, true;
         if (n.kind == Q_RUN_CONST) return made.run = a_constant, made.constant = look_at(n.value), true;
         if (n.kind != Q_RUN_OTHER || n.flags || !n.kids) return false;
-        if (run::is_choice(n)) return n.count == 3 && kids_of(made, n.kids, 3) && choice(made, *n.kids[0]);
-        if (q_quick_of(n)) return kids_of(made, n.kids + 1, 2) && operands(made, n);
+        if (run::is_choice(n))
+            return n.count == 3 && kids_of(made, n.kids, 3) && choice(made, *n.kids[0]) && (compute(made, 3), true);
+        if (q_quick_of(n)) return kids_of(made, n.kids + 1, 2) && operands(made, n) && (compute(made, 2), true);
         const int given = n.count - 1;
         if (run::calls_word(n)) {
             made.run = given == 1 ? one_word : word_of_two;
@@ -371,6 +387,13 @@ private:
 };
 
 } // namespace
+
+q_out q_compute(const q_code& code, q_bare_arguments& given) {
+    const auto is_number = [](const q_out& x) { return x.word < val::boxed; };
+    if (!code.bare->computes || !std::all_of(given.all, given.all + code.params, is_number)) return {};
+    given.name_all = nullptr;
+    return code.bare->run(*code.bare, given);
+}
 
 template <int N>
 q_out q_enter_bare(tal_t* lambda, const q_code& code, q_bare_arguments& given) {

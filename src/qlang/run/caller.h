@@ -9,6 +9,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/whole_numbers.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -69,8 +70,10 @@ private:
         q_out answer;
         const auto is_hole = [](const val& x) { return x.is_boxed() && q_is_hole(x.get()); };
         if (held && !std::any_of(args, args + n, is_hole)) {
-            for (int i = 0; i < code->params; ++i)
-                given.set(i, is_open(held[i]) ? q_out(std::move(*args++)) : q_out(val::from(held[i])));
+            for (int i = 0; i < code->params; ++i) {
+                if (held[i].word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(held[i].word));
+                given.set(i, held[i].word ? held[i] : q_out(std::move(*args++)));
+            }
             answer = q_enter_safely(lambda, *code, given);
             return q_is_error(answer) ? q_failed_call(answer, f) : answer;
         }
@@ -85,11 +88,16 @@ private:
         return val(q_apply_row(f, row, owned.data(), n));
     }
 
-    static bool is_open(const tal_t* x) { return !x || q_is_hole(x); }
     void find_lambda() { // that takes what the projection holds and what is given
         lambda = q_slot(f, Q_PROJ_FN);
-        code = q_code_taking(lambda, int(std::min<int64_t>(f->len - Q_PROJ_ARGS, q_bare_arguments::most + 1)));
-        if (code) held = tal_data<tal_t*>(f) + Q_PROJ_ARGS;
+        const int64_t places = f->len - Q_PROJ_ARGS;
+        if (places <= q_bare_arguments::most) code = q_code_taking(lambda, int(places));
+        if (!code) return;
+        held.reset(new q_out[size_t(places)]);
+        for (int i = 0; i < places; ++i) {
+            tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
+            held[i] = x && !q_is_hole(x) ? look_at(q_out{uintptr_t(x), 0}) : q_out{};
+        }
     }
 
     tal_t* f;
@@ -97,6 +105,6 @@ private:
     int64_t n;
     tal_t* lambda = nullptr;
     const q_code* code = nullptr;
-    tal_t* const* held = nullptr; // by a projection of the lambda
+    std::unique_ptr<q_out[]> held; // by a projection of the lambda: borrowed, nothing in an open place
     bool is_value = false;
 };

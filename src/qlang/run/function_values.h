@@ -10,4 +10,7 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer);
 // The same for verbs, where memory that ends below is an error.
 bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer);
 
+// What a lambda of nothing but arithmetic answers for numbers; nothing for any other call.
+q_out q_compute(const q_code& code, q_bare_arguments& given);
+
 void q_learn_words(); // once all words are there: how each is called quickly

@@ -165,9 +165,7 @@ val fold_one(tal_t* f, const q_op_row* row, tal_t* x, bool scan) {
     tal_t* dict = x->type == TAL_DICT && scan ? x : nullptr;
     bool empty = q_iterates(list) && q_count(list) == 0;
     if (!row) return empty ? val(empty_like(f)) : fold(f, row, {}, &x, 1, scan);
-    const char* partner = scan ? row->scan_name : row->over_name;
-    const q_op_row* word = partner ? q_ops_find(partner) : nullptr;
-    tal_t* whole = word ? q_registry_row_value(word, 1) : nullptr;
+    const auto [word, whole] = q_registry_fold(row, scan);
     if (empty && !scan) {
         if (ref identity = q_ops_identity(row, Q_IDENTITY_ANY)) return val(std::move(identity));
     }
@@ -244,11 +242,14 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     q_results results(count);
     q_caller call(f, row, n);
     q_call_args now(n);
+    const auto is_taken = [&](int64_t i) { return (mask >> i & 1) && q_iterates(from[i]); };
+    const bool by_row = is_taken(0) && from[0]->type == TAL_TABLE;
+    q_row_reader rows(by_row ? from[0] : nullptr);
     for (int64_t k = 0; k < count; ++k) {
         if ((k & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
         for (int64_t i = 0; i < n; ++i) {
-            bool taken = (mask >> i & 1) && q_iterates(from[i]);
-            now[i] = taken ? q_item_val(from[i], k) : val(share(from[i]));
+            if (i == 0 && by_row) now[i] = val(rows.at(k));
+            else now[i] = is_taken(i) ? q_item_val(from[i], k) : val(share(from[i]));
             if (now[i].failed()) return std::move(now[i]).box();
         }
         if (!results.add(call(now))) break;

@@ -492,11 +492,16 @@ bool uses(const q_node* n, int slot) {
 
 // What is made last of a lambda's own value may take that, and need not copy it.
 void give_away(q_node* last) {
-    const bool joins = last->kind == Q_RUN_OTHER && last->count == 3 && !last->flags && last->value &&
-                       last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);
-    if (!joins || last->kids[1]->kind != Q_RUN_LOCAL || uses(last->kids[2], last->kids[1]->slot)) return;
-    last->slot = last->kids[1]->slot;
-    last->run = run::join_last;
+    if (last->kind != Q_RUN_OTHER || last->count < 3 || last->flags || !last->value) return;
+    const q_node& own = *last->kids[1];
+    const auto uses_own = [&own](const q_node* other) { return uses(other, own.slot); };
+    if (own.kind != Q_RUN_LOCAL || std::any_of(last->kids + 2, last->kids + last->count, uses_own)) return;
+    const bool amends = last->count == 5 && (last->value == q_registry_lookup(q_glyph_sym('@'), 2) ||
+                                             last->value == q_registry_lookup(q_glyph_sym('.'), 2));
+    const bool joins = last->count == 3 && last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);
+    if (!joins && !amends) return;
+    last->slot = own.slot;
+    last->run = joins ? run::join_last : run::amend_last;
 }
 
 // `if[c;:x]` between the statements of a lambda needs no error to end it.

@@ -176,6 +176,7 @@ q_out change_to(const q_node&, tal_t**, val y);      // the same, its right side
 q_out change_by(const q_node&, tal_t**, val y);      // the same for what is no pair of numbers
 q_out extend(const q_node&, tal_t**);                // name or slot ,: kids[0]
 q_out join_last(const q_node&, tal_t**);             // slot,kids[2] as the last use of the slot
+q_out amend_last(const q_node&, tal_t**);            // @[slot;...] or .[slot;...] with a function, as the same
 q_out store(const q_node&, tal_t**);                 // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 q_out store_cell(const q_node&, tal_t**);            // the same with two indexes, both there
 q_out store_local(const q_node&, tal_t**);           // for a slot with one index, and without a verb

@@ -22,10 +22,10 @@ namespace {
 constexpr int most = q_bare_arguments::most;
 
 // Consumes what is given.
-val properly(const q_node& self, tal_t* f, val* given, int n, tal_t* handler, bool listed) {
+val properly(const q_node& self, tal_t* f, q_out* given, int n, tal_t* handler, bool listed) {
     ref items[most];
     tal_t* now[most];
-    for (int i = 0; i < n; ++i) now[i] = items[i] = std::move(given[i]).box();
+    for (int i = 0; i < n; ++i) now[i] = items[i] = val(given[i]).box();
     const ref argument = listed ? q_collect(now, n) : items[0].share();
     if (argument.failed()) return val(argument.share());
     tal_t* args[] = {f, argument, handler};
@@ -40,24 +40,25 @@ q_out protected_call(const q_node& self, tal_t** locals) {
     if (handler.failed()) return handler;
     const q_node* const* arguments = Listed ? self.kids[2]->kids : self.kids + 2;
     const int n = Listed ? self.kids[2]->count : 1;
-    val given[most];
+    q_out all[most];
+    q_out* const given = all + most - n;
+    arguments_so_far<most> so_far{all};
     for (int i = n - 1; i >= 0; --i) {
-        given[i] = q_run(*arguments[i], locals);
-        if (given[i].failed()) return std::move(given[i]);
+        const q_out x = q_run_out(*arguments[i], locals);
+        if (q_is_error(x)) return x;
+        given[i].word = x.word, given[i].payload = x.payload;
+        so_far.first = most - n + i;
     }
     const ref f = q_run(*self.kids[1], locals).box(), caught = std::move(handler).box();
     if (f.failed()) return val(f.share());
+    so_far.first = most;
     if (!q_is_fn(f)) return properly(self, f, given, n, caught, Listed);
     q_works(self);
     bool called = true;
     val answer = q_protect(caught, [&] {
-        q_bare_arguments all;
-        q_out out;
-        for (int i = 0; i < n; ++i) all.set(i, std::move(given[i]));
-        called = q_call_function_safely(f, all.all, n, &out);
-        if (called) return val(out);
-        for (int i = 0; i < n; ++i) given[i] = all.all[i];
-        return val();
+        q_out out = {};
+        called = q_call_function_safely(f, given, n, &out);
+        return val(out);
     });
     return called ? std::move(answer) : properly(self, f, given, n, caught, Listed);
 }

@@ -145,8 +145,28 @@ bool registers_of::pair(const step& s, q_out x) {
     return x.word ? answers(s, s.b, x) : pair_itself(s, *code->calls[(&s)[1].b].node);
 }
 
+// `x:x,y`, which leaves the old value no other use.
+bool registers_of::grows(const step& s) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    const q_out list = at(s.a);
+    if (list.word != uintptr_t(x) || !is_collection(x) || x->rc != 1 || (x->attrs & TAL_ATTR_NOREF)) return false;
+    if (at(s.b).word == list.word) return false;
+    if (!append_number(x, at(s.b))) {
+        taken more(*this, s.b);
+        if (more.value.failed()) return false;
+        ref whole = std::exchange(owner(x), ref());
+        ref joined = q_catch_full([&] { return q_join_grow(std::move(whole), more.value); });
+        more.done = !joined.failed();
+        owner(x) = more.done ? std::move(joined) : std::move(whole);
+        if (!more.done) return false;
+    }
+    at(s.to) = look_at(x); // it may have moved
+    return true;
+}
+
 bool registers_of::joins_few(const step& s) {
     ref* made = holder(s.to);
+    if (!made && s.to == s.a) return grows(s);
     const q_out a = get(at(s.a)), b = get(at(s.b));
     if (!made || !q_short_join(a, b, *made)) return false;
     at(s.to) = {uintptr_t(made->get()), 0};

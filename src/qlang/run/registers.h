@@ -236,6 +236,7 @@ private:
         return held_alone(x, TAL_LIST) && x->len && is_row(tal_items(const_cast<tal_t*>(x))[0]) && is_row(y);
     }
     bool joins(tal_t*& x, uint16_t offset, bool whole);
+    bool grows(const step& s);
 };
 
 } // namespace on_registers

@@ -2,6 +2,7 @@
 // that. New columns pass `q_column_settled`, so that a column whose cells turned out alike is always a vector.
 #include "qlang/values/tables.h"
 
+#include "interpreter/machine.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/column.h"
@@ -117,6 +118,51 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     }
     if (!cells.failed()) cells = texts_packed(q_list_collapse(std::move(cells)));
     return tal_dict_new(std::move(names), std::move(cells));
+}
+
+q_row_reader::q_row_reader(tal_t* table) : table(table) {
+    const int64_t columns = table ? tal_table_ncols(table) : 0;
+    if (columns < 2) return;
+    int types = 0;
+    for (int64_t k = 0, before = 0; k < columns; ++k) {
+        const int type = tal_table_get_col_idx(table, k)->type;
+        if (type <= 0 || type > TAL_STR || type == TAL_ENUM) return;
+        types += type != before;
+        before = type;
+    }
+    const int first = tal_table_get_col_idx(table, 0)->type;
+    kind = types > 1 ? atoms : first < TAL_ENUM && first != TAL_SYM ? one_type : any;
+}
+
+bool q_row_reader::refill(int64_t i) {
+    if (kind == any || !held_alone(last, TAL_DICT)) return false;
+    tal_t* const cells = tal_items(last)[1];
+    if (!held_alone(cells, kind == atoms ? uint8_t(TAL_LIST) : uint8_t(tal_table_get_col_idx(table, 0)->type)))
+        return false;
+    const uint32_t width = tal_width(cells);
+    for (int64_t k = 0; k < cells->len; ++k) {
+        tal_t* const column = tal_table_get_col_idx(table, k);
+        const auto* items = tal_data<char>(column);
+        if (kind == one_type) {
+            std::memcpy(tal_data<char>(cells) + k * width, items + i * width, width);
+            cells->attrs |= column->attrs & TAL_ATTR_HAS_NULLS;
+            continue;
+        }
+        tal_t*& cell = tal_items(cells)[k];
+        if (held_alone(cell, uint8_t(-column->type)) && (column->type == TAL_SYM || tal_width(column) == 8)) {
+            cell->i64 = column->type == TAL_SYM ? tal_sym_at(column, i) : tal_data<int64_t>(column)[i];
+            continue;
+        }
+        ref item = q_item(column, i);
+        if (item.failed()) return false;
+        owner(cell) = std::move(item);
+    }
+    return true;
+}
+
+ref q_row_reader::at(int64_t i) {
+    if (!last || !refill(i)) last = q_table_row_at(table, i);
+    return last.share();
 }
 
 std::optional<ref> q_table_at(tal_t* table, tal_t* index) {

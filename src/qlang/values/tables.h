@@ -18,9 +18,26 @@ ref q_table_flatten(tal_t* table);                                      // key c
 ref q_table_from_dict(tal_t* dict); // from names and columns; 'length for columns of unequal length
 ref table_colnames(tal_t* table);   // of a keyed table too
 std::vector<tal_t*> q_table_columns(const tal_t* table); // borrowed
-int sym_ids(const tal_t* x, int64_t ids[64]);            // up to 64 names; -1 when x is no list of names
+// The column of that name, or null: most likely it stands at place i, since tables that meet are mostly alike.
+inline tal_t* q_column_near(const tal_t* table, int64_t name, int64_t i) {
+    return tal_table_col_name(table, i) == name ? tal_table_get_col_idx(table, i) : tal_table_get_col(table, name);
+}
+int sym_ids(const tal_t* x, int64_t ids[64]); // up to 64 names; -1 when x is no list of names
 
-ref q_table_row_at(tal_t* table, int64_t i);               // a dictionary; nulls for a row that is not there
+ref q_table_row_at(tal_t* table, int64_t i); // a dictionary; nulls for a row that is not there
+// The rows of a table one after the other. What nobody has kept of the last one serves again.
+class q_row_reader {
+public:
+    explicit q_row_reader(tal_t* table); // or null, of which no row is asked for
+    ref at(int64_t i);
+
+private:
+    bool refill(int64_t i);
+
+    tal_t* table;
+    enum : uint8_t { any, atoms, one_type } kind = any; // of what a row has in it
+    ref last;
+};
 std::optional<ref> q_table_at(tal_t* table, tal_t* index); // rows by number; nothing when index is of another kind
 ref q_table_bcast_col(tal_t* x, int64_t n);                // a column of one value
 ref rows_col(ref cells);                                   // a list of cells as a column; dictionaries stay a list

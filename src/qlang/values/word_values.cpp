@@ -3,6 +3,7 @@
 #include "qlang/values/word_values.h"
 
 #include <algorithm>
+#include <array>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -52,6 +53,7 @@ struct registry {
     std::unordered_map<const tal_t*, fn_rows> by_fn;
     ref compose, iterators[6];
     tal_t* list_ctor = nullptr;
+    std::vector<std::array<q_word_fold, 2>> folds; // by row, once all words are there
     bool sealed = false;
 
     const word& find(int64_t sym) const { return words[uint64_t(sym) < word_of.size() ? word_of[sym] : 0]; }
@@ -207,8 +209,19 @@ tal_err_t q_registry_bind_qsrc() {
     return TAL_OK;
 }
 
+static q_word_fold fold_of(const q_op_row* verb, bool scan) {
+    const char* name = scan ? verb->scan_name : verb->over_name;
+    const q_op_row* word = name ? q_ops_find(name) : nullptr;
+    return {word, q_registry_row_value(word, 1)};
+}
+q_word_fold q_registry_fold(const q_op_row* verb, bool scan) {
+    const size_t row = size_t(verb - q_word_rows.data());
+    return reg && row < reg->folds.size() ? reg->folds[row][scan] : fold_of(verb, scan);
+}
+
 void q_registry_seal() {
     if (!reg) return;
+    for (const q_op_row& row : q_word_rows) reg->folds.push_back({fold_of(&row, false), fold_of(&row, true)});
     if (std::optional<ref> dotq = q_env_ns_view(tal_sym_intern(".q"))) {
         const tal_t* names = tal_dict_keys(*dotq);
         for (int64_t i = 0; i < names->len; ++i) {

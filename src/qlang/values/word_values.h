@@ -21,6 +21,11 @@ tal_t* q_registry_row_value(const q_op_row* row, int valence);
 const q_op_row* q_registry_row(int64_t sym); // what the table says of a word, or of what it is another name for
 const q_op_row* q_registry_row_of(const tal_t* fn, int valence);
 const q_op_row* q_registry_operand_row(const tal_t* fn);
+struct q_word_fold {
+    const q_op_row* word;
+    tal_t* f; // null for none
+};
+q_word_fold q_registry_fold(const q_op_row* verb, bool scan); // `+/` is `sum`, `+\` is `sums`
 tal_t* q_registry_wire_op_value(int number, int valence);
 int q_registry_wire_op_of(const tal_t* fn, int* valence);
 
