@@ -99,7 +99,7 @@ int main(int argc, char** argv) {
          [=] {
              return column<double>(TAL_F64, rows, [](uint64_t i) { return double(scatter(i + 13) % 1'000'003) / 8; });
          }},
-        {"day",
+        {"d365",
          [=] {
              return column<int32_t>(TAL_DATE, rows, [](uint64_t i) { return 7305 + scatter(i + 7) % 1'000'003 % 365; });
          }},
