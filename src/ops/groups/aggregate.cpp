@@ -362,19 +362,53 @@ std::optional<ref> from_moments(const aggregate& a, const std::vector<moments>& 
     return out;
 }
 
+// The numbers as floats, as far as floats tell them apart; else null.
+ref known_floats(const tal_t* x) {
+    ref out = tal_vec_of_len(TAL_F64, x->len);
+    if (out.failed()) return out;
+    const real_reader items(x);
+    const bool may_be_far = tal_width(x) == 8 && x->type != TAL_DATETIME;
+    double* to = tal_data<double>(out);
+    for (int64_t i = 0; i < x->len; i += part_items, to += part_items) {
+        const int64_t n = std::min(part_items, x->len - i);
+        const double* from = items.read(i, n, to);
+        if (from != to) std::copy_n(from, n, to);
+        int64_t far = 0;
+        for (int64_t k = 0; k < n; ++k) far += std::fabs(to[k]) >= 0x1p53;
+        if (may_be_far && far) return ref();
+    }
+    if (tal_may_have_nulls(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
+    return out;
+}
+
+// Deviations and the like of each group; nothing where the words know better.
+std::optional<ref> moments_of_part(const aggregate& a, const tal_t* x, const tal_t* y, const row_groups& groups) {
+    const auto is_exact = [](const tal_t* v) { return !v || has_exact_products(v->type); };
+    ref floats[2];
+    if (is_exact(x) && is_exact(y)) return std::nullopt;
+    for (const tal_t** v : {&x, &y}) {
+        if (!*v || (*v)->type == TAL_F64) continue;
+        if (!is_measurable((*v)->type) || (*v)->type == TAL_CHARV) return std::nullopt;
+        ref& made = floats[v == &y] = known_floats(*v);
+        if (!made) return std::nullopt;
+        if (made.failed()) return made.share();
+        *v = made;
+    }
+    std::atomic<bool> odd = false; // the words know better what infinities have in common
+    ref found = measured_by_group(y ? y : x, y ? x : nullptr, groups, [&](const moments& m) {
+        if (y && a.op != agg::cor && !std::isfinite(m.xy)) odd.store(true, std::memory_order_relaxed);
+        return measure_of(a.op, m);
+    });
+    return odd ? std::nullopt : std::optional(std::move(found));
+}
+
 bool reorders(const aggregate& a) { return a.op == agg::med || a.op == agg::top || a.op == agg::bot; }
 
 std::optional<ref> values_of_part(const aggregate& a, tal_t* arranged, tal_t* other, const row_groups& groups,
                                   null_rule nulls) {
     if (arranged->type == TAL_STR) return text_extremes_by_group(arranged, groups, a.op == agg::max);
-    if (takes_moments(a.op) && arranged->type == TAL_F64 && (!other || other->type == TAL_F64)) {
-        std::atomic<bool> odd = false; // the words know better what infinities have in common
-        ref found =
-            measured_by_group(other ? other : arranged, other ? arranged : other, groups, [&](const moments& m) {
-                if (other && a.op != agg::cor && !std::isfinite(m.xy)) odd.store(true, std::memory_order_relaxed);
-                return measure_of(a.op, m);
-            });
-        if (!odd) return found;
+    if (takes_moments(a.op)) {
+        if (std::optional<ref> found = moments_of_part(a, arranged, other, groups)) return found;
     }
     switch (a.op) {
     case agg::cov: return values_by_group(cov_fn, other, arranged, groups);

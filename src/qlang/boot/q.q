@@ -26,7 +26,7 @@
 / Statistics. Long products may not wrap, so floats are summed.
 .q.wsum:{sum x*$[all(type each(x;y))in 5 6 7h;"f"$y;y]}
 / Of tables and of lists of lists column by column, of dictionaries by their keys
-.Q.c.pairs:{[f;x;y]if[all(type each(x;y))in 1 4 5 6 7h;:f[x;y]];if[not(::)~c:f[x:"f"$x;y:"f"$y];:c];if[all 99h=t:type each(x;y);:.z.s[f;value x;y key x]];
+.Q.c.pairs:{[f;x;y]if[all(type each(x;y))in 1 4 5 6 7 8 9h;if[not(::)~c:f[x;y];:c]];if[not(::)~c:f[x:"f"$x;y:"f"$y];:c];if[all 99h=t:type each(x;y);:.z.s[f;value x;y key x]];
   if[not all t in 0 9 -9 98h;'`type];.z.s[f]'[$[t[0]in 0 98h;flip x;x];$[t[1]in 0 98h;flip y;y]]}
 .q.cov:{.Q.c.pairs[.Q.c.cov;x;y]}
 .q.scov:{.Q.c.pairs[.Q.c.scov;x;y]}
