@@ -33,7 +33,7 @@ bool needs_values(const aggregate& a) {
     case agg::min:
     case agg::max: return a.column->type == TAL_STR || a.column->type == TAL_SYM || a.column->type == TAL_GUID;
     case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
-    default: return a.op >= agg::med && !a.adds_products();
+    default: return a.op >= agg::med && !a.adds_products() && !a.keeps_two;
     }
 }
 
@@ -76,6 +76,10 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
     case agg::min: need(fold::least); break;
     case agg::max: need(fold::greatest); break;
     case agg::prd: need(fold::product); break;
+    case agg::top:
+        need(fold::largest);
+        plan.in_order = true;
+        break;
     case agg::sum:
     case agg::avg: {
         bool real = x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
@@ -97,13 +101,14 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
 
 // Whether the states tell it, as items that can be copied.
 bool has_plain_answer(const aggregate& a) {
-    return !needs_values(a) && (adds_up(a) || !a.column || (tal_is_vector(a.column) && a.column->type != TAL_STR));
+    return !needs_values(a) && !a.keeps_two &&
+           (adds_up(a) || !a.column || (tal_is_vector(a.column) && a.column->type != TAL_STR));
 }
 
 // Whether its result takes more than its own states.
 bool counts_rows(const aggregate& a) {
     return needs_values(a) || a.squares.items || a.op == agg::count || a.op == agg::avg ||
-           (a.op == agg::sum && a.step >= 0);
+           (a.op == agg::sum && a.step >= 0) || a.keeps_two;
 }
 
 double measure_of(agg op, const moments& m) {
@@ -160,6 +165,7 @@ public:
         }
         case agg::sum:
         case agg::avg: return total(a);
+        case agg::top: return largest(a);
         default:
             if (a.pairs.items) return measured_pairs(a);
             return a.long_sums ? measured<int64_t>(a) : measured<wide_total>(a);
@@ -202,6 +208,31 @@ private:
             return mean(s.of<wide_total>(wide),
                         [](wide_total v) { return v == int64_t(v) ? double(int64_t(v)) : double(v); });
         return mean(s.of<int64_t>(whole), [](int64_t v) { return double(v); });
+    }
+
+    ref largest(const aggregate& a) const {
+        ref out = tal_vec_of_len(TAL_LIST, groups.count);
+        if (out.failed()) return out;
+        std::atomic<bool> oom = false;
+        const bool ran = with_type(a.column->type, [&]<class T>(type_tag<T>) {
+            if constexpr (T::cls == type_class::guid) return false;
+            using item = typename T::item;
+            const auto* const found = groups.states.of<two_largest<item>>(plan.find(fold::largest, a.column));
+            return parallel_range(groups.count, [&](uint32_t, int64_t start, int64_t end) {
+                for (int64_t g = start; g < end && !oom; ++g) {
+                    const two_largest<item> both = found[groups.state[g]];
+                    const int64_t kept = std::min(a.k, groups.rows(g));
+                    ref best = tal_vec_of_len(T::code, a.repeats ? a.k : kept);
+                    if (best.failed()) return oom.store(true, std::memory_order_relaxed);
+                    for (int64_t i = 0; i < best->len; ++i)
+                        tal_data<item>(best)[i] = i && kept > 1 ? both.second : both.first;
+                    tal_vec_mark_nulls(best);
+                    tal_items(out)[g] = best.detach();
+                }
+            });
+        });
+        if (!ran) return tal_error("cancel", nullptr);
+        return oom ? tal_oom() : std::move(out);
     }
 
     template <class Sum>
@@ -586,7 +617,7 @@ void add_products(expression* program, int64_t rows, aggregate* a, std::vector<r
 
 bool adds_up(const aggregate& a) {
     const bool place = a.op == agg::first || a.op == agg::last || a.op == agg::first_row || a.op == agg::last_row;
-    return !place && !needs_values(a);
+    return !place && !a.keeps_two && !needs_values(a);
 }
 
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,

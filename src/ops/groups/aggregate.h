@@ -51,6 +51,9 @@ struct aggregate {
     bool long_sums = false; // longs hold the sums of these
     product pairs{};        // in place of them, both numbers as one item (groups/folds.h)
     bool adds_products() const { return squares.items || pairs.items; }
+    // `top` with nulls as the least values, which `keeps_two` at most; where it repeats, it begins again in groups that have
+    // fewer. Only for many groups.
+    bool keeps_two = false, repeats = false;
 };
 
 // Adds such steps for deviations, correlations and the like, if it can: `kept` has to live as long as the aggregate. How

@@ -108,6 +108,27 @@ struct extreme {
     }
 };
 
+// Of items that are equal, as 0 and -0 are, those that came first stay. A null is less than the others.
+template <class T>
+struct keep_largest {
+    using item = typename T::item;
+    using state = two_largest<item>;
+    static constexpr state none() {
+        if constexpr (T::has_null) return {T::null(), T::null()};
+        else return {std::numeric_limits<item>::lowest(), std::numeric_limits<item>::lowest()};
+    }
+    static bool is_larger(item x, item y) { return x > y || (y != y && x == x); }
+    static void add(state& s, item x) {
+        if (!is_larger(x, s.second)) return;
+        if (is_larger(x, s.first)) s = {x, s.first};
+        else s.second = x;
+    }
+    static void total(state& s, const item* x, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) add(s, x[i]);
+    }
+    static void merge(state& s, const state& other) { add(s, other.first), add(s, other.second); }
+};
+
 template <class T>
 struct same_value {
     using state = bits_met<typename same_word<T>::type>;
@@ -211,6 +232,7 @@ fold_plan::step choose_step(fold what, int input, const tal_t* column) {
             case fold::values: return make_step<count_values<T>, item>(what, input);
             case fold::least: return make_step<extreme<T, true>, item>(what, input);
             case fold::greatest: return make_step<extreme<T, false>, item>(what, input);
+            case fold::largest: return make_step<keep_largest<T>, item>(what, input);
             case fold::real:
                 if constexpr (T::is_float) return make_step<add_real<T>, item>(what, input);
                 break;

@@ -30,8 +30,9 @@ enum class fold : uint8_t {
     greatest,
     first, // the smallest and the largest place of a row
     last,
-    same, // whether all have one value, and which
-    pair, // whole numbers that were joined to one, and all sums that their moments follow from
+    same,    // whether all have one value, and which
+    largest, // the largest two; rows have to come in their order
+    pair,    // whole numbers that were joined to one, and all sums that their moments follow from
 };
 
 // Rows that follow each other would wait for one state, so they can take turns among several.
@@ -65,6 +66,11 @@ struct same_word {
 constexpr int64_t pair_unit = int64_t{1} << 32;
 struct pair_sums {
     int64_t n = 0, x = 0, y = 0, xx = 0, yy = 0, xy = 0;
+};
+
+template <class Item>
+struct two_largest {
+    Item first, second;
 };
 
 // What a set of aggregates needs: each column once, each fold of it once.
@@ -103,6 +109,7 @@ struct fold_plan {
     bool places = false;        // a step asks for them
     bool counted = true;        // somebody asks for the number of rows
     bool numbered = false;      // or for the group of each row
+    bool in_order = false;      // the rows of a group have to come one after the other, as they are in the table
     int state_bytes = 0;        // of one group
 };
 

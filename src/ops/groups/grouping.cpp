@@ -15,6 +15,8 @@ outcome grouping::run(found_groups* out) {
     if (keys.none()) return as_one(out);
     const bool few = range && range <= std::min<uint64_t>(few_groups, 64 + 4 * uint64_t(n));
     if (scan && !few) return outcome::limit; // which other way is best depends on the rows that are left
+    if (plan.in_order && (few || n <= block_rows || seem_to_ascend() || has_few_codes() || stay_near()))
+        return outcome::limit; // only where rows are dealt out do they keep it
     wants_places = plan.places;
     if (!few && n > block_rows && seem_to_ascend()) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;

@@ -172,6 +172,7 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
             (scope.source.rows < q_few_rows || scope.count() < scope.source.rows / 4))
             continue;
         engine_phrases known;
+        known.of_new_groups = true;
         if (failure problem = known.open(phrases, scope, from)) return problem;
         if (!known.has_all()) continue;
         // Conditions may be tested on the way, if that leaves any row.

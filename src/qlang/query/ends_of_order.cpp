@@ -16,29 +16,36 @@
 #include "qlang/values/word_values.h"
 #include "vec/sym.h"
 
-namespace {
-
-// The items of `2#desc v` and `3 sublist asc v`, and what is wanted of them; null for other phrases.
-ref sorted_items(const tal_t* phrase, q_scope& scope, extremes* wanted) {
+std::optional<q_sorted_items> q_first_sorted(const tal_t* phrase, q_scope& scope) {
     const q_op_row* take = q_word_of(phrase, scope.source);
-    if (!take || phrase->len != 3) return ref();
+    if (!take || phrase->len != 3) return std::nullopt;
     const bool repeated = take->calls(q_take);
     tal_t *how_many = tal_items(phrase)[1], *sorted = tal_items(phrase)[2];
-    if (!repeated && std::string_view(take->name) != "sublist") return ref();
+    if (!repeated && std::string_view(take->name) != "sublist") return std::nullopt;
     const q_op_row* sort = q_word_of(sorted, scope.source);
     const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
-    if (way == q_sorts::no) return ref();
+    if (way == q_sorts::no) return std::nullopt;
     bool depends = false, reads = false;
     tal_t* const items = tal_items(sorted)[1];
     if (!q_is_itemwise(how_many, scope.source, &depends) || depends || !q_is_itemwise(items, scope.source, &reads) ||
         !reads)
-        return ref();
+        return std::nullopt;
     const ref count = scope.eval(how_many);
-    *wanted = {0, way == q_sorts::downwards, false, repeated};
-    if (count.failed() || count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted->count) ||
-        wanted->count < 0)
-        return ref();
-    ref column = scope.eval(items);
+    extremes wanted{0, way == q_sorts::downwards, false, repeated};
+    if (count.failed() || count->type >= 0 || tal_atom_is_null(count) || !q_type_count_i64(count, &wanted.count) ||
+        wanted.count < 0)
+        return std::nullopt;
+    return q_sorted_items{items, wanted};
+}
+
+namespace {
+
+// The items themselves; null for other phrases.
+ref sorted_items(const tal_t* phrase, q_scope& scope, extremes* wanted) {
+    const std::optional<q_sorted_items> sorted = q_first_sorted(phrase, scope);
+    if (!sorted) return ref();
+    *wanted = sorted->wanted;
+    ref column = scope.eval(sorted->items);
     return column.failed() || !is_collection(column) || column->len != scope.count() ? ref() : std::move(column);
 }
 

@@ -151,6 +151,10 @@ failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, r
     program = scope->scan() ? &scope->program() : &own;
     taken = std::vector<ref>(phrases.size());
     for (size_t k = 0; k < phrases.size(); ++k) {
+        if (of_new_groups && from == reading::table && add_largest(phrases[k])) {
+            taken[k] = phrases[k].share();
+            continue;
+        }
         const size_t before = aggregates.size();
         ref phrase = q_unfolded(phrases[k], scope->source);
         if (!phrase) phrase = phrases[k].share();
@@ -202,8 +206,13 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, const tal_t* gr
         next += rule.count;
         return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
     };
+    const ref* const first = next;
     for (size_t k = 0; k < taken.size(); ++k) {
         if (!taken[k]) continue;
+        if (aggregates[size_t(next - first)].keeps_two) {
+            (*values)[k] = std::move(*next++);
+            continue;
+        }
         ref column = with_values(taken[k], scope->source, value);
         if (!column.failed() && !q_total_of(taken[k], scope->source)) column = scope->eval(column);
         if (column.failed()) return column;
@@ -251,6 +260,23 @@ bool engine_phrases::adds_rows(tal_t* tree) {
     if (q_is_column(tree, scope->source) || (tree->type == -TAL_SYM && tal_sym_text(tree->i64) == "i")) return true;
     const int step = scope->source.rows < q_few_rows ? expression::refused : q_add_step(*program, tree, *scope);
     return step >= 0 && !program->is_constant(step);
+}
+
+// `2 sublist desc v` and `1#desc v`.
+bool engine_phrases::add_largest(const tal_t* phrase) {
+    if (scope->source.rows < 64 * q_few_rows || !phrase || phrase->type != TAL_LIST || phrase->len != 3) return false;
+    const tal_t* how_many = tal_items(phrase)[1];
+    if (!how_many || !tal_is_atom(how_many) || how_many->type == -TAL_SYM) return false;
+    const std::optional<q_sorted_items> sorted = q_first_sorted(phrase, *scope);
+    if (!sorted || !sorted->wanted.largest || sorted->wanted.count > 2 || !q_is_column(sorted->items, scope->source))
+        return false;
+    ref column = *scope->source.column(sorted->items->i64);
+    if (!is_computable(column->type) || column->type == TAL_GUID) return false;
+    aggregate a{agg::top, column, sorted->wanted.count};
+    a.keeps_two = true, a.repeats = sorted->wanted.repeated;
+    aggregates.push_back(a);
+    columns.push_back(std::move(column));
+    return true;
 }
 
 bool engine_phrases::add_in_place(const q_known_total& known, bool alone) {

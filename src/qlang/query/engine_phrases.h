@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "ops/groups/aggregate.h"
+#include "ops/groups/by_values.h"
 #include "qlang/query/scope.h"
 
 struct q_group_rule;
@@ -43,6 +44,13 @@ std::optional<ref> q_run_by_group(const tal_t* f, tal_t* window, const ref& colu
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups);
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope); // the same for all rows in force
 
+// `2#desc v` and `3 sublist asc v`: the items that are sorted, and which are wanted. Nothing for other phrases.
+struct q_sorted_items {
+    tal_t* items;
+    extremes wanted;
+};
+std::optional<q_sorted_items> q_first_sorted(const tal_t* phrase, q_scope& scope);
+
 // Where aggregates read their items.
 enum class reading : uint8_t {
     table,  // from the source's columns where they lie, at the rows in force; what is computed of them, on the way
@@ -52,6 +60,7 @@ enum class reading : uint8_t {
 // Those of a query's phrases that the engine computes for all groups in one pass over the rows.
 class engine_phrases {
 public:
+    bool of_new_groups = false; // whose rows nobody has numbered yet: then the largest two are better found on the way
     // `rows`: the results will be spread over the rows.
     failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false);
 
@@ -73,6 +82,7 @@ private:
     failure put(ref* next, std::vector<ref>* values, const tal_t* group) const;
     bool add(tal_t* part, bool alone, failure* problem);
     bool adds_rows(tal_t* tree);
+    bool add_largest(const tal_t* phrase);
     bool add_in_place(const q_known_total& known, bool alone);
     bool push(agg op, ref column, ref other = {}, int step = expression::refused);
 

@@ -297,6 +297,7 @@ struct queries : testing::Test {
         ASSERT_TRUE(q_runtime_create(0, nullptr));
         ASSERT_EQ(tal_pool_init(3), TAL_OK);
         compare_queries(50);
+        EXPECT_FALSE(q_eval_text("(2 sublist desc 1 2 3;2 sublist asc 1 2 3;@[1 2;0;:;0])").failed());
         clean();
     }
     static void TearDownTestSuite() { q_runtime_destroy(); }
@@ -318,6 +319,22 @@ TEST_F(queries, of_any_phrases_are_the_same) {
         compare_phrases(rows);
         q_few_rows = 4096;
     }
+}
+
+// Found on the way to the groups where those are many; 0 and -0 are equal and keep their order.
+TEST_F(queries, for_the_largest_two_are_the_same) {
+    constexpr int rows = 300'000;
+    ASSERT_FALSE(
+        q_eval_text(
+            "n:300000;t:([]k:(7919*til n)mod 70001;v:@[n#0 -0 1 0n 2 -3 0;100*til 3000;:;0w];j:(31*til n)mod 997;"
+            "b:0=(til n)mod 3);t:update f:1e9*k,j:0N from t where 0=j mod 5")
+            .failed());
+    for (const char* query : {"select 2 sublist desc v by k from t",
+                              "select a:2#desc j,b:1 sublist desc b,sum v,count i by k from t where j<>7",
+                              "select r:2#desc v by f,b from t", "select 2 sublist desc v by b from t",
+                              "select r:0#desc v,2 sublist asc j by k from t"})
+        compare(query, rows);
+    ASSERT_FALSE(q_eval_text("delete n from `.").failed());
 }
 
 // Conditions on few rows of an enumeration over many symbols, before and behind others.
