@@ -169,8 +169,9 @@ bool key_follows(const tal_t* keys, val_out key) {
         return false;
     const auto* item = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
     const int type = item ? item->type : val::type_of(y.word);
-    const bool fits = values->type == TAL_LIST ? item && is_collection(item) && item->type != TAL_CHARV && is_one(key)
-                                               : type == -values->type && type > -TAL_ENUM;
+    const bool fits = values->type == TAL_LIST || values->type == TAL_STR
+                          ? is_one(key) && (!item || item->type < 0 || is_collection(item))
+                          : type == -values->type && type > -TAL_ENUM;
     if (!fits || !add_value(values, y)) return false;
     if (add_key(keys, key)) return true;
     values = q_drop_last(std::move(values));
@@ -243,28 +244,39 @@ namespace {
     else v->len = left;
 }
 
-bool drop_at(tal_t* dict, int64_t at) {
-    tal_t *&keys = tal_items(dict)[0], *&values = tal_items(dict)[1];
-    if (!held_alone(dict, TAL_DICT) || !can_leave(keys, at) || !can_leave(values, at) || keys->len != values->len)
-        return false;
+// A typed vector whose last item leaves with the length alone.
+[[gnu::always_inline]] inline bool has_open_end(const tal_t* v) {
+    constexpr uint64_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+    constexpr uint64_t looked_at = 0xffffffff000000c0 | marks << 8; // as in held_alone
+    uint64_t middle;
+    std::memcpy(&middle, &v->order, sizeof middle);
+    return (middle & looked_at) == uint64_t(1) << 32 && uint8_t(v->type - 1) < TAL_TIME;
+}
+
+[[gnu::always_inline]] inline bool drop_at(tal_t* dict, int64_t at) { // of one that nobody else holds
+    tal_t *&keys = reinterpret_cast<tal_t**>(dict + 1)[0], *&values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    if (at < few && at + 1 == keys->len && at + 1 == values->len && has_open_end(keys) && has_open_end(values))
+        return keys->len = values->len = at, true;
+    if (!can_leave(keys, at) || !can_leave(values, at) || keys->len != values->len) return false;
     return leave(keys, at), leave(values, at), true;
 }
-bool drop_entry(tal_t* dict, val_out key) {
+bool drop_entry(tal_t* dict, val_out y, bool behind) {
     if (!held_alone(dict, TAL_DICT)) return false;
-    const int64_t at = q_entry_of(tal_items(dict)[0], key);
+    tal_t* const keys = reinterpret_cast<tal_t**>(dict + 1)[0];
+    if (!behind && y.word == val::i64) { // before it, a number counts entries
+        const bool one = (y.payload == 1 || y.payload == -1) && keys->type != TAL_TABLE && keys->len;
+        return one && drop_at(dict, y.payload == 1 ? 0 : keys->len - 1);
+    }
+    const auto* text = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
+    if (!behind && y.word != val::sym && q_name_of(y) < 0 && !(text && text->type == TAL_CHARV)) return false;
+    const int64_t at = q_entry_of(keys, y);
     return at == -1 || (at >= 0 && drop_at(dict, at));
 }
 
 } // namespace
 
 bool q_drop_in_place(tal_t*& x, val_out y, bool behind) {
-    if (x->type == TAL_DICT) { // before it, a number counts entries
-        const int64_t count = tal_items(x)[0]->type == TAL_TABLE ? 0 : tal_items(x)[0]->len;
-        if (!behind && count && y.word == val::i64 && (y.payload == 1 || y.payload == -1))
-            return drop_at(x, y.payload == 1 ? 0 : count - 1);
-        const auto* text = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
-        return (behind || q_name_of(y) >= 0 || (text && text->type == TAL_CHARV)) && drop_entry(x, y);
-    }
+    if (x->type == TAL_DICT) return drop_entry(x, y, behind);
     if (y.word != val::i64 || !is_collection(x)) return false;
     if (!behind && y.payload == 1 && x->type != TAL_LIST && x->len > 1 && can_leave(x, 0)) return leave(x, 0), true;
     if (!behind) return q_drop_in_place(x, y.payload);

@@ -60,15 +60,14 @@ inline constexpr auto middle_for_items = [] {
     return middles;
 }();
 
-// Whether such a value can be written behind the items of a vector that nobody else holds, and that is all there is to do.
-inline bool takes_behind(const tal_t* v, const val_out& x) {
+// Whether a vector takes such a value as it is, since nobody else holds it and it has no mark but that of nulls.
+inline bool takes_plain(const tal_t* v, const val_out& x) {
     constexpr uint64_t looked_at = 0xffffffff00ffbfc0; // as in held_alone
     uint64_t middle;
     __builtin_memcpy(&middle, &v->order, sizeof middle);
-    return x.word < val::boxed && (middle & looked_at) == middle_for_items[x.word] && !is_full(v);
+    return x.word < val::boxed && (middle & looked_at) == middle_for_items[x.word];
 }
-inline void write_behind(tal_t* v, const val_out& x) {
-    const int64_t i = v->len++;
+inline void write_plain(tal_t* v, int64_t i, const val_out& x) {
     bool null;
     if (tal_width(v) == 4) {
         reinterpret_cast<int32_t*>(v + 1)[i] = int32_t(x.payload);
@@ -80,6 +79,9 @@ inline void write_behind(tal_t* v, const val_out& x) {
     }
     if (null) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
+// The same behind its items.
+inline bool takes_behind(const tal_t* v, const val_out& x) { return takes_plain(v, x) && !is_full(v); }
+inline void write_behind(tal_t* v, const val_out& x) { write_plain(v, v->len, x), ++v->len; }
 
 // tal_vec_cut_front for who does it all the time: the length is written last, since a header that has just been written to
 // moves slowly.

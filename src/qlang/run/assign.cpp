@@ -419,6 +419,14 @@ bool copy_shared(tal_t*& x) {
     val right(given), i(at), answer;
     variable target(self, locals);
     if (tal_t** x = target.place()) {
+        // Mostly a number under a key.
+        if (!self.value && held_alone(*x, TAL_DICT) && takes_number(tal_items(*x)[1], given) &&
+            q_is_word_of(tal_items(*x)[0], at) && (!target.is_global() || q_global_place(self, locals))) {
+            tal_t* const values = tal_items(*x)[1];
+            const int64_t place = q_entry_of(tal_items(*x)[0], at);
+            if (uint64_t(place) < uint64_t(values->len)) return write_number(values, place, given), given;
+            if (place == -1 && q_add_entry(*x, at, given)) return given;
+        }
         if (tal_t* key = right.type() < 0 ? only_key(*x, i) : nullptr) i = val(share(key));
         at = i.look();
         if (!target.is_global()) copy_shared(*x);

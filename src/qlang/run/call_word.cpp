@@ -189,6 +189,14 @@ bool quick_match(q_out x, q_out y, val& out) {
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
     return v->type == TAL_CHARV && w->type == TAL_CHARV && (out = val::of(chars_of(v) == chars_of(w)), true);
 }
+// `0^x`
+bool quick_fill(q_out x, q_out y, val& out) {
+    x = look_at(x), y = look_at(y);
+    if (x.word != y.word || (x.word != val::i64 && x.word != val::f64)) return false;
+    const double real = std::bit_cast<double>(y.payload);
+    const bool null = y.word == val::i64 ? y.payload == INT64_MIN : real != real;
+    return out = val(null ? x : y), true;
+}
 // A variable or a constant is only looked at.
 q_out borrowed(tal_t* x) {
     if (x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF)) return {val::i64, x->i64};
@@ -298,11 +306,11 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),
-                                                   pair_row<quick_in>("in"),      pair_row<quick_match>("~"),
-                                                   pair_row<quick_cast>("$"),     pair_row<quick_within>("within"),
-                                                   pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"),
-                                                   pair_row<q_short_drop>("_"),   pair_row<q_short_join>(",")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {
+    pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   pair_row<quick_in>("in"),
+    pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
+    pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
+    pair_row<q_short_join>(","),   pair_row<quick_fill>("^")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {

@@ -130,15 +130,20 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
 
 // A field of a record keeps its atom, as a counter does.
 [[gnu::always_inline]] inline bool store_field(tal_t* record, int64_t i, const q_out& x) {
-    if (x.word >= val::boxed || !held_alone(record, TAL_LIST) || uint64_t(i) >= uint64_t(record->len)) return false;
-    tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
-    return item && held_alone(item, uint8_t(val::type_of(x.word))) && (item->i64 = x.payload, true);
+    if (!held_alone(record, TAL_LIST) || uint64_t(i) >= uint64_t(record->len)) return false;
+    tal_t*& item = reinterpret_cast<tal_t**>(record + 1)[i];
+    if (x.word < val::boxed)
+        return item && held_alone(item, uint8_t(val::type_of(x.word))) && (item->i64 = x.payload, true);
+    auto* const value = reinterpret_cast<tal_t*>(x.word);
+    if (is_row(x) || !item || value->type <= TAL_LIST || value->type > TAL_TIME) return false;
+    record->word[1] = 0; // what it knew of the kinds of its items
+    return owner(item) = share(value), true;
 }
 
 [[gnu::noinline]] inline bool store_item(const item_place& place, const q_out& x) {
     tal_t* v = place.list;
     if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
-    if (takes_number(v, x)) return write_number(v, place.at, x), true;
+    if (takes_plain(v, x)) return write_plain(v, place.at, x), true;
     if (store_field(v, place.at, x)) return true;
     const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
     if (small) return tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true;
@@ -148,9 +153,8 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
     if (at == -1) return q_add_entry(dict, key, x);
-    if (store_field(values, at, x)) return true;
-    if (!takes_number(values, x) || uint64_t(at) >= uint64_t(values->len)) return store_item({values, at}, x);
-    return write_number(values, at, x), true;
+    if (takes_plain(values, x) && uint64_t(at) < uint64_t(values->len)) return write_plain(values, at, x), true;
+    return store_field(values, at, x) || store_item({values, at}, x);
 }
 
 // Adds to a number or takes from it where it lies; false for all but the usual.
@@ -198,14 +202,9 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
     auto* const dict = reinterpret_cast<tal_t*>(d.word);
     if (d.word < val::boxed || !held_alone(dict, TAL_DICT)) return false;
     tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
-    constexpr uint8_t marks = TAL_ATTR_SORTED | TAL_ATTR_SLICE;
     const bool alike = (keys->type == TAL_I64 && key.word == val::i64) ||
                        (keys->type == TAL_SYM && key.word == val::sym && key.payload && q_keys_of(d));
-    if (!alike || (keys->attrs & marks) || tal_is_shared(keys) || tal_vec_index(keys) || !takes_number(values, y))
-        return false;
-    const int64_t at = tal_keys_find(keys, key.payload);
-    if (at < 0) return q_add_entry(dict, key, y);
-    return at < values->len && (write_number(values, at, y), true);
+    return alike && takes_number(values, y) && store_entry(dict, key, y);
 }
 
 [[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
