@@ -177,8 +177,10 @@ private:
 
 static int64_t chunks_wanted() { return tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1; }
 
-bool measures_by_group(int64_t rows, int64_t groups) {
-    return groups <= most_groups && rows >= chunks_wanted() * groups * part_items;
+bool measures_by_group(int64_t rows, int64_t groups, bool shared) {
+    // Where most parts would go on in the next chunk, and lie in memory until then, it is quicker to lay out all groups.
+    const int64_t parts = chunks_wanted() == 1 || shared ? 1 : 4;
+    return groups <= most_groups && rows >= chunks_wanted() * groups * part_items * parts;
 }
 
 bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
