@@ -12,6 +12,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/run/caller.h"
+#include "qlang/run/register_items.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -358,14 +359,20 @@ ref q_amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool deep) {
 // `@[x;i;+;y]` and `.[x;path;+;y]` at the end of a lambda, which has no other use for its local x: the items change where
 // they lie.
 q_out run::amend_last(const q_node& self, tal_t** locals) {
-    ref given[4];
+    val given[4];
     tal_t* args[4];
     for (int i = 3; i > 0; --i) {
-        given[i] = q_run(*self.kids[i + 1], locals).box();
-        if (given[i].failed()) return val(std::move(given[i]));
-        args[i] = given[i];
+        given[i] = q_run(*self.kids[i + 1], locals);
+        if (given[i].failed()) return std::move(given[i]);
     }
     ref& x = owner(locals[self.slot]);
+    if (self.number) { // a verb that is quick with numbers
+        const auto leaves = [](auto&&...) { return false; };
+        const q_out i = look_at(given[1].look()), y = look_at(given[3].look());
+        if (on_registers::amend_at(tal_op(self.number - 1), {uintptr_t(x.get()), 0}, i, y, leaves))
+            return val(x.share());
+    }
+    q_box(given + 1, 3, args + 1);
     args[0] = x;
     q_works(self);
     const bool own = x->rc == 1 && (is_collection(x) || x->type == TAL_TABLE || x->type == TAL_DICT);

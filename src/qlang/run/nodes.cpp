@@ -502,6 +502,9 @@ void give_away(q_node* last) {
     if (!joins && !amends) return;
     last->slot = own.slot;
     last->run = joins ? run::join_last : run::amend_last;
+    if (!amends || last->value != q_registry_lookup(q_glyph_sym('@'), 2) || last->kids[3]->kind != Q_RUN_CONST) return;
+    const q_op_row* verb = q_registry_row_of(last->kids[3]->value, 2);
+    if (q_quick(verb)) last->number = 1 + int64_t(*verb->dyadic.op);
 }
 
 // `if[c;:x]` between the statements of a lambda needs no error to end it.

@@ -175,8 +175,8 @@ private:
         if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
         const q_node& head = *n.kids[0];
         if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
-        if (n.value) return n.run == run::apply && !n.row && q_carrier(n.value) == Q_LAMBDA && head.value == n.value;
-        if (n.run != run::call_of(head, given)) return false;
+        if (n.value || n.run != run::call_of(head, given)) return false;
+        if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA;
         return head.kind == Q_RUN_LOCAL ? functions.has(head.slot)
                                         : head.run == run::self || (head.run == run::global && names_function(head));
     }
@@ -202,14 +202,11 @@ private:
             if ((from[i] = kept(expression(*n.kids[i + 1]), n.kids + 1, i)) < 0) return -1;
         }
         const q_node& head = *n.kids[0];
-        const int written = n.value ? constant({uintptr_t(n.value), 0}) : -1;
-        const int op = head.kind == Q_RUN_LOCAL || n.value ? call_local : head.run == run::self ? call_itself : call;
+        const bool written = head.kind == Q_RUN_CONST;
+        const int f = written ? constant({uintptr_t(head.value), 0}) : head.kind == Q_RUN_LOCAL ? look(head.slot) : 0;
+        const int op = head.kind >= Q_RUN_CONST ? call_local : head.run == run::self ? call_itself : call;
         const int to = one_step(op, want, 2 + (count + 1) / 2, count);
-        emit(aside,
-             n.value                    ? written
-             : head.kind == Q_RUN_LOCAL ? look(head.slot)
-                                        : 0,
-             0, call_number({.node = &n, .head = &head}));
+        emit(aside, f, 0, call_number({.node = &n, .head = &head}));
         for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
         return to;
     }
