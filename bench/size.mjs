@@ -184,9 +184,9 @@ async function serve(path) {
     }
 }
 
-// The best time and the highest peak of some runs.
+// The best time of some runs, and the peak of the first.
 async function measure(side, [question, check]) {
-    let least = Infinity, most = 0, sums;
+    let least = Infinity, most, sums;
     await side.rest();
     const before = megabytes(side.pid, 'RssAnon');
     for (let run = 0; run < runs; ++run) {
@@ -194,7 +194,8 @@ async function measure(side, [question, check]) {
         const [time, memory] = await peak(side.pid, () => side.ask(question));
         if (!Number(time)) return { failed: `${time} after ${(Date.now() - start) / 1000} s` };
         sums = JSON.parse(await side.ask(check));
-        least = Math.min(least, time), most = Math.max(most, memory - before);
+        least = Math.min(least, time);
+        most ??= memory - before; // later runs find pages that the check has left
     }
     return { time: least, memory: most, sums };
 }

@@ -5,6 +5,7 @@
 
 #include "ops/items/lanes.h"
 #include "ops/keys/word_set.h"
+#include "ops/rows/stretches.h"
 #include "vec/dict.h"
 
 namespace {
@@ -170,6 +171,14 @@ static bool same_names(const tal_t* x, const tal_t* y) {
         if (!same_names(tal_table_get_col_idx(x, i), tal_table_get_col_idx(y, i))) return false;
     }
     return true;
+}
+
+bool key_rows::can_stay() const {
+    return has_room_to_stay([this] {
+        int64_t bytes = 0;
+        for (int k = 0; k < count; ++k) bytes += bytes_to_fill(column[k].items());
+        return bytes;
+    });
 }
 
 tal_err_t key_rows::open(tal_t* const* columns, int n, equality same) {

@@ -33,6 +33,7 @@ public:
     int bits() const { return word_bits; }   // that tell the items apart
     uint64_t base() const { return lowest; } // the word of which all bits are 0
     int64_t len() const { return column->len; }
+    const tal_t* items() const { return column; }
 
     void words(int64_t start, int64_t n, uint64_t* out) const; // rows start ... start + n - 1
     // The words where they lie in memory already, else null.
@@ -82,6 +83,7 @@ public:
 
     int64_t len() const { return rows; }
     int columns() const { return count; }
+    bool can_stay() const; // there is room for what is expanded of them, so that rows may be compared in any order
     bool exact() const { return is_exact; }
     void words(int64_t start, int64_t n, uint64_t* out) const;
     const uint64_t* in_place() const { return count == 1 && !constant[0] ? column[0].in_place() : nullptr; }

@@ -67,6 +67,7 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slo
     }
     // Where many rows are equal a smaller table does, more of which stays in the cache.
     constexpr uint64_t small = 1 << 16;
+    if (!words && !rows.can_stay()) return TAL_ERR_OOM;
     if (capacity > 8 * small) {
         const double likely = different(n);
         const uint64_t enough = likely < double(n) ? std::bit_ceil(std::max(uint64_t(2 * likely), small)) : capacity;
@@ -90,6 +91,7 @@ tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
     if (direct && n < int64_t(UINT32_MAX)) short_slots = buffer<uint32_t>::zeroed(int64_t(capacity) + 1);
     else slots = buffer<uint64_t>::zeroed(int64_t(capacity) + 1);
     if (!slots && !short_slots) return TAL_ERR_OOM;
+    if (!words && !direct && !keys->can_stay()) return TAL_ERR_OOM;
     mask = int64_t(capacity) - 1;
     repeats = false;
     taken = 0;

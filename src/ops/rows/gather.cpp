@@ -82,10 +82,21 @@ Item null_item(const tal_t* v) {
     return null;
 }
 
+// Whether the items can be read where these rows lie; in the order of the rows they always can. The answer is there already.
+template <class Row>
+bool can_read(const tal_t* column, const Row* rows, int64_t n) {
+    constexpr int64_t few = 1 << 12, looks = 16;
+    if (n < few || tal_mmod(owner_of(column)) != TAL_MMOD_MAPPED) return true;
+    bool ascends = true;
+    for (int64_t i = 1; i < looks; ++i) ascends = ascends && rows[n / looks * (i - 1)] <= rows[n / looks * i];
+    return ascends || has_room_to_stay([=] { return bytes_to_fill(owner_of(column)); });
+}
+
 template <class Row>
 ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     ref out = tal_vec_of_len(TAL_STR, n);
     if (out.failed()) return out;
+    if (!can_read(column, rows, n)) return tal_oom();
     if (!pick(column, rows, n, tal_str_t{}, tal_data<tal_str_t>(out))) return tal_error("cancel", nullptr);
     if (tal_t* pool = owner_of(column)->pool) out->pool = share(pool).detach(); // the long texts are shared
     return texts_apart(std::move(out));
@@ -143,19 +154,8 @@ ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
     return out;
 }
 
-// Whether the items can be read where these rows lie; in the order of the rows they always can.
-template <class Row>
-bool can_read(const tal_t* column, const Row* rows, int64_t n) {
-    constexpr int64_t few = 1 << 12, looks = 16;
-    if (n < few || tal_mmod(column) != TAL_MMOD_MAPPED) return true;
-    bool ascends = true;
-    for (int64_t i = 1; i < looks; ++i) ascends = ascends && rows[n / looks * (i - 1)] <= rows[n / looks * i];
-    return ascends || has_room_to_stay([=] { return bytes_to_fill(column); });
-}
-
 template <class Row>
 ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
-    if (is_collection(column) && !can_read(owner_of(column), rows, n)) return tal_oom();
     switch (column->type) {
     case TAL_LIST: return gather_list(column, rows, n, missing);
     case TAL_STR: return gather_strings(column, rows, n);
@@ -171,6 +171,7 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     if (!tal_is_vector(column)) return tal_error("type", "no rows in a %s", tal_type_name(column->type));
     ref out = tal_vec_like(column, n);
     if (out.failed()) return out;
+    if (!can_read(column, rows, n)) return tal_oom();
     std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         return pick(column, rows, n, null_item<Item>(column), tal_data<Item>(out));
     });

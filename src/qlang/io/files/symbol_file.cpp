@@ -10,6 +10,7 @@
 #include "qlang/io/files/growth_note.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/globals.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -92,6 +93,7 @@ ref q_symbol_file::positions_of(tal_t* symbols) {
     if (positions.failed()) return positions;
     known.places.resize(std::max<size_t>(known.places.size(), tal_sym_count()));
     for (int64_t i = 0; i < symbols->len; ++i) {
+        if (i % (1 << 20) == 0 && tal_interrupted()) return q_err(Q_ERR_STOP);
         const int64_t id = tal_sym_at(symbols, i);
         uint32_t& place = known.places[size_t(id)];
         if (!place) {
