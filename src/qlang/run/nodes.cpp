@@ -362,7 +362,10 @@ private:
         const q_node* head = kids[0];
         if (head->kind != Q_RUN_CONST || !q_is_builtin(head->value)) {
             if (!made->flags) made->run = run::call_of(*head, int(n));
-            if (head->kind != Q_RUN_CONST || made->run != run::apply) return made;
+            // What iterators make of words is looked at below.
+            const bool is_word =
+                head->kind == Q_RUN_CONST && (made->run == run::apply || q_carrier(head->value) == Q_DERIVED);
+            if (!is_word) return made;
         }
         made->value = head->value;
         made->row = head->row;
