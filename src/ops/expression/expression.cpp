@@ -163,7 +163,8 @@ int expression::add_call(step&& s, const ref& answer) {
     s.width = tal_type_sizes[s.type];
     const step& x = steps[size_t(s.from[0])];
     const bool many = x.how != kind::column || x.column->len > tal_sym_count() / 16;
-    if (x.type == TAL_SYM && s.type == TAL_B8 && many && (s.from[1] < 0 || is_constant(s.from[1]))) {
+    // A word may make symbols that the memory has no place for.
+    if (x.type == TAL_SYM && !x.calls && s.type == TAL_B8 && many && (s.from[1] < 0 || is_constant(s.from[1]))) {
         s.memory = std::make_shared<const symbol_memory>();
         if (!*s.memory) return refuse(s.from);
     }
