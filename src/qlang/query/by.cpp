@@ -159,7 +159,8 @@ ref key_column(tal_t* phrase, q_scope& scope, reading from) {
     if (q_is_column(phrase, scope.source)) return *scope.source.column(phrase->i64);
     expression steps;
     const int step = q_add_step(steps, phrase, scope);
-    const bool by_word = step >= 0 && steps.calls_words(step) && steps.type(step) == TAL_SYM; // once for each is quicker
+    const bool by_word =
+        step >= 0 && steps.calls_words(step) && steps.type(step) == TAL_SYM; // once for each is quicker
     return step < 0 || by_word || steps.is_constant(step) ? ref()
                                                           : evaluate(steps, step, row_set::all(scope.source.rows));
 }
