@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <string>
 
-#include "ops/items/glob.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/vs_sv.h"
 #include "qlang/values/items.h"
@@ -19,36 +18,6 @@ int8_t text_type(const tal_t* x) {
     if (x->type == TAL_CHARV || x->type == -TAL_CHARV || x->type == -TAL_STR) return TAL_CHARV;
     return x->type == TAL_U8 || x->type == -TAL_U8 ? TAL_U8 : 0;
 }
-ref piece(int8_t type, std::string_view bytes) {
-    return type == TAL_CHARV ? tal_charv(bytes) : tal_vec_from_raw(type, bytes.data(), int64_t(bytes.size()));
-}
-
-ref split(int8_t type, std::string_view text, std::string_view separator) {
-    if (constexpr size_t many = 16'384; type == TAL_CHARV && text.size() > many && !separator.empty()) {
-        text_builder pieces;
-        for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + separator.size())) {
-            pieces.add(text.substr(0, end));
-            if (pieces.size() % (1 << 16) == 0 && tal_interrupted()) return q_err(Q_ERR_STOP);
-        }
-        pieces.add(text);
-        return pieces.column();
-    }
-    int64_t count = 1;
-    size_t end;
-    for (size_t at = 0; !separator.empty() && (end = find_bytes(text, at, separator)) != text.npos; ++count)
-        at = end + separator.size();
-    ref pieces = tal_vec_of_len(TAL_LIST, count);
-    if (pieces.failed()) return pieces;
-    for (int64_t i = 0; i < count; ++i) {
-        end = i < count - 1 ? find_bytes(text, 0, separator) : text.size();
-        ref one = piece(type, text.substr(0, end));
-        if (one.failed()) return one;
-        tal_items(pieces)[i] = one.detach();
-        if (i < count - 1) text.remove_prefix(end + separator.size());
-    }
-    return pieces;
-}
-
 // The pieces of each text, as short string vectors: they lie where the texts do.
 ref split_each(tal_t* strings, std::string_view separator) {
     const texts from(strings);
@@ -198,7 +167,7 @@ ref q_vs(tal_t* x, tal_t* y) {
         const bool single = y->type == -TAL_CHARV || y->type == -TAL_U8;
         if (q_text_of(y, &text, Q_TEXT_BYTES) && !(type == TAL_U8 && single)) {
             q_text_of(x, &separator, Q_TEXT_BYTES);
-            return split(type, text, separator);
+            return q_str_split(type, text, separator);
         }
     }
     if (is_null_symbol(x)) {

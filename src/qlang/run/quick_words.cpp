@@ -1,7 +1,9 @@
 #include "qlang/run/quick_words.h"
 
 #include "qlang/run/whole_numbers.h"
+#include "qlang/values/frame.h"
 #include "qlang/values/function_value.h"
+#include "qlang/values/text_lists.h"
 
 namespace {
 
@@ -47,4 +49,17 @@ bool run::quick_power(q_out x, q_out y, val& out) {
     if (!as_float(x, &base) || !as_float(y, &power) || std::isinf(power)) return false;
     const double result = power == 2 ? base * base : std::pow(base, power);
     return result == result && (out = val::of(result), true);
+}
+
+bool run::quick_split(q_out x, q_out y, val& out) {
+    const auto text_of = [](const q_out& a, const char& letter) {
+        const auto* v = reinterpret_cast<const tal_t*>(a.word);
+        if (a.word == val::c8) return std::string_view(&letter, 1);
+        return a.word >= val::boxed && v->type == TAL_CHARV ? chars_of(v) : std::string_view();
+    };
+    const char letter = char(x.payload);
+    const std::string_view separator = text_of(x, letter);
+    if (separator.empty() || y.word < val::boxed || reinterpret_cast<const tal_t*>(y.word)->type != TAL_CHARV) return false;
+    ref pieces = q_catch_full([&] { return q_str_split(TAL_CHARV, chars_of(reinterpret_cast<const tal_t*>(y.word)), separator); });
+    return !pieces.failed() && (out = val(std::move(pieces)), true);
 }

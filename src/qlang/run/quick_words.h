@@ -9,5 +9,6 @@ bool quick_cast(q_out x, q_out y, val& out); // `` `long$c ``, `` `minute$t ``, 
 bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
+bool quick_split(q_out x, q_out y, val& out); // `" "vs text`
 
 } // namespace run

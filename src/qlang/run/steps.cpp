@@ -618,14 +618,18 @@ private:
         }
         const bool joins = replaces && value.count == 3 && is_word(value, ",") && is_place(n, *value.kids[1]);
         const bool adds_one = joins && inner_name(*value.kids[2]) == "enlist";
-        const q_node& stored = adds_one ? *value.kids[2]->kids[1] : joins ? *value.kids[2] : value;
+        const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist" && !calling(); // `d[enlist"ab"]:y`
+        const bool one_value = one_text && replaces && inner_name(value) == "enlist";          // `...:enlist y`
+        const q_node& stored = adds_one    ? *value.kids[2]->kids[1]
+                               : joins     ? *value.kids[2]
+                               : one_value ? *value.kids[1]
+                                           : value;
         const int y = kept(expression(stored), n.kids + 1, levels);
         if (y < 0) return false;
-        const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist" && !calling(); // `d[enlist"ab"]:y`
         const int last = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]), n.kids + 1, levels - 1);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
-        if (one_text) emit(one_key, y, last, list);
+        if (one_text) emit(one_key, one_value ? constant({val::b8, 1}) : y, last, list);
         if (lengthens || joins) return emit(adds_one ? add_to : lengthen, y, list, last), true;
         if (n.value && levels == 1) {
             emit(amend, y, list, last);

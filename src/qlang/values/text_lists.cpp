@@ -2,12 +2,14 @@
 // are packed at once, and no value is made for any of them.
 #include "qlang/values/text_lists.h"
 
+#include "ops/items/glob.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
+#include "runtime/interrupt.h"
 #include "vec/str.h"
 
 namespace {
@@ -118,6 +120,36 @@ ref q_str_split_lines(std::string_view text) {
         text.remove_prefix(std::min(end + 1, text.size()));
     }
     return lines;
+}
+
+static ref piece(int8_t type, std::string_view bytes) {
+    return type == TAL_CHARV ? tal_charv(bytes) : tal_vec_from_raw(type, bytes.data(), int64_t(bytes.size()));
+}
+
+ref q_str_split(int8_t type, std::string_view text, std::string_view separator) {
+    if (constexpr size_t many = 16'384; type == TAL_CHARV && text.size() > many && !separator.empty()) {
+        text_builder pieces;
+        for (size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + separator.size())) {
+            pieces.add(text.substr(0, end));
+            if (pieces.size() % (1 << 16) == 0 && tal_interrupted()) return q_err(Q_ERR_STOP);
+        }
+        pieces.add(text);
+        return pieces.column();
+    }
+    int64_t count = 1;
+    size_t end;
+    for (size_t at = 0; !separator.empty() && (end = find_bytes(text, at, separator)) != text.npos; ++count)
+        at = end + separator.size();
+    ref pieces = tal_vec_of_len(TAL_LIST, count);
+    if (pieces.failed()) return pieces;
+    for (int64_t i = 0; i < count; ++i) {
+        end = i < count - 1 ? find_bytes(text, 0, separator) : text.size();
+        ref one = piece(type, text.substr(0, end));
+        if (one.failed()) return one;
+        tal_items(pieces)[i] = one.detach();
+        if (i < count - 1) text.remove_prefix(end + separator.size());
+    }
+    return pieces;
 }
 
 static ref each_text(tal_t* x, int8_t empty_type, const std::function<ref(tal_t*)>& f) {

@@ -16,6 +16,9 @@ ref q_texts_packed(ref x); // and back, also in the columns of a table and the v
 
 ref q_str_split_lines(std::string_view text); // strings; line ends may be LF or CR LF
 
+// The pieces of a text or of bytes, which the type says.
+ref q_str_split(int8_t type, std::string_view text, std::string_view separator);
+
 // What f answers for 0 to n-1, asked on all threads and collected.
 ref q_map_numbers(int64_t n, const std::function<ref(int64_t)>& f);
 // f of each text of a string vector, on all threads.
