@@ -74,7 +74,8 @@ struct item_place {
 };
 inline item_place q_place(tal_t* x, val_out i) {
     if (x->type == TAL_DICT) return {tal_items(x)[1], q_entry_of(tal_items(x)[0], i)};
-    return {x, i.word == val::i64 ? i.payload : -1};
+    const bool number = i.word == val::i64 || i.word == val::i32 || i.word == val::i16; // null is below all places
+    return {x, number ? i.payload : -1};
 }
 // The same for `x[i;j]`: a row of a matrix, an entry of an entry, a column of a table or of records under keys.
 item_place q_place(tal_t* x, val_out i, val_out j);

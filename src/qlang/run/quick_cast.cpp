@@ -72,8 +72,10 @@ std::optional<int64_t> part_in(time_part part, int8_t from, int64_t x) {
     if (from == TAL_TIMESTAMP) return part_of(timestamp_split(x), part);
     if (from == TAL_TIMESPAN) return part_of({0, x}, part);
     if (!clock) return part_of({from == TAL_MONTH ? days_from_month(x) : x, 0}, part);
-    const int64_t units = ns_per_day / type.unit_ns;
-    return part_of({0, floor_mod(x, units) * type.unit_ns}, part);
+    constexpr int64_t usual = 86'400'000; // no more milliseconds than a day has need no division
+    int64_t time = uint64_t(x) < usual ? x * type.unit_ns : ns_per_day;
+    if (time >= ns_per_day) time = floor_mod(x, ns_per_day / type.unit_ns) * type.unit_ns;
+    return part_of({0, time}, part);
 }
 
 bool cast_atom(wish to, q_out y, val& out) {

@@ -186,7 +186,7 @@ template <class F>
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
     item_place place;
-    if (held_alone(v, TAL_I64) && at.word == val::i64) {
+    if (held_alone(v, TAL_I64) && (at.word == val::i64 || at.word == val::i32)) {
         place = {v, at.payload};
     } else if (held_alone(v, TAL_DICT)) {
         place = {tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};

@@ -49,8 +49,11 @@ constexpr uint8_t made_by(tal_op op, int8_t x, int8_t y) { // types of vectors
     if (is_compare(op)) return alike || numbers ? val::b8 : val::none;
     if (!counts(x) || !counts(y)) return val::none;
     if (!is_number(x) && !is_number(y)) { // two moments, in one unit
-        const bool lengths = op == tal_op::add && type_infos[x].cls == type_class::duration;
-        if (!alike || (op != tal_op::sub && op != tal_op::min2 && op != tal_op::max2 && !lengths)) return val::none;
+        const auto lasts = [](int8_t type) { return type_infos[type].cls == type_class::duration; };
+        const bool later = op == tal_op::add && (lasts(x) || lasts(y)), earlier = op == tal_op::sub && lasts(y);
+        const bool in_units = type_infos[x].unit_ns && type_infos[x].unit_ns == type_infos[y].unit_ns;
+        const bool either = op == tal_op::sub || op == tal_op::min2 || op == tal_op::max2;
+        if (!(alike && either) && !(in_units && (later || earlier))) return val::none;
     } else if (!numbers && (op == tal_op::min2 || op == tal_op::max2)) {
         return val::none;
     }
