@@ -310,7 +310,7 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   pair_row<quick_in>("in"),
     pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
     pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
-    pair_row<q_short_join>(","),   pair_row<quick_fill>("^"), pair_row<quick_split>("vs")};
+    pair_row<q_short_join>(","),   pair_row<quick_fill>("^"),   pair_row<quick_split>("vs")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {

@@ -59,7 +59,9 @@ bool run::quick_split(q_out x, q_out y, val& out) {
     };
     const char letter = char(x.payload);
     const std::string_view separator = text_of(x, letter);
-    if (separator.empty() || y.word < val::boxed || reinterpret_cast<const tal_t*>(y.word)->type != TAL_CHARV) return false;
-    ref pieces = q_catch_full([&] { return q_str_split(TAL_CHARV, chars_of(reinterpret_cast<const tal_t*>(y.word)), separator); });
+    if (separator.empty() || y.word < val::boxed || reinterpret_cast<const tal_t*>(y.word)->type != TAL_CHARV)
+        return false;
+    ref pieces = q_catch_full(
+        [&] { return q_str_split(TAL_CHARV, chars_of(reinterpret_cast<const tal_t*>(y.word)), separator); });
     return !pieces.failed() && (out = val(std::move(pieces)), true);
 }
