@@ -26,9 +26,10 @@ public:
         return end;
     }
     void wrote(char* to) { end = to; }
-    // About so much more will come. Without memory for it nothing changes: it may turn out to be less.
+    // About so much more will come. Without memory for it nothing changes, as it may turn out to be less; but not less than
+    // a quarter.
     void expect(size_t n) {
-        if (size_t(limit - end) < n) resize(size() + n);
+        if (size_t(limit - end) < n && !resize(size() + n) && !resize(size() + n / 4)) throw std::bad_alloc();
     }
 
     void put(char c) {
@@ -53,9 +54,11 @@ public:
 
 private:
     void grow(size_t n) {
-        constexpr size_t large = 32 << 20; // grows without being copied, and is not to claim what it will not need
+        // A large one grows without being copied, and is not to claim what it will not need. Each refusal has cost the
+        // pages that others kept for later, so the last steps are not too short.
+        constexpr size_t large = 32 << 20;
         const size_t more = size() < large ? size() + 64 : size() / 4;
-        if (!resize(size() + std::max(more, n)) && !resize(size() + n)) throw std::bad_alloc();
+        if (!resize(size() + std::max(more, n)) && !resize(size() + n + large / 2)) throw std::bad_alloc();
     }
     bool resize(size_t capacity) {
         const size_t used = size();
