@@ -12,13 +12,42 @@ void registers_of::restore(int slot, int from) { // what a local had before the 
     if (r[slot].word >= val::boxed) owner(local(slot)) = share(reinterpret_cast<tal_t*>(r[slot].word));
 }
 
+registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
+    tal_t* const inner = q_slot(f, Q_PROJ_FN);
+    const int64_t places = f->len - Q_PROJ_ARGS;
+    const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, int(places)) : nullptr;
+    if (!callee || !callee->on_registers || q_fn_is_restricted(f) || tal_interrupted() || depth >= q_frame_limit)
+        return nullptr;
+    const auto held = [f](int i) {
+        tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
+        return x && !q_is_hole(x) ? x : nullptr;
+    };
+    int open = 0;
+    for (int i = 0; i < places; ++i) open += !held(i);
+    if (open != s.b || at(register_behind((&s)[1], 0)).word == uintptr_t(&__tal_null)) return nullptr; // as in `f[]`
+    registers_of* made = behind(this, *callee->on_registers, called | holds_code);
+    if (!made) return nullptr;
+    for (int i = 0, used = 0; i < places; ++i) {
+        if (tal_t* x = held(i)) {
+            made->give(i, val::from(x));
+        } else {
+            const uint16_t offset = register_behind((&s)[1], used++);
+            made->give(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
+        }
+    }
+    made->lambda = share(inner).detach();
+    made->depth = depth + 1;
+    waits = &s;
+    return made;
+}
+
 int registers_of::calls(const step& s) {
     enter_frames();
-    const step &function = (&s)[1], *const from = &s + 2;
+    const step& function = (&s)[1];
     const q_node &call = *code->calls[function.b].node, &head = *call.kids[0];
     q_bare_arguments given;
     for (int i = 0; i < s.b; ++i) {
-        const uint16_t offset = i % 2 ? from[i / 2].a : from[i / 2].to;
+        const uint16_t offset = register_behind(function, i);
         given.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
     }
     return takes_answer(s, run::call_given(call, head.kind == Q_RUN_LOCAL ? at(function.to) : q_out{}, given));

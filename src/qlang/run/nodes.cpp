@@ -473,7 +473,36 @@ private:
     }
 };
 
+// What a lambda does with its first locals: how many arguments they are called with, or `other`.
+struct argument_uses {
+    static constexpr int8_t other = -1;
+    int8_t* called;
+    int count;
+
+    void add(int slot, int8_t use) {
+        if (slot >= 0 && slot < count) called[slot] = called[slot] && called[slot] != use ? other : use;
+    }
+    void look_at(const q_node& n) {
+        if (n.kind == Q_RUN_LOCAL) return add(n.slot, other);
+        if (n.kind == Q_RUN_CONST || !n.kids) return;
+        const bool assigns = n.name && n.slot >= 0;
+        if (assigns) add(n.slot, other);
+        const bool calls = n.kind == Q_RUN_OTHER && !assigns && !n.value && n.count > 1 &&
+                           n.kids[0]->kind == Q_RUN_LOCAL && n.run == run::call_of(*n.kids[0], n.count - 1);
+        if (calls) add(n.kids[0]->slot, int8_t(n.count - 1));
+        for (int i = calls; i < n.count; ++i) look_at(*n.kids[i]);
+    }
+};
+
 } // namespace
+
+void q_function_slots::note_arguments(const q_code& code) {
+    int8_t called[most] = {};
+    argument_uses uses{called, std::min(code.params, most)};
+    for (int i = 0; i < code.count; ++i) uses.look_at(*code.statements[i]);
+    for (int i = 0; i < uses.count; ++i)
+        if (called[i] > 0) rank[i] = called[i];
+}
 
 void q_function_slots::note(int slot, const q_node& given) {
     if (slot < 0 || slot >= most || rank[slot]) return;
@@ -558,6 +587,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
                       params <= q_bare_arguments::most && !q_fn_is_restricted(lambda);
     const bool steps = lambda && statements && !code->types && !word && params <= q_bare_arguments::most &&
                        !q_fn_is_restricted(lambda);
+    if (steps) l.functions.note_arguments(*code);
     if (steps) code->on_registers = q_function_on_registers(*code, l.functions, l.store);
     if (bare) code->bare = q_on_bare_arguments(*code->only, int(params), l.store);
     return l.store.finish();

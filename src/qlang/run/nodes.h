@@ -221,6 +221,8 @@ struct q_function_slots {
 
     bool has(int slot) const { return slot >= 0 && slot < most && rank[slot]; }
     void note(int slot, const q_node& given); // an assignment
+    // Arguments that are only called, or indexed, are taken for functions.
+    void note_arguments(const q_code& code);
 };
 
 // A loop in a lambda as one that runs on registers, or as it was; null after a failure of the store (steps.cpp).

@@ -114,7 +114,8 @@ struct own_registers {
 }
 [[gnu::always_inline]] inline void give_argument(registers_of& from, registers_of& to, int i, uint16_t offset) {
     const q_out& x = *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(from.r) + offset);
-    if (__builtin_expect(x.word < val::boxed, 1)) set(to.r[i], x.word, x.payload);
+    // The argument of `f[]` has no owner.
+    if (__builtin_expect(x.word < val::boxed || x.word == uintptr_t(&__tal_null), 1)) set(to.r[i], x.word, x.payload);
     else to.give(i, val(from.take(offset)));
 }
 
@@ -334,6 +335,13 @@ call_:
 call_local_:
     may_go = registers_of::called;
     f = r(at[1].to).word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(r(at[1].to).word);
+    if (at->b == 1 && f && f->type <= TAL_DICT) { // it is data
+        x = item_of(r(at[1].to), r(at[2].to));
+        if (x.word - 1 < val::boxed - 1 && !to_let_go(at[2].to)) {
+            set(r(at->to), x.word, x.payload);
+            GO(at + at->a);
+        }
+    }
     goto enter;
 call_itself_:
     may_go = registers_of::called;
@@ -342,6 +350,11 @@ enter: {
     callee = code_to_enter(f, at->b);
     registers_of* inner = nullptr;
     if (callee && now->depth < q_frame_limit) inner = registers_of::behind(now, *callee->on_registers, may_go);
+    if (!inner && f && q_carrier(f) == Q_PROJECTION && (inner = now->enters_projection(*at, f))) {
+        now = inner;
+        base = reinterpret_cast<uint8_t*>(now->r);
+        GO(now->code->steps);
+    }
     if (__builtin_expect(!inner, 0)) {
         next = now->calls(*at);
         if (next == registers_of::failed) goto failed;

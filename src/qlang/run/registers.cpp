@@ -188,9 +188,6 @@ bool registers_of::between(const step& s) {
     return keep(s.to, std::move(out)) && done_with(x, text, s.to);
 }
 
-// The i-th register of those that stand in the steps behind.
-static uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
-
 bool registers_of::inserts(const step& s) {
     const q_out table = at(s.to);
     q_out cells[most_collected];

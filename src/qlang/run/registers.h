@@ -152,6 +152,8 @@ public:
 
     void keep_own(uint16_t offset); // a value that is only borrowed so far
     ref take(uint16_t offset);      // what a register has, owned: what was made for it is given away
+    // Begins a function that has some of its arguments already; null where it has to be called properly.
+    registers_of* enters_projection(const step& s, tal_t* f);
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s);
     int takes_answer(const step& s, q_out given);
@@ -184,7 +186,8 @@ private:
     tal_t*& local(int slot) {
         marks |= owns;
         tal_t*& x = locals()[slot];
-        return x ? x : x = &q_empty_list;
+        const bool nothing = !x && r[slot].word == uintptr_t(&__tal_null); // the argument of `f[]`
+        return x ? x : x = nothing ? &__tal_null : &q_empty_list;
     }
     void restore(int slot, int from);
 

@@ -199,7 +199,10 @@ private:
         int from[q_bare_arguments::most + 1] = {};
         const int count = n.count - 1;
         for (int i = count - 1; i >= 0; --i) {
-            if ((from[i] = kept(expression(*n.kids[i + 1]), n.kids + 1, i)) < 0) return -1;
+            const q_node& given = *n.kids[i + 1];
+            from[i] = given.kind == Q_RUN_CONST ? constant(look_at(given.value)) // also `::`, in `f[]`
+                                                : kept(expression(given), n.kids + 1, i);
+            if (from[i] < 0) return -1;
         }
         const q_node& head = *n.kids[0];
         const bool written = head.kind == Q_RUN_CONST;
@@ -264,7 +267,8 @@ private:
         const bool indexes = one_or_two && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
         if (indexes && n.run != run::apply && n.run == run::call_of(*n.kids[0], n.count - 1)) {
             const q_node &head = *n.kids[0], &index = *n.kids[1];
-            if (n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM && indexes_variable(head)) {
+            const bool names_field = n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+            if (names_field && indexes_variable(head) && !calling()) {
                 const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
                 return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
             }

@@ -75,6 +75,9 @@ struct step {
     uint16_t op, to, a, b;
 };
 
+// The i-th register of those that stand in the steps behind one.
+inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
+
 // What a step calls, or the variable that it reads.
 struct called {
     const q_node* node;
