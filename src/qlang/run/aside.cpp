@@ -41,6 +41,16 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     return made;
 }
 
+int registers_of::finds(const step& s) {
+    const q_node& call = *code->calls[(&s)[1].b].node;
+    enter_frames();
+    val c(take((&s)[1].a)), b(take(s.b)), a(take(s.a));
+    val list = run::finish_pair(*call.kids[2], std::move(b), std::move(c));
+    if (!list.failed()) list = run::finish_pair(call, std::move(a), std::move(list));
+    if (list.failed()) return fails_with(std::move(list));
+    return keep(s.to, std::move(list)) ? index_of(s) + 2 : fails_with(val(q_err(Q_ERR_WSFULL)));
+}
+
 int registers_of::calls(const step& s) {
     enter_frames();
     const step& function = (&s)[1];

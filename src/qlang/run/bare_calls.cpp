@@ -1,5 +1,5 @@
-// Functions like {$[x<2;x;f[x-1]+f x-2]} are called with arguments that need no atoms. Their one statement only looks at
-// its parameters: verbs, conditions, calls and a few words. Each of its nodes has a counterpart here that finds the
+// Functions like {$[x<y;x+1;2*y]}, which verbs call for each item, take arguments that need no atoms. Their one statement
+// only looks at its parameters: verbs, conditions and a few words. Each of its nodes has a counterpart here that finds the
 // parameters as they came; what is no pair of numbers is left to the verb or word itself, as everywhere.
 #include <algorithm>
 
@@ -214,76 +214,6 @@ template <int N>
     return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;
 }
 
-using head_fn = tal_t* (*)(const q_node& head);
-tal_t* in_global(const q_node& head) { return q_env_cell_get(&head.cell, head.name); }
-tal_t* itself(const q_node&) { return q_frame_slots[q_frames.depth - 1].lambda; }
-
-[[gnu::noinline]] q_out call_properly(const bare_node& self, q_bare_arguments& x, tal_t* f, q_bare_arguments& given,
-                                      int n) {
-    const q_node& head = *self.node->kids[0];
-    const bool plain = f && q_carrier(f) != Q_VIEW;
-    const ref named = plain ? share(f) : q_run(head, nullptr).box();
-    const q_out answer = run::call_other(*self.node, named, given.all, n);
-    if (x.asked) x.look_again(self.params);
-    return answer;
-}
-
-template <int N>
-[[gnu::always_inline]] inline bool run_arguments(const bare_node& self, q_bare_arguments& x, q_bare_arguments& next) {
-    arguments_so_far<N> so_far{next.all};
-    for (int i = N - 1; i >= 0; --i) {
-        next.set(i, self.kids[i]->run(*self.kids[i], x));
-        if (q_is_error(next.all[i])) return next.all[0] = next.all[i], false;
-        so_far.first = i;
-    }
-    so_far.first = N;
-    return true;
-}
-
-template <head_fn Head, int N>
-q_out call(const bare_node& self, q_bare_arguments& x) {
-    q_bare_arguments next;
-    if (!run_arguments<N>(self, x, next)) return next.all[0];
-    tal_t* f = Head(*self.node->kids[0]);
-    const q_code* code = q_code_taking(f, N);
-    const bool enters =
-        code && code->bare && !tal_interrupted() && !tal_stack_is_short() && q_frames.depth < q_frame_limit;
-    if (__builtin_expect(!enters, 0)) return call_properly(self, x, f, next, N);
-    q_works(*self.node);
-    const bool held = Head == itself || q_frame_slots[q_frames.depth - 1].lambda == f; // by who called it
-    if (!held) tal_retain(f);                                                          // it may assign its own variable
-    const q_out answer = enter<N>(f, *code, next);
-    if (!held) tal_release(f);
-    if (__builtin_expect(x.asked, 0)) x.look_again(self.params);
-    return answer;
-}
-
-// `x y`: a parameter is called, or indexed.
-template <int N>
-q_out call_parameter(const bare_node& self, q_bare_arguments& x) {
-    q_bare_arguments next;
-    if (!run_arguments<N>(self, x, next)) return next.all[0];
-    const q_out head = x.all[self.left];
-    ref number;
-    tal_t* f = reinterpret_cast<tal_t*>(head.word);
-    if (head.word < val::boxed) f = number = val(head).box();
-    const q_code* code = q_code_taking(f, N);
-    if (code) q_works(*self.node);
-    const q_out answer = code ? q_enter_few(f, *code, next) : run::call_other(*self.node, f, next.all, N);
-    if (__builtin_expect(x.asked, 0)) x.look_again(self.params);
-    return answer;
-}
-
-template <head_fn Head>
-bare_fn call_by_count(int n) {
-    constexpr bare_fn by_count[] = {call<Head, 1>, call<Head, 2>, call<Head, 3>, call<Head, 4>,
-                                    call<Head, 5>, call<Head, 6>, call<Head, 7>, call<Head, 8>};
-    return by_count[n - 1];
-}
-constexpr bare_fn parameter_calls[] = {call_parameter<1>, call_parameter<2>, call_parameter<3>, call_parameter<4>,
-                                       call_parameter<5>, call_parameter<6>, call_parameter<7>, call_parameter<8>};
-static_assert(std::size(parameter_calls) == q_bare_arguments::most);
-
 // ---- from nodes to their counterparts ----
 
 class translation {
@@ -339,15 +269,7 @@ private:
             }
             return kids_of(made, n.kids + 1, given) && (only_looks(made, n), true);
         }
-        if (n.value || given < 1 || given > q_bare_arguments::most || n.run != run::call_of(*n.kids[0], given))
-            return false;
-        const q_node& head = *n.kids[0];
-        made.run = head.kind == Q_RUN_LOCAL  ? parameter_calls[given - 1]
-                   : head.run == run::global ? call_by_count<in_global>(given)
-                   : head.run == run::self   ? call_by_count<itself>(given)
-                                             : nullptr;
-        made.left = head.slot;
-        return made.run && kids_of(made, n.kids + 1, given);
+        return false;
     }
 
     static bool is_in_two(const q_node& n) {

@@ -124,7 +124,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -321,6 +321,16 @@ pair_: {
 join_:
     if (!now->joins_few(*at)) goto pair_;
     GO(at + 2);
+among_: {
+    const q_out &a = r(at->a), &b = r(at->b), &c = r(at[1].a);
+    if (__builtin_expect(a.word == val::i64 && b.word == val::i64 && c.word == val::i64, 1)) {
+        set(r(at->to), val::b8, a.payload == b.payload || a.payload == c.payload);
+        GO(at + 2);
+    }
+    next = now->finds(*at);
+    if (next == registers_of::failed) goto failed;
+    GO(at + 2);
+}
 between_:
     if (!now->between(*at)) goto aside_;
     GO(at + 2);

@@ -156,6 +156,7 @@ public:
     registers_of* enters_projection(const step& s, tal_t* f);
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s);
+    int finds(const step& s); // `a in b,c`
     int takes_answer(const step& s, q_out given);
 
     // ---- aside (aside.cpp) ----

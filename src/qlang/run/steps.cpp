@@ -254,6 +254,15 @@ private:
             emit(aside, 0, x, call_number({&n}));
             return to;
         }
+        if (const q_node* two = n.count == 3 && is_word(n, "in") ? n.kids[2] : nullptr;
+            two && two->count == 3 && is_word(*two, ",")) { // which needs no list
+            const int c = kept(expression(*two->kids[2]), two->kids + 1), b = c < 0 ? c : expression(*two->kids[1]);
+            const int a = b < 0 ? b : expression(*n.kids[1]);
+            if (a < 0 || may_call(*n.kids[1])) return -1;
+            const int to = one_step(among, want, a, b);
+            emit(aside, 0, c, call_number({&n}));
+            return to;
+        }
         if (n.count == 3 && run::is_repeatable(n)) {
             const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
             if (a < 0) return a;

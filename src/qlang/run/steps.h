@@ -47,6 +47,7 @@ enum step_kind : uint16_t {
     keys,     // to: key a, borrowed, or as `word` does
     one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
     join,     // as `pair`, for the word `,`
+    among,    // to: a in b,c, with c and the number of the call in the step behind
     between,  // to: a#b _ c, with c and the number of the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
     call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
