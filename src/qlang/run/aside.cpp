@@ -2,6 +2,7 @@
 // node of the step, with what has been computed in the place of its operands.
 #include "qlang/run/call.h"
 #include "qlang/run/computed.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/registers.h"
 
@@ -10,6 +11,34 @@ namespace on_registers {
 void registers_of::restore(int slot, int from) { // what a local had before the statement changed it
     r[slot] = r[from];
     if (r[slot].word >= val::boxed) owner(local(slot)) = share(reinterpret_cast<tal_t*>(r[slot].word));
+}
+
+q_out registers_of::last_value(uint16_t offset) {
+    if (offset >= code->first_constant || is_row(at(offset))) return val(take(offset));
+    ref value = std::exchange(owner(local(offset / sizeof(q_out))), share(&q_empty_list));
+    at(offset) = {uintptr_t(&q_empty_list), 0};
+    return val(std::move(value));
+}
+// In `s:f[s;i]` the function may change s where it lies: if it fails, nobody sees s again but the debugger.
+q_out registers_of::given(const step& call, uint16_t offset) {
+    const bool last_use = (&call)[1].a && call.to == offset && !q_dbg_may_suspend();
+    return last_use ? last_value(offset) : q_out(val(take(offset)));
+}
+
+int registers_of::changes_global(const step& s) {
+    const q_node& n = *code->calls[s.b].node;
+    const q_out y = at(s.to);
+    if (tal_t** place = n.count == 1 && y.word < val::boxed ? q_global_place(n, nullptr) : nullptr) {
+        const q_quick_verb* verb = q_quick(n.row);
+        val next(y);
+        if (verb ? verb->fn(val::from(*place), val(y), next) : is_plain(*place))
+            return q_set_slot(*place, std::move(next)), index_of(s) + 1;
+    }
+    enter_frames();
+    val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val()};
+    if (val out = run::with_operands(n, locals(), operands); out.failed()) return fails_with(std::move(out));
+    if (asked) read();
+    return index_of(s) + 1;
 }
 
 registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
@@ -32,7 +61,7 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
             made->give(i, val::from(x));
         } else {
             const uint16_t offset = register_behind((&s)[1], used++);
-            made->give(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
+            made->give(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
         }
     }
     made->lambda = share(inner).detach();
@@ -55,12 +84,12 @@ int registers_of::calls(const step& s) {
     enter_frames();
     const step& function = (&s)[1];
     const q_node &call = *code->calls[function.b].node, &head = *call.kids[0];
-    q_bare_arguments given;
+    q_bare_arguments all;
     for (int i = 0; i < s.b; ++i) {
         const uint16_t offset = register_behind(function, i);
-        given.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
+        all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    return takes_answer(s, run::call_given(call, head.kind == Q_RUN_LOCAL ? at(function.to) : q_out{}, given));
+    return takes_answer(s, run::call_given(call, head.kind == Q_RUN_LOCAL ? at(function.to) : q_out{}, all));
 }
 int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);

@@ -34,6 +34,7 @@ val run::with_operands(const q_node& assignment, tal_t** locals, val* operands) 
     now.kids = kids;
     now.flags |= Q_NODE_STANDS_IN;
     val answer = now.run(now, locals);
+    assignment.cell = now.cell; // where the global lies is known from now on
     q_works(assignment);
     return answer;
 }

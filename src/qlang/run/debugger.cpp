@@ -303,12 +303,18 @@ std::optional<ref> ask(const tal_t* error) {
     return answer;
 }
 
+} // namespace
+
+bool q_dbg_may_suspend() { return reader && (attended || q_setting.error_trap == 1); }
+
+namespace {
+
 // Where calls are nested too deeply, there is no room for a prompt to do anything.
 bool suspends(const tal_t* error) {
     if (q_call_level::leaves_no_room() || q_depth::leaves_no_room() || q_frame_depth() > q_frame_limit - 100)
         return false;
     const bool stopped = q_err_is(error, Q_ERR_STOP) || tal_interrupted(); // whatever the engine calls it then
-    if (!reader || !(attended || q_setting.error_trap == 1)) return false;
+    if (!q_dbg_may_suspend()) return false;
     return current().mode != Q_DBG_OFF && !current().traps && !stopped && !q_err_memory_ended(error);
 }
 

@@ -65,6 +65,7 @@ std::string q_dbg_brief(const tal_t* error); // the same for logs: only the last
 bool q_dbg_reported(const tal_t* error);     // the debug prompt has shown it
 void q_dbg_snapshot_clear();
 void q_dbg_reset();
+bool q_dbg_may_suspend(); // whether a prompt could show the variables of functions that an error has stopped
 
 std::optional<ref> q_dbg_self(); // `.z.s`
 std::optional<ref> q_dbg_zex();  // the function that failed, and its arguments

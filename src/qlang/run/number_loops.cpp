@@ -112,11 +112,11 @@ struct own_registers {
     if (!code || !code->on_registers) return nullptr;
     return tal_interrupted() ? nullptr : code;
 }
-[[gnu::always_inline]] inline void give_argument(registers_of& from, registers_of& to, int i, uint16_t offset) {
+[[gnu::always_inline]] inline void give_argument(registers_of& from, const step& s, registers_of& to, int i, uint16_t offset) {
     const q_out& x = *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(from.r) + offset);
     // The argument of `f[]` has no owner.
     if (__builtin_expect(x.word < val::boxed || x.word == uintptr_t(&__tal_null), 1)) set(to.r[i], x.word, x.payload);
-    else to.give(i, val(from.take(offset)));
+    else to.give(i, from.given(s, offset));
 }
 
 q_out run_steps(registers_of* now) {
@@ -124,7 +124,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -370,9 +370,9 @@ enter: {
         if (next == registers_of::failed) goto failed;
         GO(now->code->steps + next);
     }
-    give_argument(*now, *inner, 0, at[2].to);
-    if (at->b > 1) give_argument(*now, *inner, 1, at[2].a);
-    for (int i = 2; i < at->b; ++i) give_argument(*now, *inner, i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
+    give_argument(*now, *at, *inner, 0, at[2].to);
+    if (at->b > 1) give_argument(*now, *at, *inner, 1, at[2].a);
+    for (int i = 2; i < at->b; ++i) give_argument(*now, *at, *inner, i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
     if (may_go & registers_of::holds_code) tal_retain(f);
     inner->lambda = f;
     inner->depth = now->depth + 1;
@@ -382,9 +382,13 @@ enter: {
     base = reinterpret_cast<uint8_t*>(now->r);
     GO(now->code->steps);
 }
+outside_:
+    next = now->changes_global(*at);
+    if (next == registers_of::failed) goto failed;
+    GO(at + 1);
 leave_:
     x = get(r(at->a));
-    if (__builtin_expect(x.word >= val::boxed, 0)) x = val(now->take(at->a));
+    if (__builtin_expect(x.word >= val::boxed, 0)) x = now->last_value(at->a);
     goto leave;
 left:
     x = now->answer;

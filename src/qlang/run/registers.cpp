@@ -56,8 +56,14 @@ bool registers_of::grow() {
 }
 
 void registers_of::let_go(int first) {
-    tal_t **const all = owners(), **const end = all + code->end / sizeof(q_out);
-    for (tal_t** made = all + first; (marks & owns) && made != end; ++made) owner(*made) = ref();
+    const auto release = [all = owners()](int from, int to) {
+        for (int i = from; i < to; ++i)
+            if (tal_t* gone = std::exchange(all[i], nullptr)) tal_release(gone);
+    };
+    constexpr int width = sizeof(q_out);
+    if (!(marks & owns)) return;
+    release(first, code->first_constant / width);
+    release(std::max(first, code->first_temporary / width), code->end / width); // nobody owns what lies between
 }
 
 void registers_of::enter_frame() {

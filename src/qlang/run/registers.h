@@ -150,8 +150,11 @@ public:
 
     // ---- calls ----
 
-    void keep_own(uint16_t offset); // a value that is only borrowed so far
-    ref take(uint16_t offset);      // what a register has, owned: what was made for it is given away
+    void keep_own(uint16_t offset);                 // a value that is only borrowed so far
+    ref take(uint16_t offset);                      // what a register has, owned: what was made for it is given away
+    q_out given(const step& call, uint16_t offset); // an argument that is no number
+    q_out last_value(uint16_t offset);              // the same where nothing needs the register any more
+    int changes_global(const step& s);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
     registers_of* enters_projection(const step& s, tal_t* f);
     // What steps can't call at once. Both answer the step to go on with, or one of those below.

@@ -32,6 +32,12 @@ public:
     }
 
     bool loop(const q_node& n) {
+        ++loops;
+        const bool done = turns_of(n);
+        --loops;
+        return done;
+    }
+    bool turns_of(const q_node& n) {
         const int before = temporary;
         const bool counts = plain_run(n) == run::do_;
         int left = -1;
@@ -96,6 +102,7 @@ public:
 private:
     bool is_function = false;
     int temporary = first_temporary;
+    int loops = 0;              // around what is made now
     int branching = 0;          // what is made now is not always run
     bool full = false;          // more registers would be needed
     std::vector<uint8_t> whole, // locals that are used for more than their fields
@@ -190,7 +197,7 @@ private:
                            std::any_of(next, next + count, [this](auto* kid) { return may_call(*kid); });
         size_t last = steps.size() - 1;
         while (calls && steps[last].op == aside) --last; // a part of the step before it
-        const int op = steps[last].op;
+        const int op = calls ? steps[last].op : aside;
         if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding))
             emit(own, 0, x);
         return x;
@@ -205,11 +212,12 @@ private:
             if (from[i] < 0) return -1;
         }
         const q_node& head = *n.kids[0];
+        const bool last_use = want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
         const bool written = head.kind == Q_RUN_CONST;
         const int f = written ? constant({uintptr_t(head.value), 0}) : head.kind == Q_RUN_LOCAL ? look(head.slot) : 0;
         const int op = head.kind >= Q_RUN_CONST ? call_local : head.run == run::self ? call_itself : call;
         const int to = one_step(op, want, 2 + (count + 1) / 2, count);
-        emit(aside, f, 0, call_number({.node = &n, .head = &head}));
+        emit(aside, f, last_use, call_number({.node = &n, .head = &head}));
         for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
         return to;
     }
@@ -591,7 +599,20 @@ private:
         return true;
     }
 
+    // `n+:1` and `d[k]:v` of a global, between the statements of a function.
+    bool changes_global(const q_node& n) {
+        const q_quick_verb* verb = q_quick(n.row);
+        const bool one = n.run == run::set_global || (verb && n.run == verb->change_global);
+        if (!is_function || loops || (!one && n.run != run::store_global && n.run != run::change_at_global))
+            return false;
+        const int y = kept(expression(*n.kids[0]), n.kids + 1, n.count - 1);
+        const int at = y < 0 || one ? y : expression(*n.kids[1]);
+        if (at >= 0) emit(outside, y, at, call_number({&n}));
+        return at >= 0;
+    }
+
     bool assignment(const q_node& n) {
+        if (n.slot < 0 && n.kids) return changes_global(n);
         if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
         if (n.run == run::shorten) {
             if (calling()) return false;
@@ -688,7 +709,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool calls = s.op >= call && s.op <= call_itself;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys ||
-                            s.op == collect || s.op == insert || s.op == drop || calls;
+                            s.op == collect || s.op == insert || s.op == drop || s.op == outside || calls;
         if (!counts) s.b = place(s.b);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));

@@ -51,14 +51,16 @@ enum step_kind : uint16_t {
     between,  // to: a#b _ c, with c and the number of the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
     call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
-          // and those behind it the registers, two in each; the function is a global, here
+          // and those behind it the registers, two in each. Its `a` says that nothing needs `to` any more, where that
+          // is an argument, too. The function is a global, here
     call_local, // the register that `to` names there
     call_itself,
-    leave, // the function, with a
-    own,   // a owns its value, as what is called next may change where that lies
-    turns, // to: a as a number of turns
-    again, // to `to` while a is not 0 yet
-    holds, // to `to` when a is true
+    outside, // the global of call b: to, at index a where it has one
+    leave,   // the function, with a
+    own,     // a owns its value, as what is called next may change where that lies
+    turns,   // to: a as a number of turns
+    again,   // to `to` while a is not 0 yet
+    holds,   // to `to` when a is true
     fails,
     skips, // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
     verbs, // to: a op b, by tal_op
