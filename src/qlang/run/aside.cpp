@@ -108,7 +108,8 @@ int registers_of::beside(const step* now, int64_t rounds) {
     if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
     constexpr int64_t few = 32;
     if (++asides > few && 4 * asides > rounds) marks |= gives_up;
-    if (code->function && ++code->asides > few && 4 * code->asides > code->entries + rounds) code->give_up();
+    constexpr int many = 1000; // counted only here, as threads share the code
+    if (code->function && ++code->asides > many) code->give_up();
     val out;
     bool yes = true;
     if (p.condition) yes = run::condition(*p.node, locals(), out);

@@ -377,7 +377,6 @@ enter: {
     inner->lambda = f;
     inner->depth = now->depth + 1;
     now->waits = at;
-    ++callee->on_registers->entries;
     now = inner;
     base = reinterpret_cast<uint8_t*>(now->r);
     GO(now->code->steps);
@@ -513,7 +512,6 @@ q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& 
     all->lambda = lambda;
     all->enter_frame();
     all->depth = q_frame_depth();
-    ++code.on_registers->entries;
     const q_out answer = run_steps(all);
     all->leave_frame();
     return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;

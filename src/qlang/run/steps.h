@@ -117,7 +117,7 @@ struct step_code {
     bool may_call;                                                // functions, which may ask for the locals by name
     mutable bool given_up;                                        // it went aside too often
     const q_code* function;                                       // that it is the whole of
-    mutable int64_t entries, asides;                              // of a function, so far
+    mutable int asides;                                           // of a function, so far
 
     void give_up() const {
         given_up = true;
