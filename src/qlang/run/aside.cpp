@@ -89,7 +89,7 @@ int registers_of::calls(const step& s) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    return takes_answer(s, run::call_given(call, head.kind == Q_RUN_LOCAL ? at(function.to) : q_out{}, all));
+    return takes_answer(s, run::call_given(call, head.kind >= Q_RUN_CONST ? at(function.to) : q_out{}, all));
 }
 int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);

@@ -197,7 +197,7 @@ private:
                            std::any_of(next, next + count, [this](auto* kid) { return may_call(*kid); });
         size_t last = steps.size() - 1;
         while (calls && steps[last].op == aside) --last; // a part of the step before it
-        const int op = calls ? steps[last].op : aside;
+        const int op = calls ? int(steps[last].op) : int(aside);
         if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding))
             emit(own, 0, x);
         return x;
