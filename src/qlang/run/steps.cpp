@@ -658,8 +658,9 @@ private:
                                : joins     ? *value.kids[2]
                                : one_value ? *value.kids[1]
                                            : value;
-        const int y = kept(expression(stored), n.kids + 1, levels);
+        int y = kept(expression(stored), n.kids + 1, levels);
         if (y < 0) return false;
+        if (y == n.slot) y = one_step(move, -1, y); // `x[i;j]:x`: a second owner, so that no list gets into itself
         const int last = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]), n.kids + 1, levels - 1);
         const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
         if (first < 0) return false;
