@@ -67,18 +67,22 @@ template <tal_op Op>
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
 }
 
+template <tal_op Op>
+[[gnu::always_inline]] inline bool holds_for(int64_t a, int64_t b) {
+    if constexpr (Op == tal_op::eq) return a == b;
+    if constexpr (Op == tal_op::ne) return a != b;
+    if constexpr (Op == tal_op::lt) return a < b;
+    if constexpr (Op == tal_op::le) return a <= b;
+    if constexpr (Op == tal_op::gt) return a > b;
+    return a >= b;
+}
+[[gnu::always_inline]] inline bool are_longs(const q_out& x, const q_out& y) {
+    return __builtin_expect(x.word == val::i64 && y.word == val::i64, 1);
+}
 // A comparison: 1 or 0, and -1 when it has to go aside.
 template <tal_op Op>
 [[gnu::always_inline]] inline int compares(const q_out& x, const q_out& y) {
-    if (__builtin_expect(x.word == val::i64 && y.word == val::i64, 1)) {
-        const int64_t a = x.payload, b = y.payload;
-        if constexpr (Op == tal_op::eq) return a == b;
-        if constexpr (Op == tal_op::ne) return a != b;
-        if constexpr (Op == tal_op::lt) return a < b;
-        if constexpr (Op == tal_op::le) return a <= b;
-        if constexpr (Op == tal_op::gt) return a > b;
-        if constexpr (Op == tal_op::ge) return a >= b;
-    }
+    if (are_longs(x, y)) return holds_for<Op>(x.payload, y.payload);
     if (x.word == y.word && x.word < val::boxed && x.word != val::f64 && x.word != val::sym) {
         val out;
         on_longs<Op>(x.payload, y.payload, out);
@@ -160,6 +164,10 @@ q_out run_steps(registers_of* now) {
 
 #define TEST(name)                                                                                                     \
     failing_##name : {                                                                                                 \
+        if (are_longs(r(at->a), r(at->b))) { \
+            if (holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1); \
+            GO(at + int16_t(at->to)); \
+        } \
         const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                    \
         if (__builtin_expect(yes < 0, 0)) goto aside_;                                                                 \
         if (yes) GO(at + 1);                                                                                           \
@@ -371,8 +379,10 @@ enter: {
         GO(now->code->steps + next);
     }
     give_argument(*now, *at, *inner, 0, at[2].to);
-    if (at->b > 1) give_argument(*now, *at, *inner, 1, at[2].a);
-    for (int i = 2; i < at->b; ++i) give_argument(*now, *at, *inner, i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
+    if (at->b > 1) {
+        give_argument(*now, *at, *inner, 1, at[2].a);
+        for (int i = 2; i < at->b; ++i) give_argument(*now, *at, *inner, i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
+    }
     if (may_go & registers_of::holds_code) tal_retain(f);
     inner->lambda = f;
     inner->depth = now->depth + 1;
@@ -387,6 +397,15 @@ outside_:
     GO(at + 1);
 leave_:
     x = get(r(at->a));
+    if (__builtin_expect(x.word < val::boxed && now->is_bare_call(), 1)) { // a number for another step
+        const q_out number = x;
+        now->end_bare();
+        --now;
+        base = reinterpret_cast<uint8_t*>(now->r);
+        at = now->waits;
+        set(r(at->to), number.word, number.payload);
+        GO(at + at->a);
+    }
     if (__builtin_expect(x.word >= val::boxed, 0)) x = now->last_value(at->a);
     goto leave;
 left:

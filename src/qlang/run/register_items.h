@@ -140,14 +140,17 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     return owner(item) = share(value), true;
 }
 
+// Booleans and letters.
+[[gnu::always_inline]] inline bool store_small(tal_t* v, int64_t i, const q_out& x) {
+    const bool takes = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
+    return takes && (whole<uint8_t>(v)[i] = uint8_t(x.payload), true);
+}
 [[gnu::noinline]] inline bool store_item(const item_place& place, const q_out& x) {
     tal_t* v = place.list;
     if (!v || !is_collection(v) || uint64_t(place.at) >= uint64_t(v->len)) return false;
     if (takes_plain(v, x)) return write_plain(v, place.at, x), true;
     if (store_field(v, place.at, x)) return true;
-    const bool small = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));
-    if (small) return tal_data<uint8_t>(v)[place.at] = uint8_t(x.payload), true;
-    return store_value(v, place.at, x);
+    return store_small(v, place.at, x) || store_value(v, place.at, x);
 }
 [[gnu::noinline]] inline bool store_entry(tal_t* dict, q_out key, q_out x) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
@@ -211,8 +214,10 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
     if (held_alone(v, TAL_DICT)) return store_entry(v, at, x);
-    if (at.word == val::i64 && takes_number(v, x) && uint64_t(at.payload) < uint64_t(v->len))
-        return write_number(v, at.payload, x), true;
+    if (at.word == val::i64 && uint64_t(at.payload) < uint64_t(v->len)) { // what is no list is none of these
+        if (takes_number(v, x)) return write_number(v, at.payload, x), true;
+        if (store_small(v, at.payload, x)) return true;
+    }
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 
