@@ -66,8 +66,8 @@ ref room_for_numbers(tal_t* rows) {
     return tal_vec_new(TAL_I64, most);
 }
 // The numbers of rows that were added behind `start`.
-ref row_numbers(int64_t start, int64_t n, ref room = tal_vec_new(TAL_I64, 0)) {
-    ref rows = tal_vec_reserve(std::move(room), n);
+ref row_numbers(int64_t start, int64_t n, ref room = ref()) {
+    ref rows = room ? tal_vec_reserve(std::move(room), n) : tal_vec_of_len(TAL_I64, n);
     if (rows.failed()) return rows;
     rows->len = n;
     std::iota(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + n, start);

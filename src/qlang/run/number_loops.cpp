@@ -174,9 +174,13 @@ q_out run_steps(registers_of* now) {
         GO(at + int16_t(at->to));                                                                                            \
     }                                                                                                                  \
     holding_##name : {                                                                                                 \
-        const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                    \
-        if (__builtin_expect(yes < 0, 0)) goto aside_;                                                                 \
-        if (!yes) GO(at + 1);                                                                                          \
+        if (are_longs(r(at->a), r(at->b))) {                                                                           \
+            if (!holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1);                              \
+        } else {                                                                                                       \
+            const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                \
+            if (__builtin_expect(yes < 0, 0)) goto aside_;                                                             \
+            if (!yes) GO(at + 1);                                                                                      \
+        }                                                                                                              \
         ++rounds;                                                                                                      \
         if (__builtin_expect(tal_interrupted() || now->is(registers_of::gives_up), 0)) goto turn;                                               \
         GO(at + int16_t(at->to));                                                                                            \

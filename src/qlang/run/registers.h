@@ -60,7 +60,9 @@ public:
         made->asides = 0;
         made->marks = marks;
         auto* to = reinterpret_cast<q_out*>(reinterpret_cast<char*>(made->r) + code.first_initial);
-        for (const q_out *x = code.initial, *end = x + code.initial_count; x != end; ++x) *to++ = *x;
+        // Two at a time, as there is always one more to read, and nothing yet behind them.
+        for (const q_out *x = code.initial, *end = x + code.initial_count; x < end; x += 2, to += 2)
+            to[0] = x[0], to[1] = x[1];
         return stack.top = made;
     }
     // From outside: the first ones of a thread need memory.
