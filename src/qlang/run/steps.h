@@ -1,11 +1,22 @@
-// Loops over numbers and their vectors run on registers. The nodes of such a loop become steps as
+// Functions and loops run on registers wherever their nodes can become steps, as
 //
 //   while[i<n;s+:v i;i+:1]          jump 4 | t:v i | s:s+t | i:i+1 | when i<n to 1
 //
-// Registers hold the locals without atoms, then constants, then what is computed on the way. A step that meets anything
-// but the usual goes aside: the locals get their values back, the node of the whole statement or condition runs, and the
-// next step goes on from what it left. So errors, traces and all other values are the nodes' matter, and no step does what
-// may not be done twice. steps.cpp makes the steps, number_loops.cpp runs them.
+// Registers hold arguments and locals without atoms, then constants, then what is computed on the way. A function that
+// calls another is a step as well: the registers of the one called lie behind its own, and neither has a frame until
+// somebody may look at it.
+//
+// A step that meets anything but the usual goes aside: the locals get their values back, the node of the whole statement
+// or condition runs, and the next step goes on from what it left. So errors, traces and all other values are the nodes'
+// matter, and no step does what may not be done twice. A statement that calls functions can't begin anew: there, the node
+// of the step runs alone.
+//
+//   translation.h, translate_*.cpp   make steps of nodes
+//   steps.cpp                        puts them where the nodes are
+//   run_steps.cpp                    runs them: numbers and items
+//   registers.h, registers.cpp       what steps do that meet other values
+//   function_values.h, computed.h    call what has no steps, and run one node whose operands are there
+//   aside.cpp                        back to the nodes, and on
 #pragma once
 
 #include "qlang/run/nodes.h"

@@ -1,0 +1,148 @@
+// The steps of assignments: to a local, into what it holds, and behind that.
+#include "qlang/behaviour/join_values.h"
+#include "qlang/run/translation.h"
+
+namespace on_registers {
+
+bool translation::is_one_entry(const q_node& n) {
+    if (n.run != run::extend || n.slot < 0 || n.slot >= most_locals) return false;
+    const q_node& entry = *n.kids[0];
+    return entry.count == 3 && is_word(entry, "!") && run::quick_pair_of(entry) &&
+           inner_name(*entry.kids[1]) == "enlist" && inner_name(*entry.kids[2]) == "enlist";
+}
+
+bool translation::enters(const q_node& n) {
+    const q_node& entry = *n.kids[0];
+    const int value = expression(*entry.kids[2]->kids[1]);
+    const int key = value < 0 ? value : expression(*entry.kids[1]->kids[1]);
+    if (key < 0) return false;
+    add(grows, n.slot);
+    const int list = local(n.slot);
+    emit(enter, value, list, key);
+    const int on = emit(aside);
+    const auto enlisted = [this](int x) {
+        const int to = one_step(collect, x < first_temporary ? -1 : x, 0, 1);
+        emit(aside, x);
+        return to;
+    };
+    const int values = enlisted(value), keys = enlisted(key), made = one_step(pair, -1, keys, values);
+    emit(aside, 0, 0, call_number({.node = &entry, .pair = run::quick_pair_of(entry)}));
+    emit(push, list, made);
+    steps[size_t(on)].b = here();
+    return true;
+}
+
+bool translation::is_one_record(const q_node& n) {
+    if (n.run != run::extend || n.slot < 0 || n.slot >= most_locals || inner_name(*n.kids[0]) != "enlist") return false;
+    const q_node& record = *n.kids[0]->kids[1];
+    if (record.count != 3 || !is_word(record, "!") || !run::quick_pair_of(record)) return false;
+    const q_node &names = *record.kids[1], &values = *record.kids[2];
+    return names.kind == Q_RUN_CONST && names.value->type == TAL_SYM && values.run == run::list &&
+           values.count == names.value->len && values.count <= most_collected;
+}
+
+bool translation::inserts(const q_node& n) {
+    const q_node &record = *n.kids[0]->kids[1], &values = *record.kids[2];
+    int from[most_collected + 1] = {};
+    for (int i = values.count - 1; i >= 0; --i)
+        if ((from[i] = expression(*values.kids[i])) < 0) return false;
+    add(grows, n.slot);
+    const int table = local(n.slot), names = constant(look_at(record.kids[1]->value));
+    const auto registers_behind = [&] {
+        for (int i = 0; i < values.count; i += 2) emit(aside, from[i], from[i + 1]);
+    };
+    emit(insert, table, names, values.count);
+    registers_behind();
+    const int on = emit(aside), list = one_step(collect, -1, 0, values.count);
+    registers_behind();
+    const int made = one_step(pair, -1, names, list);
+    emit(aside, 0, 0, call_number({.node = &record, .pair = run::quick_pair_of(record)}));
+    emit(add_one, table, made);
+    steps[size_t(on)].b = here();
+    return true;
+}
+
+bool translation::changes_global(const q_node& n) {
+    const q_quick_verb* verb = q_quick(n.row);
+    const bool one = n.run == run::set_global || (verb && n.run == verb->change_global);
+    if (!is_function || loops || (!one && n.run != run::store_global && n.run != run::change_at_global)) return false;
+    const int y = kept(expression(*n.kids[0]), n.kids + 1, n.count - 1);
+    const int at = y < 0 || one ? y : expression(*n.kids[1]);
+    if (at >= 0) emit(outside, y, at, call_number({&n}));
+    return at >= 0;
+}
+
+bool translation::assignment(const q_node& n) {
+    if (n.slot < 0 && n.kids) return changes_global(n);
+    if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
+    if (n.run == run::shorten) {
+        if (calling()) return false;
+        const int y = expression(*n.kids[0]->kids[n.number ? 2 : 1]);
+        add(grows, n.slot);
+        if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
+        return y >= 0;
+    }
+    if (!calling() && is_one_entry(n)) return enters(n);
+    if (!calling() && is_one_record(n)) return inserts(n);
+    const q_quick_verb* verb = q_quick(n.row);
+    const bool lengthens =
+        n.run == run::store && n.count == 2 && n.kids[1]->kind != Q_RUN_HOLE && n.row && n.row->calls(q_join);
+    const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
+    const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
+    const int levels = one || lengthens ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
+    if (!sets && !changes && !levels && n.run != run::extend) return false;
+    if (!sets) add(grows, n.slot);
+    if (levels) return stores(n, *n.kids[0], levels, lengthens);
+    const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist" && !calling();
+    const int y = expression(adds_one ? *n.kids[0]->kids[1] : *n.kids[0], sets ? target(n.slot) : -1);
+    if (y < 0) return false;
+    if (sets && y != n.slot) emit(move, n.slot, y);
+    if (changes) emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
+    if (n.run == run::extend) emit(adds_one ? add_one : push, local(n.slot), y);
+    return true;
+}
+
+bool translation::stores(const q_node& n, const q_node& value, int levels, bool lengthens) {
+    const bool replaces = levels == 1 && !n.value && value.kind == Q_RUN_OTHER && !calling();
+    if (replaces && run::is_choice(value) && value.count % 2) { // each value that it may have goes there by itself
+        ++branching;
+        const bool done = each_chosen(value, [&](const q_node& one) { return stores(n, one, levels, lengthens); });
+        --branching;
+        return done;
+    }
+    const bool joins = replaces && value.count == 3 && is_word(value, ",") && is_place(n, *value.kids[1]);
+    const bool adds_one = joins && inner_name(*value.kids[2]) == "enlist";
+    const bool one_text = levels == 1 && inner_name(*n.kids[1]) == "enlist" && !calling(); // `d[enlist"ab"]:y`
+    const bool one_value = one_text && replaces && inner_name(value) == "enlist";          // `...:enlist y`
+    const q_node& stored = adds_one    ? *value.kids[2]->kids[1]
+                           : joins     ? *value.kids[2]
+                           : one_value ? *value.kids[1]
+                                       : value;
+    int y = kept(expression(stored), n.kids + 1, levels);
+    if (y < 0) return false;
+    if (y == n.slot) y = one_step(move, -1, y); // `x[i;j]:x`: a second owner, so that no list gets into itself
+    const int last = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]), n.kids + 1, levels - 1);
+    const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
+    if (first < 0) return false;
+    if (one_text) emit(one_key, one_value ? constant({val::b8, 1}) : y, last, list);
+    if (lengthens || joins) return emit(adds_one ? add_to : lengthen, y, list, last), true;
+    if (n.value && levels == 1) {
+        emit(amend, y, list, last);
+        emit(aside, 0, 0, int(*n.row->dyadic.op));
+        return true;
+    }
+    emit(levels == 1 ? store : n.value ? alter : put, y, list, first);
+    if (levels == 2) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
+    return true;
+}
+
+bool translation::is_place(const q_node& store, const q_node& item) {
+    const bool indexes = item.kind == Q_RUN_OTHER && item.count == 2 && item.kids && !item.value &&
+                         item.kids[0]->kind == Q_RUN_LOCAL && item.kids[0]->slot == store.slot &&
+                         item.run == run::call_of(*item.kids[0], 1);
+    if (!indexes || store.kids[1]->kind != item.kids[1]->kind) return false;
+    const q_node &a = *store.kids[1], &b = *item.kids[1];
+    return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);
+}
+
+} // namespace on_registers

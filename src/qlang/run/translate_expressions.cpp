@@ -1,0 +1,264 @@
+// The steps of expressions and conditions. What has none answers -1, and its statement runs as a node.
+#include "qlang/run/translation.h"
+
+namespace on_registers {
+
+bool translation::calls_function(const q_node& n) const {
+    const int given = n.count - 1;
+    if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
+    const q_node& head = *n.kids[0];
+    if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
+    if (n.value || n.run != run::call_of(head, given)) return false;
+    if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA;
+    return head.kind == Q_RUN_LOCAL ? functions.has(head.slot)
+                                    : head.run == run::self || (head.run == run::global && names_function(head));
+}
+
+bool translation::may_call(const q_node& n) const {
+    if (n.kind >= Q_RUN_CONST || !n.kids) return false;
+    return calls_function(n) || std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
+}
+
+int translation::kept(int x, const q_node* const* next, int count) {
+    const bool calls = x >= first_temporary && calling() &&
+                       std::any_of(next, next + count, [this](auto* kid) { return may_call(*kid); });
+    size_t last = steps.size() - 1;
+    while (calls && steps[last].op == aside) --last; // a part of the step before it
+    const int op = calls ? int(steps[last].op) : int(aside);
+    if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding))
+        emit(own, 0, x);
+    return x;
+}
+
+int translation::called_function(const q_node& n, int want) {
+    int from[q_bare_arguments::most + 1] = {};
+    const int count = n.count - 1;
+    for (int i = count - 1; i >= 0; --i) {
+        const q_node& given = *n.kids[i + 1];
+        from[i] = given.kind == Q_RUN_CONST ? constant(look_at(given.value)) // also `::`, in `f[]`
+                                            : kept(expression(given), n.kids + 1, i);
+        if (from[i] < 0) return -1;
+    }
+    const q_node& head = *n.kids[0];
+    const bool last_use = want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
+    const bool written = head.kind == Q_RUN_CONST;
+    const int f = written ? constant({uintptr_t(head.value), 0}) : head.kind == Q_RUN_LOCAL ? look(head.slot) : 0;
+    const int op = head.kind >= Q_RUN_CONST ? call_local : head.run == run::self ? call_itself : call;
+    const int to = one_step(op, want, 2 + (count + 1) / 2, count);
+    emit(aside, f, last_use, call_number({.node = &n, .head = &head}));
+    for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
+    return to;
+}
+
+int translation::expression(const q_node& n, int want) {
+    const size_t first = steps.size();
+    const int to = value_of(n, want);
+    return done_by(n, first), to;
+}
+
+int translation::value_of(const q_node& n, int want) {
+    if (n.kind == Q_RUN_LOCAL) return add(whole, n.slot), look(n.slot);
+    if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
+    if (n.run == run::set_local) return assigned_here(n);
+    if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
+    if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
+    if (run::is_choice(n)) return choice(n, want);
+    if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
+    if (calls_function(n)) return called_function(n, want);
+    if (q_quick_of(n)) {
+        const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
+        return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
+    }
+    if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
+    if (n.run == run::list) return collected(n.kids, n.count, want);
+    if (n.count == 2 && run::is_repeatable(n)) {
+        if (const q_node* compared = calling() ? nullptr : opposite(n)) {
+            const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
+            return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
+        }
+        const int a = expression(*n.kids[1]);
+        const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
+        const int op = inner_name(n) == "count" ? length : want < 0 && inner_name(n) == "key" ? keys : word;
+        return a < 0 ? a : one_step(op, want, a, call_number({.node = &n, .word = quick ? quick : none}));
+    }
+    if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
+        dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
+        const int x = expression(*dropped->kids[2]), from = x < 0 ? x : expression(*dropped->kids[1]);
+        const int count = from < 0 ? from : expression(*n.kids[1]);
+        if (count < 0) return count;
+        const int to = one_step(between, want, count, from);
+        emit(aside, 0, x, call_number({&n}));
+        return to;
+    }
+    if (const q_node* two = n.count == 3 && is_word(n, "in") ? n.kids[2] : nullptr;
+        two && two->count == 3 && is_word(*two, ",")) { // which needs no list
+        const int c = kept(expression(*two->kids[2]), two->kids + 1), b = c < 0 ? c : expression(*two->kids[1]);
+        const int a = b < 0 ? b : expression(*n.kids[1]);
+        if (a < 0 || may_call(*n.kids[1])) return -1;
+        const int to = one_step(among, want, a, b);
+        emit(aside, 0, c, call_number({&n}));
+        return to;
+    }
+    if (n.count == 3 && run::is_repeatable(n)) {
+        const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
+        if (a < 0) return a;
+        const int to = one_step(is_word(n, ",") ? join : pair, want, a, b);
+        const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
+        emit(aside, 0, 0, call_number({.node = &n, .pair = quick ? quick : none}));
+        return to;
+    }
+    // Data at an index. A function there is found out when it goes aside.
+    const bool one_or_two = (n.count == 2 || n.count == 3) && n.kids && !n.value;
+    const bool indexes = one_or_two && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
+    if (indexes && n.run != run::apply && n.run == run::call_of(*n.kids[0], n.count - 1)) {
+        const q_node &head = *n.kids[0], &index = *n.kids[1];
+        const bool names_field = n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+        if (names_field && indexes_variable(head) && !calling()) {
+            const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
+            return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
+        }
+        int last = n.count == 3 ? kept(expression(*n.kids[2]), n.kids, 2) : 0;
+        int first = last < 0 ? last : kept(expression(*n.kids[1]), n.kids);
+        const bool named =
+            n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+        int list = first < 0 ? first : named ? look(head.slot) : expression(head);
+        if (list < 0) return list;
+        if (n.count == 3) return one_cell(want, list, first, last);
+        return one_step(list < most_locals || head.run == run::global ? item : part, want, list, first);
+    }
+    return -1;
+}
+
+bool translation::names_function(const q_node& head) {
+    const tal_t* value = head.run == run::global ? q_env_cell_get(&head.cell, head.name) : nullptr;
+    return head.run == run::global && (!value || value->type < 0 || value->type > TAL_DICT);
+}
+
+bool translation::indexes_variable(const q_node& n) {
+    const bool one = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !n.value && !(n.flags & ~Q_NODE_UNUSED);
+    const bool variable = one && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
+    return variable && !names_function(*n.kids[0]) && n.run == run::call_of(*n.kids[0], 1);
+}
+
+int translation::assigned_here(const q_node& n) {
+    if (n.slot >= most_locals || !n.kids) return -1;
+    const int y = expression(*n.kids[0], target(n.slot));
+    if (y < 0 || std::ranges::find(read, n.slot) != read.end()) return -1;
+    if (y != n.slot) emit(move, n.slot, y);
+    return add(whole, n.slot), look(n.slot);
+}
+
+int translation::changed_here(const q_node& n) {
+    const size_t mine = points.size() - 1;
+    const bool seen = std::ranges::find(read, n.slot) != read.end();
+    if (seen || n.slot >= most_locals || points[mine].changed >= 0 || branching) return -1;
+    const int before = one_step(move, -1, local(n.slot));
+    points[mine].changed = int16_t(n.slot);
+    points[mine].before = uint16_t(before);
+    points[mine].since = here();
+    const int y = expression(*n.kids[0]);
+    if (y < 0) return -1;
+    emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
+    return add(whole, n.slot), add(grows, n.slot), look(n.slot);
+}
+
+int translation::collected(const q_node* const* items, int count, int want) {
+    int from[most_collected + 1] = {};
+    if (count > most_collected) return -1;
+    for (int i = count - 1; i >= 0; --i)
+        if ((from[i] = kept(expression(*items[i]), items, i)) < 0) return -1;
+    const int to = one_step(collect, want, 0, count);
+    for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
+    return to;
+}
+
+const q_node* translation::opposite(const q_node& n) {
+    const bool negates = inner_name(n) == "not" && q_quick_of(*n.kids[1]);
+    return negates && is_compare(*n.kids[1]->row->dyadic.op) ? n.kids[1] : nullptr;
+}
+
+tal_op translation::opposite(tal_op op) {
+    using enum tal_op;
+    constexpr tal_op opposites[] = {ne, eq, ge, gt, le, lt};
+    return opposites[int(op) - int(eq)];
+}
+
+int translation::choice(const q_node& n, int want) {
+    if (n.count % 2 == 0) return -1;
+    ++branching;
+    const int to = choice_into(n, want < 0 ? new_register() : want);
+    --branching;
+    return to;
+}
+
+int translation::choice_into(const q_node& n, int to) {
+    const bool done = each_chosen(n, [&](const q_node& kid) {
+        const int value = expression(kid, to);
+        if (value >= 0 && value != to) emit(move, to, value);
+        return value >= 0;
+    });
+    return done ? to : -1;
+}
+
+int translation::truth(const q_node& n) {
+    const q_quick_verb* verb = q_quick_of(n);
+    const tal_op op = verb ? *n.row->dyadic.op : tal_op::add;
+    if ((op != tal_op::min2 && op != tal_op::max2) || calling()) return expression(n);
+    const int so_far = truth(*n.kids[2]);
+    if (so_far < 0) return so_far;
+    const q_node& compared = opposite(*n.kids[1]) ? *opposite(*n.kids[1]) : *n.kids[1];
+    if (so_far < first_temporary || !q_quick_of(compared) || !is_compare(*compared.row->dyadic.op)) {
+        const int a = truth(*n.kids[1]);
+        return a < 0 ? a : one_step(verbs + int(op), -1, a, so_far);
+    }
+    const int b = expression(*compared.kids[2]), a = b < 0 ? b : expression(*compared.kids[1]);
+    tal_op by = *compared.row->dyadic.op;
+    if (&compared != n.kids[1]) by = opposite(by);
+    if (a >= 0) emit((op == tal_op::min2 ? also : or_else) + int(by) - int(tal_op::eq), so_far, a, b);
+    return a < 0 ? a : so_far;
+}
+
+int translation::branch(const q_node& n, bool sense) {
+    const size_t first = steps.size();
+    const int at = branch_of(n, sense);
+    return done_by(n, first), at;
+}
+
+int translation::branch_of(const q_node& n, bool sense) {
+    if (q_quick_of(n) && is_compare(*n.row->dyadic.op)) {
+        const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
+        return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
+    }
+    // The same kind of jump, as only loops look for who wants to stop them.
+    if (const q_node* compared = calling() ? nullptr : opposite(n)) {
+        const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
+        const int op = int(opposite(*compared->row->dyadic.op)) - int(tal_op::eq);
+        return a < 0 ? a : emit((sense ? holding : failing) + op, 0, a, b);
+    }
+    if (!sense && !calling() && inner_name(n) == "not" && run::is_repeatable(n)) {
+        const int a = truth(*n.kids[1]);
+        return a < 0 ? a : emit(skips, 0, a);
+    }
+    const int a = truth(n);
+    return a < 0 ? a : emit(sense ? holds : fails, 0, a);
+}
+
+bool translation::test(const q_node& n, bool sense, int to, const q_node* loop) {
+    begin({.node = &n, .loop = loop, .condition = true});
+    const size_t mine = points.size() - 1;
+    if (sense && run::is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
+        const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
+        if (second < 0 || points.size() - 1 != mine) return false;
+        steps[size_t(second)].to = uint16_t(to);
+        steps[size_t(first)].to = here();
+        points[mine].yes = uint16_t(to);
+        return true;
+    }
+    const int at = branch(n, sense);
+    if (at < 0 || points.size() - 1 != mine) return false;
+    steps[size_t(at)].to = uint16_t(to);
+    points[mine].yes = sense ? uint16_t(to) : here();
+    return true;
+}
+
+} // namespace on_registers

@@ -1,0 +1,148 @@
+// The steps of functions, loops, branches and the statements in them.
+#include "qlang/run/translation.h"
+
+namespace on_registers {
+
+bool translation::loop(const q_node& n) {
+    ++loops;
+    const bool done = turns_of(n);
+    --loops;
+    return done;
+}
+
+bool translation::turns_of(const q_node& n) {
+    const int before = temporary;
+    const bool counts = plain_run(n) == run::do_;
+    int left = -1;
+    if (counts) {
+        begin({&n});
+        const int times = expression(*n.kids[0]);
+        left = new_register();
+        if (times < 0) return false;
+        emit(turns, left, times);
+    }
+    const size_t first_point = points.size() - 1;
+    const int entry = emit(jump);
+    for (int i = 1; i < n.count; ++i)
+        if (!statement(*n.kids[i], true)) return false;
+    steps[size_t(entry)].to = here();
+    const int body = entry + 1;
+    if (counts) {
+        begin({.node = &n, .loop = &n, .yes = uint16_t(body)});
+        emit(again, body, left);
+    } else if (!test(*n.kids[0], true, body, &n)) {
+        return false;
+    }
+    if (!counts) join_counter(steps[size_t(entry)].to);
+    points.back().no = here();
+    if (counts) points[first_point].yes = here();
+    temporary = before;
+    return steps.size() < INT16_MAX && !full;
+}
+
+bool translation::function(const q_code& code) {
+    is_function = true;
+    for (int i = 0; i < code.count; ++i) {
+        const size_t first = points.size();
+        const bool last = i == code.count - 1;
+        if (!(last ? answers(*code.statements[i]) : statement(*code.statements[i], true))) return false;
+        for (size_t p = first; !last && p < points.size(); ++p) points[p].next = here();
+    }
+    return code.count && steps.size() < INT16_MAX && !full;
+}
+
+void translation::join_counter(int condition) {
+    if (condition + 1 != here() || steps.back().op < holding || steps.back().op >= failing) return;
+    step& last = steps[size_t(condition) - 1];
+    const bool adds = last.op == verbs + int(tal_op::add), takes = last.op == verbs + int(tal_op::sub);
+    if ((!adds && !takes) || last.b < first_constant || last.b >= first_temporary) return;
+    const q_out by = constants[size_t(last.b - first_constant)];
+    if (by.word >= val::boxed || whole_numbers::made<tal_op::add>[by.word][by.word] != by.word) return;
+    if (!whole_numbers::is_finite(by.word, by.payload)) return;
+    if (takes) last.b = uint16_t(constant({by.word, -by.payload}));
+    last.op = uint16_t(steps.back().op - holding + counting);
+}
+
+bool translation::branches(const q_node& n, bool chooses) {
+    std::vector<int> ends;
+    for (int i = 0; i < n.count; i += 2) {
+        if (chooses && i == n.count - 1) {
+            if (!statement(*n.kids[i], false)) return false;
+            break;
+        }
+        if (!test(*n.kids[i], false, 0)) return false;
+        const size_t tested = points.size() - 1;
+        const int jumps = int(steps.size()) - 1;
+        for (int k = i + 1; k < (chooses ? i + 2 : n.count); ++k)
+            if (!statement(*n.kids[k], false)) return false;
+        if (chooses) ends.push_back(emit(jump));
+        steps[size_t(jumps)].to = points[tested].no = here();
+        if (!chooses) break;
+    }
+    for (int end : ends) steps[size_t(end)].to = here();
+    return true;
+}
+
+bool translation::answers(const q_node& n) {
+    const q_run_fn runs = plain_run(n);
+    const int before = temporary;
+    if (n.kind == Q_RUN_RETURN) return answers(*n.kids[0]);
+    if (runs == run::if_ || runs == run::while_ || runs == run::do_)
+        return statement(n, true) && answers_with({uintptr_t(&__tal_null), 0});
+    if (n.kind == Q_RUN_CONST) return begin({&n}), answers_with(look_at(n.value));
+    if (n.run == run::block) {
+        const auto first = [&](auto* kid) { return statement(*kid, true); };
+        return std::all_of(n.kids, n.kids + n.count - 1, first) && answers(*n.kids[n.count - 1]);
+    }
+    if (run::is_choice(n)) {
+        for (int i = 0; i + 1 < n.count; i += 2) {
+            if (!test(*n.kids[i], false, 0)) return false;
+            const size_t tested = points.size() - 1, jumps = steps.size() - 1;
+            if (!answers(*n.kids[i + 1])) return false;
+            steps[jumps].to = points[tested].no = here();
+        }
+        temporary = before;
+        return n.count % 2 ? answers(*n.kids[n.count - 1]) : answers_with({uintptr_t(&__tal_null), 0});
+    }
+    begin({.node = &n, .answers = true});
+    const int x = expression(n);
+    temporary = before;
+    if (x >= 0) emit(leave, 0, x), done_by(n, steps.size() - 1);
+    return x >= 0;
+}
+
+bool translation::answers_with(q_out x) { return emit(leave, 0, constant(x)), true; }
+
+bool translation::statement(const q_node& n, bool always) {
+    const size_t length = steps.size(), known = points.size();
+    const int before = temporary;
+    const q_run_fn runs = plain_run(n);
+    bool done = n.kind >= Q_RUN_CONST; // `::` where nothing is to be done
+    if (is_function && n.kind == Q_RUN_RETURN) {
+        done = answers(n);
+    } else if (n.kind == Q_RUN_OTHER || n.kind == Q_RUN_RETURN_IF) {
+        if (runs == run::if_) done = branches(n, false);
+        else if (run::is_choice(n)) done = branches(n, true);
+        else if (runs == run::while_ || runs == run::do_) done = loop(n);
+        else if (n.run == run::block)
+            done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });
+        else {
+            begin({&n});
+            done = assignment(n);
+            done_by(n, length);
+            points[known].yes = here();
+        }
+    }
+    temporary = before;
+    if (done || full || always) return done && !full;
+    steps.resize(length);
+    point_of.resize(length);
+    node_of.resize(length);
+    points.resize(known);
+    begin({&n});
+    emit(aside);
+    points.back().yes = here();
+    return true;
+}
+
+} // namespace on_registers

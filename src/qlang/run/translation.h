@@ -1,0 +1,199 @@
+// How the nodes of a loop or function become steps: one walk over them, which says what each statement does to the
+// registers. Statements (translate_statements.cpp) stand on assignments, and both on expressions.
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "qlang/run/lambda.h"
+#include "qlang/values/bare_arguments.h"
+#include "qlang/values/word_row.h"
+
+namespace on_registers {
+
+class translation {
+public:
+    std::vector<step> steps;
+    std::vector<uint16_t> point_of;
+    std::vector<const q_node*> node_of;
+    std::vector<point> points;
+    std::vector<called> calls;
+    std::vector<q_out> constants;
+    std::vector<uint8_t> used, assigned;
+    int most_used = first_temporary; // behind the last register
+    const q_function_slots& functions;
+
+    explicit translation(const q_function_slots& functions) : functions(functions) {}
+
+    bool call_functions() const {
+        return std::ranges::any_of(points, [](const point& p) { return p.calls; });
+    }
+
+    bool loop(const q_node& n);
+    bool turns_of(const q_node& n);
+
+    bool function(const q_code& code);
+    void take_arguments(int count) { // which have no names yet
+        for (int i = 0; i < count; ++i) target(i);
+    }
+
+    // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read.
+    void keep_rows();
+
+private:
+    bool is_function = false;
+    int temporary = first_temporary;
+    int loops = 0;              // around what is made now
+    int branching = 0;          // what is made now is not always run
+    bool full = false;          // more registers would be needed
+    std::vector<uint8_t> whole, // locals that are used for more than their fields
+        grows,                  // that change where they lie
+        read;                   // that the statement has looked at so far
+
+    // `i+:1` at the end of `while[i<n;...]` goes on with the condition by itself.
+    void join_counter(int condition);
+
+    uint16_t here() const { return uint16_t(steps.size()); }
+    void begin(point p) {
+        p.calls = p.node != p.loop && may_call(*p.node);
+        points.push_back(p);
+        read.clear();
+    }
+    bool calling() const { return points.back().calls; }
+    // Steps that were made since then, and by none of its parts, are the node's own.
+    void done_by(const q_node& n, size_t first) {
+        node_of.resize(steps.size());
+        for (size_t i = first; i < steps.size(); ++i)
+            if (!node_of[i]) node_of[i] = &n;
+    }
+    int emit(int op, int to = 0, int a = 0, int b = 0) {
+        steps.push_back({uint16_t(op), uint16_t(to), uint16_t(a), uint16_t(b)});
+        point_of.push_back(uint16_t(points.size() - 1));
+        return int(steps.size()) - 1;
+    }
+    int new_register() {
+        full |= temporary == registers;
+        most_used = std::max(most_used, std::min(temporary + 1, registers));
+        return full ? registers - 1 : temporary++;
+    }
+    static void add(std::vector<uint8_t>& to, int slot) {
+        if (std::ranges::find(to, slot) == to.end()) to.push_back(uint8_t(slot));
+    }
+    int local(int slot) {
+        full |= slot >= most_locals;
+        if (!full) add(used, slot);
+        return slot;
+    }
+    int target(int slot) { return add(assigned, local(slot)), slot; }
+    int constant(q_out x) {
+        const auto same = [&x](const q_out& y) { return x.word == y.word && x.payload == y.payload; };
+        const auto at = std::ranges::find_if(constants, same);
+        const int place = first_constant + int(at - constants.begin());
+        if (at != constants.end()) return place;
+        full |= constants.size() == most_constants;
+        if (!full) constants.push_back(x);
+        return full ? first_constant : place;
+    }
+    int call_number(called x) { return calls.push_back(x), int(calls.size()) - 1; }
+    int look(int slot) { return add(read, local(slot)), slot; }
+
+    static std::string_view inner_name(const q_node& n) { // of a word with one argument
+        const bool calls = n.count == 2 && n.kids && n.row && n.value && !(n.flags & ~Q_NODE_UNUSED);
+        return calls && n.row->monadic.name && n.value == q_registry_row_value(n.row, 1) ? n.row->monadic.name : "";
+    }
+    static bool is_word(const q_node& n, std::string_view name) {
+        return n.kind == Q_RUN_OTHER && n.row && n.row->name == name && run::is_repeatable(n);
+    }
+    static bool is_false(const q_node& n) { return n.kind == Q_RUN_CONST && n.value->type == -TAL_B8 && !n.value->u8; }
+
+    // ---- calls ----
+
+    bool calls_function(const q_node& n) const;
+    bool may_call(const q_node& n) const;
+    // What was read stays where it is until its step runs; what is called before that may change the variable.
+    int kept(int x, const q_node* const* next, int count = 1);
+    int called_function(const q_node& n, int want);
+
+    // The register that has its value, or -1. `want` is where the value had best be.
+    int expression(const q_node& n, int want = -1);
+    int value_of(const q_node& n, int want);
+    // Whether a global is nothing to index, as far as one can tell yet.
+    static bool names_function(const q_node& head);
+    static bool indexes_variable(const q_node& n);
+    // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
+    int assigned_here(const q_node& n);
+    // The same with a verb: `while[0<n-:1;...]`. When the statement goes aside, it begins with what there was.
+    int changed_here(const q_node& n);
+    int collected(const q_node* const* items, int count, int want);
+    // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
+    static const q_node* opposite(const q_node& n);
+    static tal_op opposite(tal_op op);
+
+    int one_step(int op, int want, int a, int b = 0) {
+        const int to = want < 0 ? new_register() : want;
+        emit(op, to, a, b);
+        return to;
+    }
+
+    int one_cell(int want, int list, int first, int last) {
+        const int to = one_step(cell, want, list, first);
+        emit(aside, 0, last);
+        return to;
+    }
+
+    int choice(const q_node& n, int want);
+    int choice_into(const q_node& n, int to);
+    // `does` makes the steps for each value that `$[...]` may have.
+    template <class F>
+    bool each_chosen(const q_node& n, F&& does) {
+        std::vector<int> ends;
+        for (int i = 0; i < n.count; i += 2) {
+            const bool last = i == n.count - 1;
+            const int no = last ? -1 : branch(*n.kids[i], false);
+            if ((no < 0 && !last) || !does(*n.kids[last ? i : i + 1])) return false;
+            if (last) break;
+            ends.push_back(emit(jump));
+            steps[size_t(no)].to = here();
+        }
+        for (int end : ends) steps[size_t(end)].to = here();
+        return true;
+    }
+
+    // `(a<b)and c` as a condition: what is compared adds to the truth of c where that lies.
+    int truth(const q_node& n);
+    // A step that jumps when the condition is that; -1 when there is none.
+    int branch(const q_node& n, bool sense);
+    int branch_of(const q_node& n, bool sense);
+    // The same for a condition that goes aside by itself; `no` of its point is to be filled in.
+    bool test(const q_node& n, bool sense, int to, const q_node* loop = nullptr);
+
+    // `if[c;...]` and `$[c;...;...]` for what they do.
+    bool branches(const q_node& n, bool chooses);
+
+    // What a function answers with its last statement, or wherever it leaves.
+    bool answers(const q_node& n);
+    bool answers_with(q_out x);
+
+    // What a statement does. One that always runs has to have steps of its own.
+    bool statement(const q_node& n, bool always);
+
+    // `d,:(enlist k)!enlist v`
+    static bool is_one_entry(const q_node& n);
+    bool enters(const q_node& n);
+
+    // `t,:enlist`a`b!(x;y)`
+    static bool is_one_record(const q_node& n);
+    bool inserts(const q_node& n);
+
+    // `n+:1` and `d[k]:v` of a global, between the statements of a function.
+    bool changes_global(const q_node& n);
+
+    bool assignment(const q_node& n);
+
+    // `x[i]:value` and `x[i;j]:value`, with a verb or without.
+    bool stores(const q_node& n, const q_node& value, int levels, bool lengthens);
+    // Whether an expression is the item that `x[i]:y` writes, as in `x[i]:x[i],z`.
+    static bool is_place(const q_node& store, const q_node& item);
+};
+
+} // namespace on_registers
