@@ -151,29 +151,45 @@ void tal_free(tal_t* v) {
     if (v && !(v->attrs & TAL_ATTR_NOREF)) tal_free_counted(v);
 }
 
+// References to one value that many items hold, dropped together: the threads would wait for each other at every one.
+struct shared_references {
+    tal_t* of = nullptr;
+    int32_t n = 0;
+
+    void add(tal_t* v) {
+        if (v != of) drop_all(), of = v;
+        ++n;
+    }
+    void drop_all() {
+        if (!n) return;
+        if (n > 1) __atomic_fetch_sub(&of->rc, n - 1, __ATOMIC_RELAXED);
+        n = 0;
+        tal_release(of);
+    }
+};
+
 void tal_release_plain(tal_t** items, int64_t n) {
-    // String vectors of one origin share a pool: it is counted once for all of them, as the threads would wait for each
-    // other at every single one.
-    tal_t* pool = nullptr;
-    int32_t of_pool = 0;
-    const auto drop_pool = [&] {
-        if (!of_pool) return;
-        __atomic_fetch_sub(&pool->rc, std::exchange(of_pool, 0) - 1, __ATOMIC_RELAXED);
-        tal_release(pool);
-    };
+    shared_references same, pool; // string vectors of one origin share a pool
     for (int64_t i = 0; i < n; ++i) {
         tal_t* v = items[i];
+        if (v && v == same.of) {
+            items[i] = nullptr;
+            ++same.n;
+            continue;
+        }
         const bool strings = v && v->type == TAL_STR && !tal_is_slice(v) && !tal_has_index(v);
         if (!v || (!strings && !refers_to_nothing(v)) || tal_mmod(v) != TAL_MMOD_HEAP) continue;
         items[i] = nullptr;
-        if (!drop(v)) continue;
-        if (strings && v->pool && !(v->pool->attrs & TAL_ATTR_NOREF)) {
-            if (v->pool != pool) drop_pool(), pool = v->pool;
-            ++of_pool;
+        if (v->attrs & TAL_ATTR_NOREF) continue;
+        if (__atomic_load_n(&v->rc, __ATOMIC_ACQUIRE) != 1) {
+            same.add(v);
+            continue;
         }
+        if (strings && v->pool && !(v->pool->attrs & TAL_ATTR_NOREF)) pool.add(v->pool);
         give_back(v);
     }
-    drop_pool();
+    same.drop_all();
+    pool.drop_all();
 }
 
 tal_t* tal_alloc_copy(tal_t* v) {
