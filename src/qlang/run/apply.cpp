@@ -88,7 +88,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     }
     const q_spread without_row = f->attrs & TAL_FN_ATOMIC ? q_spread::atomic : q_spread::direct;
     const q_spread spread = row ? row->form(n).spread : without_row;
-    const bool lists_only = !(f->attrs & TAL_FN_TEXTS) && spread != q_spread::atomic;
+    const bool lists_only = !(f->attrs & TAL_FN_TEXTS) && spread != q_spread::atomic && spread != q_spread::aggregate;
     if (lists_only && (args[0]->type == TAL_STR || args[n - 1]->type == TAL_STR)) {
         const ref x = texts_as_list(args[0]), y = texts_as_list(args[n - 1]);
         if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();

@@ -309,7 +309,53 @@ ref each_of_flipped(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return results.done();
 }
 
+// The length of all texts or vectors of one type, of which the greater of two doesn't depend on their order. None where
+// there is no such length, or nothing in them.
+std::optional<int64_t> common_length(const tal_t* x) {
+    int64_t length = 0;
+    if (x->type == TAL_STR) {
+        const std::span all(tal_data<tal_str_t>(x), size_t(x->len));
+        length = all.front().len;
+        if (std::ranges::any_of(all, [=](const tal_str_t& text) { return text.len != length; })) return std::nullopt;
+    } else {
+        const std::span all(tal_items(x), size_t(x->len));
+        const tal_t* first = all.front();
+        const bool whole = first && ((first->type >= TAL_I16 && first->type <= TAL_I64) || first->type == TAL_CHARV);
+        const auto is_other = [=](const tal_t* v) { return !v || v->type != first->type || v->len != first->len; };
+        if (!whole || std::ranges::any_of(all, is_other)) return std::nullopt;
+        length = first->len;
+    }
+    return length ? std::optional(length) : std::nullopt;
+}
+
+// The greatest or least in each place of many short vectors of one length. They lie one behind the other, and one half is
+// compared with the other half until a single one is left. Nothing where items have to be taken one by one.
+std::optional<ref> fold_by_halves(const q_op_row* row, tal_t* x) {
+    constexpr int64_t few = 8, longest = 256;
+    const q_op_row* dyad = q_ops_nested_dyad(row);
+    if (!dyad || x->len < few || (dyad->name != std::string_view("|") && dyad->name != std::string_view("&")))
+        return std::nullopt;
+    const std::optional<int64_t> length = common_length(x);
+    if (!length || *length > longest) return std::nullopt;
+    tal_t* f = q_registry_row_value(dyad, 2);
+    ref all = q_raze(x), odd;
+    for (int64_t n = x->len; !all.failed() && (n > 1 || odd); n /= 2) {
+        if (n == 1) return q_atomic2(f, dyad, all, odd);
+        const int64_t half = n / 2 * *length;
+        if (n % 2) {
+            ref last = tal_vec_slice(all, 2 * half, *length);
+            odd = odd ? q_atomic2(f, dyad, odd, last) : tal_cow(std::move(last));
+            if (odd.failed()) return odd;
+        }
+        const ref left = tal_vec_slice(all, 0, half), right = tal_vec_slice(all, half, half);
+        if (left.failed() || right.failed()) return left.failed() ? left.share() : right.share();
+        all = q_atomic2(f, dyad, left, right);
+    }
+    return all;
+}
+
 ref fold_items(const q_op_row* row, tal_t* x) {
+    if (std::optional<ref> folded = fold_by_halves(row, x)) return std::move(*folded);
     const q_op_row* dyad = q_ops_nested_dyad(row);
     tal_t* f = dyad ? q_registry_row_value(dyad, 2) : nullptr;
     if (!f) return q_err(Q_ERR_TYPE);
@@ -332,6 +378,9 @@ ref q_aggregate(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
         return q_aggregate(f, row, values, n);
     }
     if (knows_lists_only(f, args[0]) || knows_lists_only(f, args[n - 1])) {
+        if (n == 1) {
+            if (std::optional<ref> folded = fold_by_halves(row, args[0])) return std::move(*folded);
+        }
         const ref a = texts_as_list(args[0]), b = texts_as_list(args[n - 1]);
         tal_t* lists[] = {a, b};
         return a.failed() ? a.share() : b.failed() ? b.share() : texts_packed(q_aggregate(f, row, lists, n));
