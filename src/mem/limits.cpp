@@ -104,6 +104,11 @@ uint64_t tal_address_limit() {
     return bytes;
 }
 
+uint64_t tal_free_addresses() {
+    const uint64_t most = tal_address_limit();
+    return most == none ? none : most - std::min(most, number_in("/proc/self/status", {"VmSize:"}, 0) * 1024);
+}
+
 uint64_t tal_swap_space() { return number_in("/proc/meminfo", {"SwapTotal:"}, 0) * 1024; }
 
 uint64_t tal_written_memory() { return number_in("/proc/self/status", {"RssAnon:", "VmSwap:"}, 0) * 1024; }

@@ -7,6 +7,7 @@
 
 uint64_t tal_physical_memory(); // as much as this process may ever take
 uint64_t tal_address_limit();   // `ulimit -v`, as it was when first asked; UINT64_MAX for none
+uint64_t tal_free_addresses();  // what `ulimit -v` leaves now; UINT64_MAX for no limit
 uint64_t tal_swap_space();
 // Of this process, outside of the heap: parts of compressed files that were expanded.
 inline std::atomic<int64_t> tal_expanded_memory = 0;

@@ -227,6 +227,18 @@ count[v]<100000000' | vorlen -q)");
     EXPECT_EQ(session.output, "'oom\n  [0]  v:til 10000000;do[9;v,:10000000#0]\n1b\n"); // when it cannot grow, it stays
 }
 
+// Its threads would end the process where they get none.
+TEST_F(program, leaves_duckdb_alone_where_addresses_are_few) {
+    for (const auto& [limit, answer] : {std::pair("450000", "DuckDB needs 512 MB of addresses"), {"1000000", "7000\n"}}) {
+        const process_outcome session = shell("ulimit -v " + std::string(limit) + R"(; echo '`:t.parquet set([]a:til 7000);
+count get`:t.parquet
+1+1' | vorlen -q -s 3)");
+        if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+        EXPECT_NE(session.output.find(answer), std::string::npos) << session.output;
+        EXPECT_TRUE(session.output.ends_with("\n2\n")) << session.output;
+    }
+}
+
 // There the system refuses nothing: it ends whoever fills more than there is.
 TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
     const memory_group group(400'000'000);

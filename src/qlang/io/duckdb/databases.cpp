@@ -60,6 +60,7 @@ failure create_instance() {
         set("extension_directory", extensions);
         set("autoinstall_known_extensions", "false");
     }
+    if (failure why = qd_memory_can_start()) return why;
     if (failure why = duck_call(duckdb.environment_create, state.environment.out())) return why;
     return duck_call(duckdb.instance_create_with_options, state.environment, names.data(), values.data(), names.size(),
                      state.instance.out());

@@ -6,6 +6,8 @@
 
 #include "qlang/io/duckdb/api.h"
 
+// Where a thread of DuckDB's gets no memory, the process ends or waits for ever.
+failure qd_memory_can_start();
 void qd_memory_open(duck settings);        // of a new instance; null when it goes
 void qd_memory_heed(std::string_view sql); // a limit that the user sets or resets stays
 // DuckDB's threads go on while we read, by a part of the result, which we keep whole anyway.
