@@ -154,7 +154,7 @@ let side;
 function start(limited = true) {
     const confine = !limited ? '' : group ? `echo $$ > ${group}/cgroup.procs;` : `ulimit -v ${limit * 1024};`;
     const child = spawn('sh', ['-c', `${confine} exec ${root}build/release/vorlen -q -s ${threads - 1}`], { stdio: ['pipe', 'pipe', 'pipe'] });
-    let ended, said = '';
+    let ended, said = '', asked = 0;
     child.stderr.on('data', text => said += text);
     const answers = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
     const closed = new Promise(resolve => child.on('close', (status, signal) => resolve(ended = `${signal ?? status} ${said.trim()}`)));
@@ -162,10 +162,16 @@ function start(limited = true) {
     return {
         pid: child.pid, over: () => ended,
         kill: () => child.kill('SIGKILL'), interrupt: () => child.kill('SIGINT'),
+        // An interrupt may come so late that it stops the line before its answer is written, or one of the marks behind it.
         async ask(line) {
-            child.stdin.write(line + '\n');
-            const { value, done } = await answers.next();
-            return done ? `ENDED ${await closed}` : value;
+            const mark = `asked ${++asked}`;
+            child.stdin.write(`${line}\n-1"${mark}";\n-1"${mark}";\n`);
+            for (let answer = 'stop'; ;) {
+                const { value, done } = await answers.next();
+                if (done) return `ENDED ${await closed}`;
+                if (value === mark) return answer;
+                if (!value.startsWith('asked ')) answer = value;
+            }
         },
         end: async () => (child.stdin.end(), await closed),
     };

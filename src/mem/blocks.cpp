@@ -24,6 +24,7 @@
 #include <sched.h>
 #include <utility>
 
+#include "mem/limits.h"
 #include "mem/mappings.h"
 #include "mem/pages.h"
 
@@ -59,6 +60,7 @@ struct heap;
 struct pool {
     heap* owner;
     char* base;
+    pool* next; // among those without memory
     unit units[pool_units];
 };
 constexpr uint64_t pool_alignment = 256 * 1024; // so that a unit knows its pool
@@ -89,6 +91,7 @@ enum heap_state : int { heap_ownerless, heap_resting, heap_running, heap_collect
 struct heap {
     unit_list runs[unit_order];                                      // with free blocks, by their order
     unit_list stretches[pool_order + 1];                             // free units
+    pool* hollow;                                                    // pools whose addresses were given back
     std::atomic<unit*> returned;                                     // units that other threads freed blocks in
     tal_block_stack* stacks;                                         // of the thread that has the heap
     std::atomic<int64_t> made[last_order + 1], gone[last_order + 1]; // values, those counted in `stacks` apart
@@ -123,18 +126,28 @@ void settle(heap* h, unit* u, int order, int taken) {
 }
 
 bool add_pool(heap* h) {
-    auto* p = static_cast<pool*>(tal_vm_alloc_aligned(pool_alignment, pool_alignment));
-    if (!p) return false;
-    p->base = static_cast<char*>(tal_vm_alloc_aligned(pool_bytes, pool_bytes));
-    if (!p->base) {
-        tal_vm_free(p, pool_alignment);
-        return false;
+    if (!h->hollow) {
+        h->hollow = static_cast<pool*>(tal_vm_alloc_aligned(pool_alignment, pool_alignment));
+        if (!h->hollow) return false;
     }
+    pool* p = h->hollow;
+    p->base = static_cast<char*>(tal_vm_alloc_aligned(pool_bytes, pool_bytes));
+    if (!p->base) return false;
+    h->hollow = p->next;
     if (huge_pages()) tal_vm_hugepage(p->base, pool_bytes);
     p->owner = h;
     mapped_at(p->base).store(p, std::memory_order_relaxed);
     settle(h, p->units, pool_order, 0);
     return true;
+}
+
+// Gives back the addresses too. The table stays: a thread that freed the last block may still be about to note it there.
+void drop_pool(heap* h, unit* u) {
+    h->stretches[pool_order].remove(u);
+    pool* p = pool_of(u);
+    mapped_at(p->base).store(nullptr, std::memory_order_relaxed);
+    tal_vm_free(std::exchange(p->base, nullptr), pool_bytes);
+    p->next = std::exchange(h->hollow, p);
 }
 
 void absorb_returned(heap* h);
@@ -369,6 +382,8 @@ void collect(heap* h) {
             memory.held -= std::exchange(u->taken, uint16_t{0}) * int64_t(unit_bytes);
         }
     }
+    if (tal_address_limit() == UINT64_MAX) return;
+    while (unit* u = h->stretches[pool_order].first) drop_pool(h, u);
 }
 
 template <class F>

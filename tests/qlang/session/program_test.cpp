@@ -225,15 +225,20 @@ count select sum a by v from t' | vorlen -q -s 7)");
     session = shell(R"(ulimit -v 500000; echo 'v:til 10000000;do[9;v,:10000000#0]
 count[v]<100000000' | vorlen -q)");
     EXPECT_EQ(session.output, "'oom\n  [0]  v:til 10000000;do[9;v,:10000000#0]\n1b\n"); // when it cannot grow, it stays
+    session = shell(R"(ulimit -v 600000; echo 'x:{x,x}each til 4000000;x:0;count til 45000000' | vorlen -q -s 3)");
+    EXPECT_EQ(session.output, "45000000\n"); // many small values leave their addresses to a large one
 }
 
 // Its threads would end the process where they get none.
 TEST_F(program, leaves_duckdb_alone_where_addresses_are_few) {
-    for (const auto& [limit, answer] : {std::pair("450000", "DuckDB needs 512 MB of addresses"), {"1000000", "7000\n"}}) {
-        const process_outcome session = shell("ulimit -v " + std::string(limit) + R"(; echo '`:t.parquet set([]a:til 7000);
+    for (const auto& [limit, answer] :
+         {std::pair("450000", "DuckDB needs 512 MB of addresses"), {"1000000", "7000\n"}}) {
+        const process_outcome session =
+            shell("ulimit -v " + std::string(limit) + R"(; echo '`:t.parquet set([]a:til 7000);
 count get`:t.parquet
 1+1' | vorlen -q -s 3)");
-        if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
+        if (session.output.find("Sanitizer") != std::string::npos)
+            GTEST_SKIP() << "a sanitizer needs more room than this";
         EXPECT_NE(session.output.find(answer), std::string::npos) << session.output;
         EXPECT_TRUE(session.output.ends_with("\n2\n")) << session.output;
     }

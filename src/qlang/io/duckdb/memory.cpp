@@ -33,8 +33,8 @@ failure qd_memory_can_start() {
     constexpr uint64_t needed = 512 * megabyte; // for its threads, and some work
     const uint64_t free = tal_free_addresses();
     if (free >= needed) return {};
-    return q_duckdb_fail("open: DuckDB needs " + std::to_string(needed / megabyte) + " MB of addresses, `ulimit -v` leaves " +
-                         std::to_string(free / megabyte));
+    return q_duckdb_fail("open: DuckDB needs " + std::to_string(needed / megabyte) +
+                         " MB of addresses, `ulimit -v` leaves " + std::to_string(free / megabyte));
 }
 
 void qd_memory_open(duck settings) {
@@ -65,7 +65,8 @@ void qd_memory_share(uint64_t soon) {
     state.heap = heap;
 
     const uint64_t ours = heap + uint64_t(tal_expanded_memory), written = tal_written_memory();
-    const uint64_t free = std::min(tal_available_memory(), tal_free_addresses()), has = written - std::min(written, ours);
+    const uint64_t free = std::min(tal_available_memory(), tal_free_addresses()),
+                   has = written - std::min(written, ours);
     constexpr uint64_t uncounted = 64 * megabyte; // that it takes beside what it counts itself
     const uint64_t share = has + (free - std::min(free, soon)) / 4 * 3;
     const uint64_t standard = tal_physical_memory() / 5 * 4, before = state.limit ? state.limit : standard;
