@@ -33,18 +33,21 @@ ref lists_by_group(const ref& column, const row_groups& groups) {
     return !lists ? tal_oom() : lists->failed() ? lists->share() : share(tal_items(*lists)[0]);
 }
 
+tal_err_t find_column_groups(tal_t* const* columns, int count, equality same, row_groups* groups) {
+    key_rows keys;
+    tal_err_t status = keys.open(columns, count, same);
+    if (!status) status = group_rows(keys, groups);
+    return status ? status : find_starts(groups);
+}
+
 ref group_columns(tal_t* const* columns, int count, equality same) {
     if (count == 1) {
         std::optional<ref> rows = index_group_rows(columns[0]);
         if (rows) return tal_dict_new(*index_first_rows(columns[0]), std::move(*rows));
     }
-    key_rows keys;
     row_groups groups;
-    tal_err_t status = keys.open(columns, count, same);
-    if (!status) status = group_rows(keys, &groups);
-    if (!status) status = find_starts(&groups);
-    if (status) return failure(status);
-    const ref rows = first_numbers(keys.len());
+    if (tal_err_t status = find_column_groups(columns, count, same, &groups)) return failure(status);
+    const ref rows = first_numbers(groups.group->len);
     ref lists = rows.failed() ? rows.share() : lists_by_group(rows, groups);
     return tal_dict_new(tal_vec_from_raw(TAL_I64, groups.first.get(), groups.count), std::move(lists));
 }
@@ -81,12 +84,8 @@ ref group_sizes(tal_t* x) {
         if (!short_texts || sizes->failed()) return std::move(*sizes);
         return tal_dict_new(texts_of_numbers(tal_dict_keys(*sizes)), share(tal_dict_vals(*sizes)));
     }
-    key_rows keys;
     row_groups groups;
-    tal_err_t status = keys.open(&x, 1);
-    if (!status) status = group_rows(keys, &groups);
-    if (!status) status = find_starts(&groups);
-    if (status) return failure(status);
+    if (tal_err_t status = find_column_groups(&x, 1, atom_eq, &groups)) return failure(status);
     ref sizes = tal_vec_of_len(TAL_I64, groups.count);
     for (int64_t g = 0; g < groups.count && !sizes.failed(); ++g) tal_data<int64_t>(sizes)[g] = groups.size(g);
     return tal_dict_new(gather(x, groups.first.get(), groups.count), std::move(sizes));

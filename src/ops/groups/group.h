@@ -10,6 +10,8 @@ ref group_sizes(tal_t* x);
 
 // To their rows again, for rows that agree in several columns: from the first row of each group to all of its rows.
 ref group_columns(tal_t* const* columns, int count, equality same = atom_eq);
+// These groups themselves, with their `start`.
+tal_err_t find_column_groups(tal_t* const* columns, int count, equality same, row_groups* groups);
 // The items of a vector by group, as a list of vectors. The groups' `start` has to be known.
 ref lists_by_group(const ref& column, const row_groups& groups);
 // From the distinct items of x, a table or vector with these columns, to the rows that hold them.

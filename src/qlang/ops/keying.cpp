@@ -4,6 +4,7 @@
 
 #include "ops/groups/group.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
@@ -57,17 +58,21 @@ ref q_xgroup(tal_t* x, tal_t* y) {
     if (flat.failed()) return flat;
 
     std::vector<tal_t*> by = q_table_columns(flat);
-    ref groups = group_columns(by.data(), n, q_matches);
-    if (groups.failed()) return groups;
-    tal_t *first = tal_dict_keys(groups), *rows = tal_dict_vals(groups);
+    row_groups groups;
+    if (tal_err_t status = find_column_groups(by.data(), n, q_matches, &groups)) return failure(status);
+    ref rows; // by group, as soon as a column needs them
     ref keys = tal_table_new(n), values = tal_table_new(tal_table_ncols(flat) - n);
     for (int64_t i = 0; i < tal_table_ncols(flat); ++i) {
         tal_t* column = tal_table_get_col_idx(flat, i);
         ref& part = i < n ? keys : values;
         ref made;
         if (i < n) {
-            made = gather(column, tal_data<int64_t>(first), first->len);
+            made = gather(column, groups.first.get(), groups.count);
+        } else if (groups.count && tal_is_vector(column) && column->type <= TAL_TIME && column->type != TAL_CHARV) {
+            made = lists_by_group(share(column), groups);
         } else {
+            if (!rows) rows = lists_by_group(first_numbers(groups.group->len), groups);
+            if (rows.failed()) return rows;
             q_results cells(rows->len);
             for (int64_t g = 0; g < rows->len; ++g) {
                 if (!cells.add(q_index_at(column, &tal_items(rows)[g], 1))) break;
