@@ -2,6 +2,8 @@
 
 #include "qlang/run/lambda.h"
 
+constinit thread_local const q_stand_in* q_stand_in::innermost = nullptr;
+
 q_out run::call_given(const q_node& call, q_out local, q_bare_arguments& given) {
     const int n = call.count - 1;
     const q_node& head = *call.kids[0];
@@ -19,7 +21,7 @@ q_out run::call_given(const q_node& call, q_out local, q_bare_arguments& given) 
 
 val run::with_operands(const q_node& assignment, tal_t** locals, val* operands) {
     constexpr int most = 3;
-    q_stand_in now{assignment, &assignment};
+    q_stand_in now(assignment);
     q_node constants[most];
     const q_node* kids[most];
     ref values[most];
@@ -32,7 +34,6 @@ val run::with_operands(const q_node& assignment, tal_t** locals, val* operands) 
         kids[i] = &constants[i];
     }
     now.kids = kids;
-    now.flags |= Q_NODE_STANDS_IN;
     val answer = now.run(now, locals);
     assignment.cell = now.cell; // where the global lies is known from now on
     q_works(assignment);

@@ -5,10 +5,26 @@
 #include "qlang/values/bare_arguments.h"
 
 // Runs in the place of a node, which is the one that traces name.
-struct q_stand_in : q_node {
-    const q_node* original;
+class q_stand_in : public q_node {
+public:
+    explicit q_stand_in(const q_node& original) : q_node(original), original(original), before(innermost) {
+        innermost = this;
+    }
+    ~q_stand_in() { innermost = before; }
+    q_stand_in(const q_stand_in&) = delete;
+
+    // Any other node is only known by its place: its statement may be gone.
+    static const q_node* original_of(const q_node* node) {
+        for (const q_stand_in* one = innermost; one; one = one->before)
+            if (one == node) return &one->original;
+        return node;
+    }
+
+private:
+    const q_node& original;
+    const q_stand_in* before; // that runs
+    static thread_local const q_stand_in* innermost;
 };
-inline constexpr uint8_t Q_NODE_STANDS_IN = 0x80;
 
 namespace run {
 // The call with these arguments, which are consumed; a local at its head comes along.

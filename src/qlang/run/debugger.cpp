@@ -97,7 +97,7 @@ const q_node* working(int depth, const q_evaluation* until = nullptr) {
     const q_node* node = q_working[depth];
     for (const q_evaluation* e = q_evaluations; e && e != until; e = e->before)
         if (e->depth == depth) node = e->outside;
-    return node && node->flags & Q_NODE_STANDS_IN ? static_cast<const q_stand_in*>(node)->original : node;
+    return q_stand_in::original_of(node);
 }
 
 void add_calls(int first, std::vector<calls>* out) {
