@@ -242,7 +242,17 @@ q_out answer_of_word(tal_t* f, const q_op_row* row, tal_t** args, int n) {
     return n == 1 ? answer_of<1>(f, row, args) : answer_of<2>(f, row, args);
 }
 
+// A word written in q is the value of its name.
+[[gnu::noinline]] static q_out call_by_name(const q_node& call, q_out* args, int n) {
+    const ref word = q_run(*call.kids[0], nullptr).box();
+    return call_other(call, word, args, n);
+}
+
 q_out finish_word(const q_node& call, val x) {
+    if (__builtin_expect(!call.value, 0)) {
+        q_out given = std::move(x);
+        return call_by_name(call, &given, 1);
+    }
     ref arg = std::move(x).box();
     tal_t* now[] = {arg};
     if (call.value->type == TAL_UNARY) return answer_of<1>(call, now);
@@ -268,6 +278,10 @@ q_out call_quick(const q_node& self, tal_t** locals) {
 } // namespace
 
 q_out finish_pair(const q_node& call, val x, val y) {
+    if (__builtin_expect(!call.value, 0)) {
+        q_out given[] = {std::move(x), std::move(y)};
+        return call_by_name(call, given, 2);
+    }
     const ref left = std::move(x).box(), right = std::move(y).box();
     tal_t* args[] = {left, right};
     if (call.value->type == TAL_BINARY) return answer_of<2>(call, args);
