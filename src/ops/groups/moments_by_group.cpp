@@ -195,7 +195,8 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
         count_by_part(group + c * size, size, 0, groups, &before(c + 1, 0));
     });
     if (!ran) return false;
-    first_part.push_back(0);
+    first_part = {0};
+    bridges.clear();
     for (int64_t g = 0; g < groups; ++g) {
         first_part.push_back(first_part.back() + (numbers.size(g) + part_items - 1) / part_items);
         for (int64_t c = 1; c < count; ++c) {
@@ -207,11 +208,11 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
         }
         before(count, g) = numbers.size(g);
     }
-    return true;
+    return is_open = true;
 }
 
 std::vector<moments> moments_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
                                       moment_chunks* chunks) {
-    if (!chunks->count && !chunks->open(numbers, x->len)) return {};
+    if (!chunks->is_open && !chunks->open(numbers, x->len)) return {};
     return measuring(x, y, numbers, *chunks).run();
 }

@@ -16,6 +16,7 @@ struct moment_chunks {
     // How many rows of a group lie before a chunk.
     int64_t& before(int64_t chunk, int64_t group) { return place[chunk * groups + group]; }
 
+    bool is_open = false;
     int64_t size = 0, count = 0, groups = 0;
     buffer<int64_t> place;
     std::vector<int64_t> first_part;                  // by group

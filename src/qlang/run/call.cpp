@@ -216,7 +216,9 @@ static q_out call_computed(const q_node& self, tal_t** locals) {
     }
     q_bare_arguments given;
     if (!run_arguments<N>(self.kids + 1, locals, given.all)) return given.all[0];
+    arguments_so_far<N> made{given.all, 0}; // memory may end
     const ref f = q_run(*self.kids[0], locals).box();
+    made.first = N;
     const q_code* code = q_code_taking(f, N);
     if (!code) return call_other(self, f, given.all, N);
     q_works(self);
