@@ -42,7 +42,10 @@ struct word_places {
         for (const word_places& one : found) low = std::min(low, one.low), high = std::max(high, one.high);
         return done;
     }
-    uint64_t count() const { return high == INT64_MIN ? 1 : uint64_t(high) - uint64_t(low) + 2; }
+    uint64_t count() const {
+        const uint64_t between = uint64_t(high) - uint64_t(low);
+        return high == INT64_MIN ? 1 : std::max(between, between + 2); // which is 0 where both infinities are there
+    }
     uint64_t place(int64_t word) const { return word == INT64_MIN ? 0 : uint64_t(word) - uint64_t(low) + 1; }
 };
 
