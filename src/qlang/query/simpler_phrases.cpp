@@ -9,6 +9,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/run/value_of.h"
 #include "qlang/run/views.h"
+#include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
@@ -154,8 +155,9 @@ bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_sourc
 
 namespace {
 
-// Whether a lambda's one expression reads its parameters and data, and gives them to quiet words.
-bool is_quiet_body(const tal_t* part, tal_t* params, const q_source& source) {
+// Whether a lambda's one expression reads its parameters and data, and gives them to quiet words. `given` are the trees of its
+// arguments.
+bool is_quiet_body(const tal_t* part, tal_t* params, std::span<tal_t* const> given, const q_source& source) {
     if (!part || q_is_hole(part)) return false;
     if (is_variable(part)) {
         const tal_t* value = tal_keys_find(params, part->i64) < 0 ? q_env_peek(part->i64) : params;
@@ -163,9 +165,14 @@ bool is_quiet_body(const tal_t* part, tal_t* params, const q_source& source) {
     }
     if (!is_call(part)) return part->type < TAL_LAMBDA;
     const std::span<tal_t* const> args = arguments(part);
-    if (!std::ranges::all_of(args, [&](const tal_t* x) { return is_quiet_body(x, params, source); })) return false;
+    if (!std::ranges::all_of(args, [&](const tal_t* x) { return is_quiet_body(x, params, given, source); }))
+        return false;
     const tal_t* head = tal_items(part)[0];
-    if (is_variable(head) && tal_keys_find(params, head->i64) >= 0) return true; // looked into
+    if (const int64_t at = is_variable(head) ? tal_keys_find(params, head->i64) : -1; at >= 0) {
+        // A text is looked into. A symbol would call the function that it names, and a number is a connection.
+        const q_op_row* word = size_t(at) < given.size() ? q_word_of(given[size_t(at)], source) : nullptr;
+        return word && word->calls(q_string_fn);
+    }
     if (is_variable(head)) head = q_registry_lookup(head->i64, int(args.size()));
     const q_op_row* row = q_registry_row_of(head, 2);
     return (args.size() > 2 && row && row->calls(q_dollar)) || q_is_quiet_word(head, args, source);
@@ -182,7 +189,8 @@ bool q_is_quiet_function(const tal_t* f, std::span<tal_t* const> args, const q_s
                std::ranges::all_of(arguments(f), [&](const tal_t* x) { return q_is_hole(x) || !is_call(x); });
     }
     const ref lambda = f ? plain_lambda(f, args.size()) : ref();
-    return lambda && is_quiet_body(tal_items(q_slot(lambda, Q_LAM_BODY))[0], q_slot(lambda, Q_LAM_PARAMS), source);
+    return lambda &&
+           is_quiet_body(tal_items(q_slot(lambda, Q_LAM_BODY))[0], q_slot(lambda, Q_LAM_PARAMS), args, source);
 }
 
 bool q_is_quiet(const tal_t* part, const q_source& source) {
