@@ -7,6 +7,7 @@
 #include "qlang/ops/trap.h"
 #include "qlang/ops/vs_sv.h"
 #include "qlang/query/scope.h"
+#include "qlang/query/select.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -63,6 +64,7 @@ public:
         const call c(x);
         const ref head = c.at(0), last = c.at(c.args());
         if (picks_item(c, head) || (is_aggregate(c, head) && !is_list_of_parts(last))) return false;
+        if (c.args() == 2 && is_call(head, q_select)) return has_rows(last); // `v?max v` is one place
         bool rows = false;
         for (int i = 0; i <= c.args() && !rows; ++i) {
             const ref part = c.at(i);
