@@ -2,6 +2,7 @@
 #include "vec/keys.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "mem/pages.h"
 
@@ -143,7 +144,8 @@ bool push(tal_t* keys, int64_t word) {
     const int64_t n = keys->len;
     tal_t* table = tal_keys_table(keys);
     Word* words = reinterpret_cast<Word*>(keys + 1);
-    if (!table || (keys->attrs & marks) || tal_is_shared(keys) || word == INT64_MIN ||
+    const bool null = std::is_signed_v<Word> && Word(word) == std::numeric_limits<Word>::min(); // which sets a mark
+    if (!table || (keys->attrs & marks) || tal_is_shared(keys) || null ||
         uint64_t(n + 1) * sizeof(Word) > tal_block_bytes(keys))
         return false;
     if (table->len == 0) {

@@ -16,7 +16,9 @@ ref tal_list_new(int64_t capacity) {
 ref tal_list_push(ref&& list, ref item) {
     if (!list || list.failed()) return std::move(list);
     ref out = tal_vec_reserve(std::move(list), list->len + 1);
-    if (!out.failed()) tal_items(out)[out->len++] = item.detach();
+    if (out.failed()) return out;
+    out->attrs &= ~TAL_ATTR_SORTED; // who compares items gives it back
+    tal_items(out)[out->len++] = item.detach();
     return out;
 }
 

@@ -221,7 +221,7 @@ namespace {
     std::memcpy(&middle, &v->order, sizeof middle);
     if ((middle & looked_at) != uint64_t(1) << 32 || ((v->attrs & TAL_ATTR_INDEX) && !tal_keys_table(v))) return false;
     const int64_t left = v->len - 1;
-    if (left >= few && uint64_t(left) * tal_width(v) < (uint64_t(1) << tal_order(v)) / 8) return false;
+    if (is_mostly_gone(v, left)) return false;
     return (v->type > TAL_LIST && v->type < TAL_ENUM && v->type != TAL_GUID) || item_can_leave(v, at);
 }
 

@@ -352,10 +352,9 @@ ref q_append(ref&& x, tal_t* item) {
         item = same;
     }
     if (item->type != -x->type) return q_err(Q_ERR_TYPE);
-    if (x->type == TAL_SYM) return tal_keys_append(std::move(x), item->i64);
+    if (x->type == TAL_SYM && !tal_vec_index(x)) return tal_keys_append(std::move(x), item->i64);
     if (std::optional<ref> out = grown(x, item)) return std::move(*out);
-    ref one = q_enlist(item);
-    ref out = one.failed() ? std::move(one) : tal_vec_concat(x, one);
+    ref out = concat(x, item);
     if (!out.failed()) x = ref();
     return out;
 }
@@ -374,7 +373,7 @@ bool q_drop_in_place(tal_t*& x, int64_t n) {
     constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
     const int64_t dropped = n < 0 ? -n : n, left = x->len - dropped, first = n < 0 ? 0 : n;
     if (x->type < 0 || x->type > TAL_TIME || x->attrs & ~harmless || x->rc != 1 || tal_mmod(x) != TAL_MMOD_HEAP ||
-        dropped < 0 || left <= 0 || left < dropped)
+        dropped < 0 || left <= 0 || left < dropped || is_mostly_gone(x, left))
         return false; // the memory of what is mostly gone can serve others
     if (x->type == TAL_LIST) {
         tal_t** items = tal_items(x);

@@ -91,6 +91,11 @@ inline void lose_first(tal_t*& v, int64_t n) {
     v->len = left;
 }
 
+// Whether so much of a vector's block would be unused that a copy of what is left is better.
+inline bool is_mostly_gone(const tal_t* v, int64_t left) {
+    return left >= 64 && uint64_t(left) * tal_width(v) < (uint64_t(1) << tal_order(v)) / 8;
+}
+
 // Whether an index is one without doubt: a vector may be one key or many.
 inline bool is_one(const val_out& index) {
     return index.word < val::boxed || reinterpret_cast<const tal_t*>(index.word)->type < 0;
