@@ -7,6 +7,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/run/amend.h"
+#include "qlang/values/attribute.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -21,6 +22,8 @@ ref open_dict(ref&& x, F&& f) {
     if (out.failed()) return out;
     ref &keys = owner(tal_items(out)[0]), &values = owner(tal_items(out)[1]);
     failure problem = q_catch_full([&] { return f(keys, values); });
+    const bool is_marked = (out->attrs & TAL_ATTR_SORTED) && is_collection(keys);
+    if (is_marked && q_attr_letter(keys) != 's') out->attrs &= ~TAL_ATTR_SORTED; // a new key broke the order
     if (!problem) return out;
     x = std::move(out);
     return problem;
