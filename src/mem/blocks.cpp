@@ -489,7 +489,7 @@ tal_t* block_resize(tal_t* v, uint64_t data_bytes, uint64_t used_bytes) {
             void* const start = start_of_block(v);
             return static_cast<tal_t*>(std::memmove(start, v, sizeof(tal_t) + used_bytes));
         }
-        data_bytes = bytes_of(before); // but it would soon be full again
+        data_bytes = std::max(data_bytes, bytes_of(before)); // but it would soon be full again
     }
     tal_t* moved;
     if (before >= pool_order && order >= pool_order && !has_moved) {

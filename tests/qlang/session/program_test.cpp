@@ -219,6 +219,9 @@ do[2000;v,:7]
 sum[v]-sum[til 9000000]+3*sum til 1000000' | vorlen -q -s 7)");
     if (session.output.find("Sanitizer") != std::string::npos) GTEST_SKIP() << "a sanitizer needs more room than this";
     EXPECT_EQ(session.output, "11b\n14000\n");
+    session =
+        shell(R"(ulimit -v 900000; echo '{v:til 5000000;v:1_v;do[300000;v,:7];sum[v]-sum til 5000000}0' | vorlen -q)");
+    EXPECT_EQ(session.output, "2100000\n"); // also when their first items have left
     session = shell(R"(ulimit -v 900000; echo 'n:10000000;t:([]v:neg[n]?n;a:n?100)
 count select sum a by v from t' | vorlen -q -s 7)");
     EXPECT_EQ(session.output, "10000000\n"); // as many groups as rows
