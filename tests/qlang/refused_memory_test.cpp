@@ -68,6 +68,21 @@ TEST_P(refused_memory, ends_no_statement_badly) {
     }
 }
 
+// A number in a register has an atom only when a list takes it: without memory for that there is no list.
+TEST(refused_memory, leaves_nothing_out_of_lists) {
+    ASSERT_TRUE(q_runtime_create(0, nullptr));
+    for (const char* statement : {"{i:3;(x;i)?i}1 2 3", "{i:3;r:enlist(i;x);r[0;1;0]:9;r}1 2 3",
+                                  "{i:3;r:enlist(i;x);r,:enlist(i+1;x);r[1;1;0]:9;r}1 2 3"}) {
+        const ref right = q_eval_statement(statement);
+        ASSERT_FALSE(right.failed()) << statement;
+        refuse_each_allocation([&] {
+            const ref answer = q_eval_statement(statement);
+            EXPECT_TRUE(answer.failed() || tal_equal(answer, right)) << statement;
+        });
+    }
+    q_runtime_destroy();
+}
+
 INSTANTIATE_TEST_SUITE_P(transcript, refused_memory, testing::ValuesIn(transcripts()),
                          [](const auto& transcript) { return transcript.param; });
 

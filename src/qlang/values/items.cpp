@@ -70,7 +70,10 @@ ref q_collect(tal_t* const* items, int64_t n) {
     if (std::optional<ref> out = joined(items, n)) return std::move(*out);
     ref list = tal_vec_of_len(TAL_LIST, n);
     if (list.failed()) return list;
-    for (int64_t i = 0; i < n; ++i) tal_items(list)[i] = share(items[i]).detach();
+    for (int64_t i = 0; i < n; ++i) {
+        if (tal_is_error(items[i])) return share(items[i]); // a number that got no memory for its atom
+        tal_items(list)[i] = share(items[i]).detach();
+    }
     return texts_packed(std::move(list));
 }
 
