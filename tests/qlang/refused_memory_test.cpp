@@ -80,6 +80,17 @@ TEST(refused_memory, leaves_nothing_out_of_lists) {
             EXPECT_TRUE(answer.failed() || tal_equal(answer, right)) << statement;
         });
     }
+    ASSERT_FALSE(q_eval_statement("f:{i:5;G::i}; g:{i:5;G::i;x}").failed());
+    for (int nth = 1; nth < 40; ++nth) { // a variable has the new value, or the old one after an error
+        const char* call = nth % 2 ? "f 0" : "g 0";
+        ASSERT_FALSE(q_eval_statement("G:`a").failed());
+        blocks_refuse(1 + nth / 2);
+        const bool done = !q_eval_statement(call).failed();
+        blocks_refuse(0);
+        const ref now = q_eval_statement("G");
+        ASSERT_FALSE(now.failed()) << call << nth;
+        EXPECT_TRUE(!done || now->type == -TAL_I64) << call << nth;
+    }
     q_runtime_destroy();
 }
 

@@ -31,8 +31,13 @@ int registers_of::changes_global(const step& s) {
     if (tal_t** place = n.count == 1 && y.word < val::boxed ? q_global_place(n, nullptr) : nullptr) {
         const q_quick_verb* verb = q_quick(n.row);
         val next(y);
-        if (verb ? verb->fn(val::from(*place), val(y), next) : is_plain(*place))
-            return q_set_slot(*place, std::move(next)), index_of(s) + 1;
+        if (verb ? verb->fn(val::from(*place), val(y), next) : is_plain(*place)) {
+            val stored = q_set_slot(*place, std::move(next));
+            if (!stored.failed()) return index_of(s) + 1;
+            enter_frames();
+            q_works(n);
+            return fails_with(std::move(stored));
+        }
     }
     enter_frames();
     val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val()};

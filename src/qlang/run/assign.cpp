@@ -285,6 +285,7 @@ q_out set_global(const q_node& self, tal_t** locals) {
     tal_t** x = q_global_place(self, locals);
     if (x && plain(*x) && (!v.is_boxed() || plain(v.get()))) return q_set_slot(*x, std::move(v));
     const ref value = std::move(v).box();
+    if (value.failed()) return val(value.share());
     if (failure problem = variable(self, locals).write(value)) return val(std::move(problem));
     return nothing_or(self, value.share());
 }
