@@ -201,7 +201,6 @@ template <int N>
         ~releases() { given.release(N); }
     } at_end{given};
     q_frame* frame = &q_frame_slots[q_frames.depth++];
-    q_nothing_works();
     asm("" : "+r"(frame));
     frame->names = code.names;
     frame->values = reinterpret_cast<tal_t**>(&given);

@@ -40,9 +40,6 @@ struct q_returned_value {
 };
 inline constinit thread_local q_returned_value q_returned;
 
-// A frame begins without a node at work: that of an earlier call may be gone by now, and memory can end before the first.
-inline void q_nothing_works() { q_working[q_frames.depth] = nullptr; }
-
 // The statements one after the other; only the last one's answer counts.
 inline q_out q_run_body(const q_code& code, tal_t** slots) {
     const q_node* const* statement = code.statements;
@@ -76,7 +73,6 @@ inline q_out q_run_lambda_here(tal_t* lambda, const q_code& code, tal_t** slots)
                          0)) {
         return q_refused_call(code, slots);
     }
-    q_nothing_works();
     for (int i = code.params; i < code.slots; ++i) slots[i] = &q_empty_list;
     call_values.top = slots + code.slots;
     int64_t scope = q_env_scope(code.scope);
@@ -115,7 +111,6 @@ template <int N>
     val::detach_all<N>(given.all, slots);
     for (int i = N; i < code.slots; ++i) slots[i] = &q_empty_list;
     q_frame* frame = &q_frame_slots[q_frames.depth++];
-    q_nothing_works();
     asm("" : "+r"(frame));
     frame->names = code.names;
     frame->values = slots;

@@ -72,7 +72,6 @@ void registers_of::enter_frame() {
     name_all = by_name;
     asked = false;
     q_frame* frame = &q_frame_slots[q_frames.depth++];
-    q_nothing_works();
     const q_code& function = *code->function;
     frame->names = function.names;
     frame->values = as_frame();

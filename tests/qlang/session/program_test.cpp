@@ -283,7 +283,7 @@ TEST_F(program, keeps_what_grew_when_memory_ends) {
     for (const auto& [made, change] : cases) {
         const process_outcome session =
             shell(group.enter() + "echo '" + made + "\nr:@[{" + change + ";0b};0;{x}]\n(r;n=count t)' | vorlen -q");
-        EXPECT_EQ(session.output, "\"oom\" 1b\n") << change;
+        EXPECT_EQ(session.output, "\"oom\"\n1b\n") << change;
     }
 }
 
