@@ -28,15 +28,16 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
     return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
 }
 
-// Whether an item more would cross the end of the block, which is aligned to its size.
+// Whether there is no room for an item more. A block is aligned to its size, so that an item would cross its end; a large
+// value has only the pages that it asked for.
 inline bool is_full(const tal_t* v) {
     const uint64_t bytes = uint64_t(v->len + 1) * tal_width(v);
-#ifdef TAL_BLOCKS_FROM_MALLOC
-    return bytes > tal_block_bytes(v);
-#else
+#ifndef TAL_BLOCKS_FROM_MALLOC
     const auto at = reinterpret_cast<uintptr_t>(v);
-    return (at ^ (at + sizeof(tal_t) + bytes - 1)) >> tal_order(v);
+    if (__builtin_expect(uint64_t{1} << tal_order(v) < tal_large_block, 1))
+        return (at ^ (at + sizeof(tal_t) + bytes - 1)) >> tal_order(v);
 #endif
+    return bytes > tal_block_bytes(v);
 }
 
 // The same behind the last item.
