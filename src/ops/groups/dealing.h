@@ -59,6 +59,22 @@ void put_rows(const Item* from, const uint32_t* place, int64_t n, Item* to) {
     }
 }
 
+// For the codes of a block. Those of one word lie on the stack: with its first value a thread takes addresses for many.
+template <class Code>
+class code_room {
+public:
+    explicit code_room(int words) {
+        if (words > 1) more = buffer<Code>(words * block_rows);
+        codes = words > 1 ? more.get() : one;
+    }
+    code_room(const code_room&) = delete;
+    Code* get() { return codes; } // null without memory
+
+private:
+    Code one[block_rows], *codes;
+    buffer<Code> more;
+};
+
 // The rows from `from` to before `to` in the extent. find(block, codes, parts) finds both for each row, and the codes' next
 // words `block_rows` behind; false when a key
 // is outside of what was guessed. `unordered` when a part has more than `most` of them. Where codes are
@@ -75,7 +91,7 @@ outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& f
     std::atomic<outcome> result = outcome::ok;
     const auto count_chunks = [&](int64_t first, int64_t last, code_list* codes) {
         int64_t scratch[block_rows];
-        const buffer<Code> room(out->words * block_rows);
+        code_room<Code> room(out->words);
         Code* const code = room.get();
         uint32_t part[block_rows];
         if (!code) return result.store(outcome::oom, std::memory_order_relaxed);
@@ -113,14 +129,15 @@ outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& f
     const bool ran = parallel_each(chunks, [&](uint32_t worker, int64_t c) {
         int64_t* const next = &place[c * counts];
         input_block b;
-        const buffer<Code> code(out->words * block_rows);
+        code_room<Code> room(out->words);
+        Code* const code = room.get();
         uint32_t to_place[block_rows];
         if (!code) return result.store(outcome::oom, std::memory_order_relaxed);
         for (int64_t at = from + c * chunk, end = std::min(to, at + chunk); at < end; at += block_rows) {
             begin(b, at, end);
             if (!read(worker, b)) return result.store(outcome::oom, std::memory_order_relaxed);
             int64_t m = b.rows.n;
-            find(b.rows, code.get(), to_place);
+            find(b.rows, code, to_place);
             for (int64_t i = 0; i < m; ++i) to_place[i] = uint32_t(next[to_place[i]]++);
             auto lane = out->lanes.begin();
             const auto put = [&](const void* of_rows) {
