@@ -494,9 +494,10 @@ failure from_values(std::span<const aggregate> alike, std::span<const aggregate>
                          const aggregate& a = alike[left[k]];
                          const ref own = reorders(a) || columns[0]->type == TAL_STR ? part.arranged(0) : ref();
                          if (!own && !x) x = part.read(0);
-                         if (own.failed() || (x && x->failed()) || (y && y->failed())) throw std::bad_alloc();
-                         answers[k] =
-                             values_of_part(a, own ? own.get() : x->get(), y ? y->get() : nullptr, part.groups, nulls);
+                         const bool lacks = own.failed() || (x && x->failed()) || (y && y->failed());
+                         answers[k] = lacks ? tal_oom()
+                                            : values_of_part(a, own ? own.get() : x->get(), y ? y->get() : nullptr,
+                                                             part.groups, nulls);
                      }
                  });
     if (found && found->failed()) return found->share();
