@@ -32,13 +32,9 @@ int64_t whole_pages(uint64_t data_bytes) {
     return int64_t((header_at + sizeof(tal_t) + data_bytes + 4095) & -uint64_t{4096});
 }
 
-// As a rule addresses cost nothing, and a value has room to grow up to its order. Where they are limited it gets what it
-// asks for, and its header names the order below, the last one that it fills.
+// As a rule addresses cost nothing, and a value has room to grow up to its order. Where they are limited it gets no more than
+// it asks for.
 constexpr size_t mapping_bytes(int order) { return bytes_of(order) + 4096; }
-size_t tight_bytes(int& order, uint64_t data_bytes) {
-    if (order == pool_order) return mapping_bytes(order);
-    return std::min(mapping_bytes(order--), size_t(whole_pages(data_bytes)));
-}
 
 int64_t memory_limit() {
     int64_t set = memory.limit.load(std::memory_order_relaxed);
@@ -233,11 +229,12 @@ bool huge_pages() {
     return wanted;
 }
 
-tal_t* large_new(int& order, uint64_t data_bytes) {
+tal_t* large_new(int order, uint64_t data_bytes) {
     if (order > last_order) return nullptr;
     zeroed = nullptr;
     int64_t bytes = whole_pages(data_bytes);
-    const size_t mapped = tal_address_limit() == UINT64_MAX ? mapping_bytes(order) : tight_bytes(order, data_bytes);
+    const size_t mapped =
+        tal_address_limit() == UINT64_MAX ? mapping_bytes(order) : std::min(mapping_bytes(order), size_t(bytes));
     large* it = dead.take(mapped);
     const bool moves = !it && (it = dead.take_oldest()) && (it = moved(it, mapped));
     int64_t had = it ? it->resident : 0;
@@ -276,7 +273,7 @@ void large_delete(tal_t* v) {
 }
 
 // Moves the pages, not the bytes, and only where the addresses end.
-tal_t* large_resize(tal_t* v, int& order, uint64_t data_bytes, uint64_t used_bytes) {
+tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes) {
     large* it = large_at(v);
     const int64_t needed = whole_pages(data_bytes);
     int64_t resident = std::max(needed, whole_pages(used_bytes + used_bytes / 8)); // whoever grows does so again
@@ -285,14 +282,15 @@ tal_t* large_resize(tal_t* v, int& order, uint64_t data_bytes, uint64_t used_byt
     leave(it); // first: as soon as the pages have moved, another thread may get these addresses
     size_t mapped = mapping_bytes(order);
     if (mapped != it->mapped) {
-        void* moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
-        int filled = order;
-        if (!moved) moved = tal_vm_move(it->p, it->mapped, mapped = tight_bytes(filled, data_bytes), pool_bytes);
+        void* moved = nullptr;
+        for (const int64_t enough : {int64_t(mapped), resident, needed}) {
+            mapped = std::min(mapped, size_t(enough));
+            if ((moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes))) break;
+        }
         if (!moved) {
             enter(it);
             return nullptr;
         }
-        order = filled;
         it->p = static_cast<char*>(moved);
         it->mapped = mapped;
     }

@@ -31,9 +31,9 @@ void carve(int64_t bytes);
 bool room_for(int64_t bytes); // whether so much more may be held; drops what is kept for later when it must
 bool huge_pages();            // TAL_HEAP_HUGEPAGE=0 says no
 
-// No header yet; null when there is no memory. `order` becomes the one that the header shall name.
-tal_t* large_new(int& order, uint64_t data_bytes);
+// No header yet; null when there is no memory.
+tal_t* large_new(int order, uint64_t data_bytes);
 void large_delete(tal_t* v);
-tal_t* large_resize(tal_t* v, int& order, uint64_t data_bytes, uint64_t used_bytes); // null leaves it as it was
+tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes); // null leaves it as it was
 bool large_is_zeroed(const tal_t* fresh); // its pages came from the system just now
 void large_forget();                      // gives back the pages of those that died

@@ -8,9 +8,9 @@
 
 namespace {
 
-// A hash table is a long vector with a power of two of slots, at most half of them taken. A slot is 0 while free, else the lower half
-// of the key's word above its position, counted from 1 and from `base`, which grows as first keys leave. Of equal keys
-// the first counts. The header says how many keys are entered, in word[1], and before it:
+// A hash table is a long vector with a power of two of slots, at most half of them taken. A slot is 0 while free, else the
+// lower half of the key's word above its position, counted from 1 and from `base`, which grows as first keys leave. Of
+// equal keys the first counts. The header says how many keys are entered, in word[1], and before it:
 //
 //   | whether some are equal | base |
 struct key_table {

@@ -408,9 +408,7 @@ ref known_floats(const tal_t* x) {
         const int64_t n = std::min(part_items, x->len - i);
         const double* from = items.read(i, n, to);
         if (from != to) std::copy_n(from, n, to);
-        int64_t far = 0;
-        for (int64_t k = 0; k < n; ++k) far += std::fabs(to[k]) >= 0x1p53;
-        if (may_be_far && far) return ref();
+        if (may_be_far && beyond_floats(to, n)) return ref();
     }
     if (tal_may_have_nulls(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
     return out;

@@ -149,6 +149,19 @@ bool each_group(int64_t groups, F&& f) {
     });
 }
 
+// f(type, g, start, end) with the items of each group of an arranged column; guids, which have no order, have none.
+template <class F>
+bool each_stretch(const tal_t* arranged, const row_groups& numbers, F&& f) {
+    return with_type(arranged->type, [&]<class T>(type_tag<T> type) {
+        if constexpr (T::cls == type_class::guid) return true;
+        else {
+            auto* const items = tal_data<typename T::item>(arranged);
+            return each_group(numbers.count,
+                              [&](int64_t g) { f(type, g, items + numbers.start[g], items + numbers.start[g + 1]); });
+        }
+    });
+}
+
 // Fills a float vector with f(g) for each group.
 template <class F>
 ref floats(int64_t groups, F&& f) {
@@ -212,29 +225,21 @@ std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbe
     ref out = tal_vec_like(arranged, numbers.count);
     if (out.failed()) return out;
     std::atomic<bool> zeros_differ = false;
-    const bool ran = with_type(arranged->type, [&]<class T>(type_tag<T>) {
+    const bool ran = each_stretch(arranged, numbers, [&]<class T>(type_tag<T>, int64_t g, auto* start, auto* end) {
         using item = typename T::item;
-        if constexpr (T::cls == type_class::guid) {
-            return true;
-        } else {
-            return each_group(numbers.count, [&](int64_t g) {
-                item *start = tal_data<item>(arranged) + numbers.start[g], *const end = tal_data<item>(arranged) +
-                                                                                        numbers.start[g + 1];
-                item& found = tal_data<item>(out)[g] = T::null();
-                const int64_t n = end - start, place = descending && places[g] >= 0 ? n - 1 - places[g] : places[g];
-                if (place < 0 || place >= n) return;
-                item* const at = start + place;
-                if constexpr (T::is_float) {
-                    start = std::partition(start, end, [](item x) { return x != x; }); // nulls are the least
-                    if (at < start) return;
-                }
-                std::nth_element(start, at, end);
-                found = *at;
-                if constexpr (T::is_float) {
-                    const auto other_zero = [&](item x) { return x == 0 && std::signbit(x) != std::signbit(found); };
-                    if (found == 0 && std::any_of(start, end, other_zero)) zeros_differ = true;
-                }
-            });
+        item& found = tal_data<item>(out)[g] = T::null();
+        const int64_t n = end - start, place = descending && places[g] >= 0 ? n - 1 - places[g] : places[g];
+        if (place < 0 || place >= n) return;
+        item* const at = start + place;
+        if constexpr (T::is_float) {
+            start = std::partition(start, end, [](item x) { return x != x; }); // nulls are the least
+            if (at < start) return;
+        }
+        std::nth_element(start, at, end);
+        found = *at;
+        if constexpr (T::is_float) {
+            const auto other_zero = [&](item x) { return x == 0 && std::signbit(x) != std::signbit(found); };
+            if (found == 0 && std::any_of(start, end, other_zero)) zeros_differ = true;
         }
     });
     if (!ran) return tal_error("cancel", nullptr);
@@ -395,26 +400,18 @@ ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const ex
     ref out = tal_vec_of_len(TAL_LIST, numbers.count);
     if (out.failed()) return out;
     std::atomic<bool> oom = false;
-    const bool ran = with_type(arranged->type, [&]<class T>(type_tag<T>) {
+    const bool ran = each_stretch(arranged, numbers, [&]<class T>(type_tag<T>, int64_t g, auto* start, auto* end) {
         using item = typename T::item;
-        if constexpr (T::cls == type_class::guid) {
-            return true;
-        } else {
-            return each_group(numbers.count, [&](int64_t g) {
-                item *start = tal_data<item>(arranged) + numbers.start[g],
-                     *end = tal_data<item>(arranged) + numbers.start[g + 1];
-                if (wanted.without_nulls && T::is_number)
-                    end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
-                const int64_t kept = std::min<int64_t>(wanted.count, end - start);
-                ref best = tal_vec_of_len(T::code, wanted.repeated ? wanted.count : kept);
-                if (best.failed()) return oom.store(true, std::memory_order_relaxed);
-                item* const to = tal_data<item>(best);
-                in_order<T>(wanted.largest, [&](auto before) { take_first(start, end, to, kept, before); });
-                for (int64_t i = kept; i < best->len; ++i) to[i] = to[i - kept];
-                tal_vec_mark_nulls(best);
-                tal_items(out)[g] = best.detach();
-            });
-        }
+        if (wanted.without_nulls && T::is_number)
+            end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
+        const int64_t kept = std::min<int64_t>(wanted.count, end - start);
+        ref best = tal_vec_of_len(T::code, wanted.repeated ? wanted.count : kept);
+        if (best.failed()) return oom.store(true, std::memory_order_relaxed);
+        item* const to = tal_data<item>(best);
+        in_order<T>(wanted.largest, [&](auto before) { take_first(start, end, to, kept, before); });
+        for (int64_t i = kept; i < best->len; ++i) to[i] = to[i - kept];
+        tal_vec_mark_nulls(best);
+        tal_items(out)[g] = best.detach();
     });
     if (!ran) return tal_error("cancel", nullptr);
     return oom ? tal_oom() : std::move(out);

@@ -76,9 +76,8 @@ private:
 };
 
 // The rows from `from` to before `to` in the extent. find(block, codes, parts) finds both for each row, and the codes' next
-// words `block_rows` behind; false when a key
-// is outside of what was guessed. `unordered` when a part has more than `most` of them. Where codes are
-// places, `listed` receives them in the order of their first rows.
+// words `block_rows` behind; false when a key is outside of what was guessed. `unordered` when a part has more than `most` of
+// them. Where codes are places, `listed` receives them in the order of their first rows.
 template <class Code, class Find>
 outcome grouping::deal(dealt<Code>* out, int64_t from, int64_t to, const Find& find, int64_t most,
                        first_codes* listed) {

@@ -89,13 +89,6 @@ private:
             measure_part(items, pairs ? items + part_items : nullptr, n, nulls, base_x[g], base_y[g]);
     }
 
-    // Whether floats may not tell such longs apart: then each group's are read as distances, by the word itself.
-    static bool beyond_floats(const double* x, int64_t n) {
-        int64_t beyond = 0;
-        for (int64_t i = 0; i < n; ++i) beyond += std::fabs(x[i]) >= 0x1p53;
-        return beyond != 0;
-    }
-
     void collect(int64_t c) {
         const int64_t count = numbers.count;
         struct portion {   // of a part, as far as this chunk has it
@@ -131,6 +124,7 @@ private:
         for (int64_t i = c * chunks.size; i < end; i += part_items) {
             const int64_t n = std::min(part_items, end - i);
             const double *a = left.read(i, n, x), *b = pairs ? right.read(i, n, y) : nullptr;
+            // Each group's are read as distances then, by the word itself.
             if ((wide_x && beyond_floats(a, n)) || (wide_y && beyond_floats(b, n))) far = true;
             if (far.load(std::memory_order_relaxed)) return;
             const auto add = [&, group = group + i, all = spaces.data()](auto with_other) {

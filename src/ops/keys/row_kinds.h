@@ -1,5 +1,5 @@
 // Rows that agree in some columns, where they are of few kinds: what follows from those columns alone is worked out once for
-// each kind. Values find their kind in a table by their number, which is quicker than any search.
+// each kind.
 #pragma once
 
 #include "ops/rows/buffer.h"
@@ -7,7 +7,7 @@
 
 struct row_kinds {
     int64_t count = 0;
-    buffer<uint32_t> of_row;
+    ref of_row;              // ints
     buffer<int64_t> example; // by kind: a row of it
 };
 

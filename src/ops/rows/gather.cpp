@@ -104,10 +104,10 @@ ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
 
 // Of few items each is taken often. Threads would wait for one another at its count, so each adds up how many it took.
 template <class Row>
-bool gather_few(tal_t* const* from, int64_t count, tal_t* filler, const Row* rows, int64_t n, tal_t** to) {
+tal_err_t gather_few(tal_t* const* from, int64_t count, tal_t* filler, const Row* rows, int64_t n, tal_t** to) {
     const int64_t places = count + 1;
     const auto taken = buffer<int32_t>::zeroed(places * tal_pool_threads());
-    if (!taken) throw std::bad_alloc();
+    if (!taken) return TAL_ERR_OOM;
     const bool done = parallel_range(n, [&](uint32_t worker, int64_t start, int64_t end) {
         int32_t* const mine = &taken[worker * places];
         for (int64_t i = start; i < end; ++i) {
@@ -123,7 +123,7 @@ bool gather_few(tal_t* const* from, int64_t count, tal_t* filler, const Row* row
         for (int64_t w = 0; w < tal_pool_threads(); ++w) times += taken[w * places + at];
         if (times) __atomic_fetch_add(&item->rc, times, __ATOMIC_RELAXED);
     }
-    return done;
+    return done ? TAL_OK : TAL_ERR_CANCEL;
 }
 
 template <class Row>
@@ -147,7 +147,7 @@ ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
     if (n < 32 * tal_task_items || tal_pool_threads() < 4) {
         part(0, 0, n);
     } else if (list->len < n / tal_pool_threads() / 16) {
-        if (!gather_few(from, list->len, filler, rows, n, to)) return tal_error("cancel", nullptr);
+        if (tal_err_t status = gather_few(from, list->len, filler, rows, n, to)) return failure(status);
     } else if (!parallel_range(n, part)) {
         return tal_error("cancel", nullptr);
     }

@@ -25,7 +25,7 @@ bool q_table_append_atoms(tal_t* table, tal_t* row);
 // (all without it); new keys come behind. `insert`: no key may be known.
 ref q_table_put(ref&& keyed, tal_t* rows, bool insert, tal_t* present = nullptr);
 
-// Whether a vector's items are words as keys have them, which can get a table of their own (vec/dict.h).
+// Whether a vector's items are words as keys have them, which can get a table of their own (vec/keys.h).
 bool q_has_key_words(const tal_t* keys);
 
 // One row as a list of atoms of just the columns' types, where the keys have an index. Nothing when the row or the

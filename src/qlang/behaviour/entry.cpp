@@ -82,7 +82,7 @@ bool q_holds_only_like(tal_t* items, const tal_t* v) {
 
 namespace {
 
-// The word that an atom has among the items of a vector of its type (vec/dict.h); nothing for any other value.
+// The word that an atom has among the items of a vector of its type (vec/keys.h); nothing for any other value.
 std::optional<int64_t> word_among(const tal_t* items, val_out x) {
     const auto* v = x.word >= val::boxed ? reinterpret_cast<const tal_t*>(x.word) : nullptr;
     const int type = v ? v->type : val::type_of(x.word);
@@ -149,7 +149,7 @@ bool add_key(ref& keys, val_out key) {
 }
 bool add_value(ref& values, val_out y) {
     const bool grows = tal_is_vector(values) && !tal_is_shared(values) && is_full(values);
-    if (grows && replace(values, tal_vec_reserve(std::move(values), 2 * values->len + 2))) return false;
+    if (grows && replace(values, tal_vec_reserve(std::move(values), values->len + 1))) return false;
     return takes_behind(values, y) ? write_behind(values, y), true : add_item(values, y);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "mem/extremes.h"
 #include "ops/rows/depth.h"
 #include "qlang/ops/vs_sv.h"
 #include "qlang/values/items.h"
@@ -62,8 +63,7 @@ int64_t digits_needed(const radix& base, tal_t* y) {
     const bool done = parallel_range(tal_is_atom(y) ? 1 : y->len, [&](uint32_t, int64_t start, int64_t end) {
         uint64_t most = most_of_all;
         each_whole(y, start, end - start, [&](uint64_t n) { most = std::max(most, n); });
-        for (uint64_t known = most_of_all; most > known && !most_of_all.compare_exchange_weak(known, most);) {
-        }
+        keep_greatest(most_of_all, most);
     });
     uint64_t widest = done ? most_of_all.load() : 0; // nobody gets what comes of it
     do ++most;

@@ -6,6 +6,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "mem/extremes.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/dollar.h"
@@ -67,9 +68,7 @@ ref draw_by_number(int64_t n, F&& draw) {
         random.skip(uint64_t(task * per_task));
         after.skip(uint64_t(end));
         fill(random, task * per_task, end);
-        int64_t first = strayed;
-        while (random.state != after.state && task < first && !strayed.compare_exchange_weak(first, task)) {
-        }
+        if (random.state != after.state) keep_least(strayed, task);
     });
     if (!done) return q_err(Q_ERR_STOP);
     if (strayed) stream.skip(uint64_t(std::min(n, strayed * per_task)));

@@ -173,5 +173,5 @@ std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
     ref values = q_phrase(tree).eval(examples);
     if (!values || values.failed() || !is_collection(values) || values->len != kinds.count) return std::nullopt;
     if (n >= long_texts) values = as_string_vector(std::move(values));
-    return values.failed() ? std::nullopt : std::optional(gather(values, kinds.of_row.get(), n));
+    return values.failed() ? std::nullopt : std::optional(gather(values, tal_data<uint32_t>(kinds.of_row), n));
 }

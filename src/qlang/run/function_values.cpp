@@ -5,6 +5,7 @@
 #include "qlang/run/call.h"
 #include "qlang/run/caller.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/in_place.h"
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
 #include "qlang/values/items.h"
@@ -53,11 +54,10 @@ bool call_word(tal_t* f, q_out* given, int n, q_out* answer) {
             return true;
         }
     }
-    const auto is_plain = [](const q_out& x) {
-        const auto* v = reinterpret_cast<const tal_t*>(x.word);
-        return x.word < val::boxed ? x.word != val::none : v->type != 0 && -TAL_ENUM < v->type && v->type < TAL_ENUM;
+    const auto fits = [](const q_out& x) {
+        return x.word < val::boxed ? x.word != val::none : is_plain(reinterpret_cast<const tal_t*>(x.word));
     };
-    if (!word.plain || !std::all_of(given, given + n, is_plain)) return false;
+    if (!word.plain || !std::all_of(given, given + n, fits)) return false;
     ref args[2];
     tal_t* now[2];
     for (int i = n - 1; i >= 0; --i) now[i] = args[i] = val(given[i]).box();

@@ -18,9 +18,9 @@ bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out
 bool store_value(tal_t* v, int64_t i, q_out y);
 
 namespace run {
-bool copy_shared(
-    tal_t*& x); // a short value that others have too, before it is changed: whether there was anything to do
-}
+// A short value that others have too, before it is changed: whether there was anything to do.
+bool copy_shared(tal_t*& x);
+} // namespace run
 
 // Places as in entry.h that may be written to, since nobody else holds anything on the way.
 inline item_place own_place(tal_t* x, const q_out& i) {

@@ -78,10 +78,6 @@ public:
     bool is_bare_call() const {
         return (marks & ~holds_code) == called && !((this[-1].marks & framed) && this[-1].asked);
     }
-    void end_bare() {
-        if (marks & holds_code) tal_release(lambda);
-        stack.top = this - 1;
-    }
     static registers_of* innermost() { return stack.top; }
 
     // A call has a frame only when somebody may look at it: before anything else than steps runs.

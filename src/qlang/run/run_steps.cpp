@@ -403,7 +403,7 @@ leave_:
     x = get(r(at->a));
     if (__builtin_expect(x.word < val::boxed && now->is_bare_call(), 1)) { // a number for another step
         const q_out number = x;
-        now->end_bare();
+        now->end();
         --now;
         base = reinterpret_cast<uint8_t*>(now->r);
         at = now->waits;

@@ -144,8 +144,7 @@ private:
         if (!result.at_end() && rows < as_before && rows > as_before / 64 &&
             last_long < int64_t(tal_available_memory() / 2))
             n = as_before;
-        // The heap counts what grows for half of its room, and all of this will be filled.
-        const auto more = size_t(n * row_bytes / 2);
+        const auto more = size_t(std::max<int64_t>(0, n - room) * row_bytes); // for all columns together
         qd_memory_share(more);
         if (!tal_vm_has_room(more)) return tal_oom();
         for (qd_reader& column : columns)

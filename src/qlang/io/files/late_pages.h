@@ -22,8 +22,8 @@ struct late_content {
 // Behind a page that is the caller's own. Null where there is no room for them.
 char* late_pages(late_content content);
 int64_t late_pages_free(const char* data); // with that page; answers how many bytes there were
-bool late_pages_touch(const char* from,
-                      const char* to);        // fills these. False where they are damaged; true for other memory
+// Fills these. False where they are damaged; true for other memory.
+bool late_pages_touch(const char* from, const char* to);
 int64_t late_pages_to_fill(const char* data); // bytes
 
 // Reading them once from end to end (ops/rows/stretches.h); null where that is no use.

@@ -87,10 +87,9 @@ private:
         return problem ? 0 : counter.size;
     }
 
-    // Only half of what grows is asked for when it does.
     bool has_room(int64_t all) const {
         constexpr int64_t worth_asking = 64 << 20;
-        return all < worth_asking || tal_vm_has_room(size_t(all - capacity / 2));
+        return all < worth_asking || tal_vm_has_room(size_t(all - capacity));
     }
 
     // Where the next n bytes go; null when they are only counted, or can't be written.
@@ -102,7 +101,6 @@ private:
         if (size > capacity) {
             int64_t wanted = std::max(size, capacity * 2);
             if (whole && size > short_enough && (is_message || !has_room(wanted))) wanted = counted();
-            if (!problem && !whole && !has_room(wanted)) fail(Q_ERR_WSFULL);
             if (problem) return nullptr;
             if (bytes) bytes->len = at; // what a move must keep
             ref grown =
