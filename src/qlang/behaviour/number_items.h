@@ -13,10 +13,14 @@ inline void write_number(tal_t* v, int64_t i, val_out x) {
     if (x.word == val::i64 ? x.payload == type_row<TAL_I64>::null() : real != real) v->attrs |= TAL_ATTR_HAS_NULLS;
 }
 
-// Whether a list stays one when item i becomes an atom of this type: beside an item of another type.
+// Whether a list stays one when item i becomes an atom of this type: beside an item of another type, which is mostly found
+// soon.
 inline bool stays_list(const tal_t* list, int64_t i, int type) {
-    const tal_t* other = list->len > 1 ? reinterpret_cast<tal_t* const*>(list + 1)[i == 0] : nullptr;
-    return other && other->type != type;
+    constexpr int64_t looked_at = 16;
+    const auto* const items = reinterpret_cast<tal_t* const*>(list + 1);
+    for (int64_t k = 0; k < std::min(list->len, looked_at); ++k)
+        if (k != i && items[k] && items[k]->type != type) return true;
+    return false;
 }
 
 // `v[i]:y` for a long.

@@ -160,7 +160,8 @@ int registers_of::finish(const step& s) {
         return answers(run::call_other(n, list, index, s.op == cell ? 2 : 1), s.op == cell ? 2 : 1);
     }
     case on_registers::turns: return q_works(n), fails_with(val(q_err(Q_ERR_TYPE)));
-    case on_registers::collect: return fails_with(val(q_err(Q_ERR_WSFULL)));
+    case on_registers::collect:
+    case on_registers::answer: return fails_with(val(q_err(Q_ERR_WSFULL)));
     default: return assigns(s, n);
     }
 }

@@ -58,14 +58,10 @@ bool registers_of::grow() {
 }
 
 void registers_of::let_go(int first) {
-    const auto release = [all = owners()](int from, int to) {
-        for (int i = from; i < to; ++i)
-            if (tal_t* gone = std::exchange(all[i], nullptr)) tal_release(gone);
-    };
-    constexpr int width = sizeof(q_out);
     if (!(marks & owns)) return;
-    release(first, code->first_constant / width);
-    release(std::max(first, code->first_temporary / width), code->end / width); // nobody owns what lies between
+    tal_t **const all = owners(), **const end = all + code->end / sizeof(q_out);
+    for (tal_t** place = all + first; place != end; ++place) // what constants have beside them is always empty
+        if (*place) tal_release(std::exchange(*place, nullptr));
 }
 
 void registers_of::enter_frame() {
@@ -207,14 +203,31 @@ bool registers_of::inserts(const step& s) {
 bool registers_of::collect(const step& s) {
     const int count = s.b;
     const auto from = [&s](int i) { return register_behind(s, i); };
-    const uintptr_t first = count ? at(from(0)).word : val::none;
-    bool numbers = first == val::i64 || first == val::f64;
-    for (int i = 1; i < count; ++i) numbers = numbers && at(from(i)).word == first;
-    if (!numbers) return collect_values(s);
-    ref made = tal_vec_of_len(first == val::i64 ? TAL_I64 : TAL_F64, count);
+    const val::kind kind = numbers_of(s);
+    if (kind == val::none) return collect_values(s);
+    if (collects_over(s, kind, *this, s.to)) return true;
+    ref made = tal_vec_of_len(kind == val::i64 ? TAL_I64 : TAL_F64, count);
     if (made.failed()) return false;
     for (int i = 0; i < count; ++i) write_number(made, i, at(from(i)));
-    return keep(s.to, val(std::move(made)));
+    return keep(s.to, std::move(made));
+}
+val::kind registers_of::numbers_of(const step& s) {
+    const uintptr_t first = s.b ? at(register_behind(s, 0)).word : val::none;
+    bool alike = first == val::i64 || first == val::f64;
+    for (int i = 1; i < s.b; ++i) alike = alike && at(register_behind(s, i)).word == first;
+    return alike ? val::kind(first) : val::none;
+}
+bool registers_of::collects_over(const step& s, val::kind kind, registers_of& where, uint16_t to) {
+    tal_t* const old = where.place(to);
+    if (!old || old->len != s.b || !held_alone(old, kind == val::i64 ? TAL_I64 : TAL_F64)) return false;
+    old->attrs = 0;
+    for (int i = 0; i < s.b; ++i) write_number(old, i, at(register_behind(s, i)));
+    set(where.at(to), uintptr_t(old), 0);
+    return true;
+}
+bool registers_of::answers_numbers(const step& s) {
+    const val::kind kind = numbers_of(s);
+    return kind != val::none && collects_over(s, kind, this[-1], this[-1].waits->to);
 }
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;
@@ -342,14 +355,16 @@ ref registers_of::take(uint16_t offset) {
 }
 
 bool registers_of::keep(uint16_t to, q_out given) {
-    val x(given);
-    if (!given.word || x.failed()) return false;
-    if (given.word < val::boxed) return set(at(to), given.word, given.payload), true;
-    ref value = std::move(x).box();
-    at(to) = look_at(value);
-    if (at(to).word < val::boxed) return true;
-    if (ref* made = holder(to)) *made = std::move(value);
-    else owner(local(to / sizeof(q_out))) = std::move(value);
+    if (given.word >= val::boxed) return keep(to, ref(reinterpret_cast<tal_t*>(given.word)));
+    return given.word && (set(at(to), given.word, given.payload), true);
+}
+bool registers_of::keep(uint16_t to, ref value) {
+    if (value.failed()) return false;
+    const q_out x = look_at(value);
+    set(at(to), x.word, x.payload);
+    if (x.word < val::boxed) return true;
+    marks |= owns;
+    owner(place(to)) = std::move(value);
     return true;
 }
 

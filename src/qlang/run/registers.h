@@ -130,6 +130,8 @@ public:
     bool inserts(const step& s); // `t,:enlist`a`b!(x;y)`, where the record need not be made
     bool collect(const step& s); // a list of registers
     bool collect_values(const step& s);
+    // A function's answer of a few numbers, written over what the caller's register had of them.
+    bool answers_numbers(const step& s);
 
     // `x,:y` and `x,:enlist y`
     bool push(const step& s, bool whole);
@@ -233,6 +235,12 @@ private:
 
     class taken;
     bool keep(uint16_t to, q_out given);
+    bool keep(uint16_t to, ref value);
+    tal_t*& place(uint16_t offset) { // that owns the value of a register
+        return (offset < code->first_constant ? locals() : owners())[offset / sizeof(q_out)];
+    }
+    val::kind numbers_of(const step& s); // the kind of all that are collected, if they are longs or floats
+    bool collects_over(const step& s, val::kind kind, registers_of& where, uint16_t to);
 
     // Whether a list has nothing but atoms and vectors, so that what gets its items stays a list.
     static bool holds_plain(const q_out& list) {

@@ -128,7 +128,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&answer_,    &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -349,6 +349,13 @@ between_:
 collect_:
     if (!now->collect(*at)) goto aside_;
     GO(at + 1 + (at->b + 1) / 2);
+answer_:
+    if (!now->is_bare_call() || !now->answers_numbers(*at)) goto collect_;
+    now->end();
+    --now;
+    base = reinterpret_cast<uint8_t*>(now->r);
+    at = now->waits;
+    GO(at + at->a);
 call_:
     f = now->variable(*now->code->calls[at[1].b].head);
     // It may assign its own variable.

@@ -61,6 +61,7 @@ enum step_kind : uint16_t {
     among,    // to: a in b,c, with c and the number of the call in the step behind
     between,  // to: a#b _ c, with c and the number of the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
+    answer,   // the same for a function's answer, with `leave` behind that
     call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
           // and those behind it the registers, two in each. Its `a` says that nothing needs `to` any more, where that
           // is an argument, too. The function is a global, here

@@ -107,6 +107,7 @@ bool translation::answers(const q_node& n) {
     begin({.node = &n, .answers = true});
     const int x = expression(n);
     temporary = before;
+    if (n.run == run::list && x >= 0) steps[steps.size() - 1 - size_t(n.count + 1) / 2].op = answer; // was `collect`
     if (x >= 0) emit(leave, 0, x), done_by(n, steps.size() - 1);
     return x >= 0;
 }
