@@ -7,6 +7,13 @@
 
 constinit thread_local value_stack call_values;
 
+alignas(32) constinit std::array<tal_t, 256> letter_atoms = [] {
+    std::array<tal_t, 256> all{};
+    for (size_t i = 0; i < all.size(); ++i)
+        all[i] = {.order = 5, .attrs = TAL_ATTR_NOREF, .type = -TAL_CHARV, .rc = 1, .i64 = int64_t(i)};
+    return all;
+}();
+
 namespace {
 
 constexpr int64_t value_slots = 1 << 20;

@@ -51,6 +51,9 @@ struct val_out {
     int64_t payload;
 };
 
+// Each letter as an atom: none is made for one that goes into a list.
+extern std::array<tal_t, 256> letter_atoms;
+
 class [[nodiscard]] val {
 public:
     // clang-format off
@@ -149,6 +152,7 @@ private:
 
     [[gnu::noinline]] static tal_t* boxed_number(uintptr_t word, int64_t payload) {
         if (word == f64) return tal_f64(std::bit_cast<double>(payload)).detach();
+        if (word == c8) return &letter_atoms[uint8_t(payload)];
         ref atom = tal_i64(payload); // where the items of all others lie
         if (!atom.failed()) atom->type = types[word];
         return atom.detach();

@@ -187,7 +187,8 @@ bool quick_match(q_out x, q_out y, val& out) {
                (out = val::of(x.word == y.word && x.payload == y.payload), true);
     if (x.word < val::boxed || y.word < val::boxed) return false;
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
-    return v->type == TAL_CHARV && w->type == TAL_CHARV && (out = val::of(chars_of(v) == chars_of(w)), true);
+    if (v->type != TAL_CHARV || w->type != TAL_CHARV) return false;
+    return out = val::of(v->len == w->len && chars_of(v) == chars_of(w)), true;
 }
 // `0^x`
 bool quick_fill(q_out x, q_out y, val& out) {
@@ -347,7 +348,8 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),
     word_row<quick_ceiling>("ceiling"),
-    word_row<q_short_sum>("sum")};
+    word_row<q_short_sum>("sum"),
+    word_row<q_short_raze>("raze")};
 
 template <class Row>
 auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
@@ -399,6 +401,10 @@ static bool only_looks(const q_node& call) {
 bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
     if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call)) return true;
     return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
+}
+
+bool needs_no_frame(const q_node& call) {
+    return q_is_builtin(call.value) && call.row->form(call.count - 1).any_thread;
 }
 
 q_out answer_alone(const q_node& call, tal_t** args) {

@@ -10,5 +10,6 @@ bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
 bool quick_split(q_out x, q_out y, val& out); // `" "vs text`
+bool needs_no_frame(const q_node& call);      // as the word looks at nothing but its arguments
 
 } // namespace run

@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/values/items.h"
 
 namespace on_registers {
@@ -331,14 +332,14 @@ bool registers_of::answers(const step& s, uint16_t second, q_out x) {
 }
 
 bool registers_of::word_itself(const step& s, const q_node& call) {
-    enter_frames();
+    if (!run::needs_no_frame(call)) enter_frames();
     taken x(*this, s.a);
     tal_t* args[] = {x.value};
     return x.done = !x.value.failed() && keep(s.to, run::answer_alone(call, args));
 }
 
 bool registers_of::pair_itself(const step& s, const q_node& call) {
-    enter_frames();
+    if (!run::needs_no_frame(call)) enter_frames();
     taken x(*this, s.a), y(*this, s.b);
     tal_t* args[] = {x.value, y.value};
     const bool made = !x.value.failed() && !y.value.failed();

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "ops/rows/texts.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
 #include "qlang/run/whole_numbers.h"
@@ -76,6 +77,8 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
     return compute<type_row<TAL_I64>, uint64_t>(op, x, y, val::i64, room);
 }
 
+constexpr int64_t most_bytes = 4096; // of what is made by copying: a longer one is better changed where it lies
+
 bool q_short_sum(val_out x, val& out) {
     const tal_t* v = plain_vector(x);
     if (!v || v->attrs || v->len > few_items) return false;
@@ -110,7 +113,6 @@ void copy_few(char* to, const char* from, int64_t bytes) {
 } // namespace
 
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
-    constexpr int64_t most_bytes = 4096; // more is better added where it lies
     const tal_t *v = plain_vector(x), *w = plain_vector(y);
     const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
     const int type = v ? v->type : w ? w->type : -val::type_of(atom);
@@ -136,6 +138,29 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     return true;
 }
 
+bool q_short_raze(val_out x, val& out) {
+    const auto* list = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
+    const auto part = [list](int64_t i) { return plain_vector({uintptr_t(tal_items(list)[i]), 0}); };
+    int64_t length = 0;
+    for (int64_t i = 0; i < list->len; ++i) {
+        const tal_t* v = part(i);
+        if (!v || v->type != part(0)->type) return false;
+        length += v->len;
+    }
+    const int64_t width = tal_width(part(0));
+    ref all = length * width <= most_bytes ? tal_vec_of_len(part(0)->type, length) : ref();
+    if (!all || all.failed()) return false;
+    char* to = tal_data<char>(all);
+    for (int64_t i = 0; i < list->len; ++i) {
+        const int64_t bytes = part(i)->len * width;
+        copy_few(to, reinterpret_cast<const char*>(part(i) + 1), bytes);
+        to += bytes;
+        all->attrs |= part(i)->attrs;
+    }
+    return out = val(std::move(all)), true;
+}
+
 bool q_short_part(val_out n, val_out from, val_out x, val& out) {
     const tal_t* v = plain_vector(x);
     if (!v || n.word != val::i64 || from.word != val::i64 || from.payload < 0 || n.payload < 1) return false;
@@ -147,9 +172,55 @@ bool q_short_part(val_out n, val_out from, val_out x, val& out) {
     part->attrs |= v->attrs;
     return out = val(std::move(part)), true;
 }
+namespace {
+
+// `3#0`
+bool repeat_atom(int64_t n, const val_out& x, val& out) {
+    ref all = tal_column_new(int8_t(-val::type_of(x.word)), n);
+    if (all.failed()) return false;
+    with_width(tal_width(all), [&]<class Item>(type_tag<Item>) {
+        if constexpr (std::is_integral_v<Item>) std::fill_n(tal_data<Item>(all), n, Item(x.payload));
+    });
+    if (n && (x.word == val::sym ? !x.payload : is_null(x))) all->attrs |= TAL_ATTR_HAS_NULLS;
+    return out = val(std::move(all)), true;
+}
+
+bool is_short_vector(const tal_t* v) { return v && v->type > 0 && v->type <= TAL_TIME; }
+
+// `3#enlist"ab"`: the items of a list again and again, which stays one
+bool repeat_items(int64_t n, tal_t* list, val& out) {
+    tal_t* const* const items = tal_items(list);
+    if (list->attrs || !list->len || n < 1 || n >= std::min(few_items, long_texts)) return false;
+    if (!std::all_of(items, items + std::min(n, list->len), is_short_vector)) return false;
+    ref all = tal_vec_of_len(TAL_LIST, n);
+    if (all.failed()) return false;
+    for (int64_t i = 0, from = 0; i < n; ++i, from = from + 1 == list->len ? 0 : from + 1)
+        tal_items(all)[i] = share(items[from]).detach();
+    return out = val(std::move(all)), true;
+}
+
+// `7#"ab"`
+bool repeat_vector(int64_t n, const tal_t* v, val& out) {
+    ref all = tal_vec_of_len(v->type, n);
+    if (all.failed()) return false;
+    char* const to = tal_data<char>(all);
+    const int64_t bytes = n * tal_width(v);
+    int64_t done = v->len * tal_width(v);
+    std::memcpy(to, v + 1, size_t(done));
+    for (int64_t more; done < bytes; done += more) std::memcpy(to + done, to, size_t(more = std::min(done, bytes - done)));
+    all->attrs = v->attrs;
+    return out = val(std::move(all)), true;
+}
+
+} // namespace
+
 bool q_short_take(val_out n, val_out x, val& out) {
     const tal_t* v = plain_vector(x);
-    if (!v || n.word != val::i64 || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
+    if (n.word != val::i64) return false;
+    if (x.word < val::boxed) return uint64_t(n.payload) <= few_items && repeat_atom(n.payload, x, out);
+    if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST) return repeat_items(n.payload, list, out);
+    if (v && v->len && n.payload > v->len) return n.payload * tal_width(v) <= most_bytes && repeat_vector(n.payload, v, out);
+    if (!v || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
     return n.payload >= -v->len && q_short_part({val::i64, -n.payload}, {val::i64, v->len + n.payload}, x, out);
 }
 bool q_short_drop(val_out n, val_out x, val& out) {

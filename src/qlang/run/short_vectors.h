@@ -17,7 +17,8 @@ inline bool q_short_join(val_out x, val_out y, val& out) {
     ref joined;
     return q_short_join(x, y, joined) && (out = val(std::move(joined)), true);
 }
-// `n#x` and `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
+bool q_short_raze(val_out x, val& out);
+// `n#x`, `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
 bool q_short_take(val_out n, val_out x, val& out);
 bool q_short_drop(val_out n, val_out x, val& out);
 bool q_short_part(val_out n, val_out from, val_out x, val& out);
