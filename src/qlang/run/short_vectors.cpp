@@ -207,7 +207,8 @@ bool repeat_vector(int64_t n, const tal_t* v, val& out) {
     const int64_t bytes = n * tal_width(v);
     int64_t done = v->len * tal_width(v);
     std::memcpy(to, v + 1, size_t(done));
-    for (int64_t more; done < bytes; done += more) std::memcpy(to + done, to, size_t(more = std::min(done, bytes - done)));
+    for (int64_t more; done < bytes; done += more)
+        std::memcpy(to + done, to, size_t(more = std::min(done, bytes - done)));
     all->attrs = v->attrs;
     return out = val(std::move(all)), true;
 }
@@ -218,8 +219,10 @@ bool q_short_take(val_out n, val_out x, val& out) {
     const tal_t* v = plain_vector(x);
     if (n.word != val::i64) return false;
     if (x.word < val::boxed) return uint64_t(n.payload) <= few_items && repeat_atom(n.payload, x, out);
-    if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST) return repeat_items(n.payload, list, out);
-    if (v && v->len && n.payload > v->len) return n.payload * tal_width(v) <= most_bytes && repeat_vector(n.payload, v, out);
+    if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST)
+        return repeat_items(n.payload, list, out);
+    if (v && v->len && n.payload > v->len)
+        return n.payload * tal_width(v) <= most_bytes && repeat_vector(n.payload, v, out);
     if (!v || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
     return n.payload >= -v->len && q_short_part({val::i64, -n.payload}, {val::i64, v->len + n.payload}, x, out);
 }

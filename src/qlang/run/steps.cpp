@@ -44,8 +44,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool calls = s.op >= call && s.op <= call_itself;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys ||
-                            s.op == collect || s.op == answer || s.op == insert || s.op == drop ||
-                            s.op == outside || calls;
+                            s.op == collect || s.op == answer || s.op == insert || s.op == drop || s.op == outside ||
+                            calls;
         if (!counts) s.b = place(s.b);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
