@@ -5,6 +5,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/registers.h"
+#include "qlang/values/word_row.h"
 
 namespace on_registers {
 
@@ -25,6 +26,18 @@ q_out registers_of::given(const step& call, uint16_t offset) {
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
+// `d[k]:y` and `d[k]+:y` where the global's value lies.
+bool registers_of::changes_item(const q_node& n, const q_out& y, const q_out& index) {
+    tal_t** place = q_global_place(n, nullptr);
+    if (!place || is_row(y) || is_row(index) || y.word == uintptr_t(*place)) return false;
+    const bool dict = (*place)->type == TAL_DICT;
+    if (dict && tal_items(*place)[1]->type == TAL_LIST && q_env_leads_into(*place)) return false;
+    const q_out list{uintptr_t(*place), 0};
+    if (!n.value) return store_at(list, index, y);
+    const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
+    return amend_at(*n.row->dyadic.op, list, index, y, adds);
+}
+
 int registers_of::changes_global(const step& s) {
     const q_node& n = *code->calls[s.b].node;
     const q_out y = at(s.to);
@@ -39,6 +52,7 @@ int registers_of::changes_global(const step& s) {
             return fails_with(std::move(stored));
         }
     }
+    if (n.count == 2 && changes_item(n, y, at(s.a))) return index_of(s) + 1;
     enter_frames();
     val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val()};
     if (val out = run::with_operands(n, locals(), operands); out.failed()) return fails_with(std::move(out));

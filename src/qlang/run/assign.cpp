@@ -42,8 +42,8 @@ public:
     val refusal() const { return q_works(node), val(q_err_why(Q_ERR_ASSIGN, tal_sym_text(name))); }
     bool refused_name() const { return slot ? q_registry_is_reserved(name) : locked(name); }
 
-    // Where the value lies, when that is known without a search.
-    tal_t** place() const { return slot ? slot : cell.epoch == q_env_epoch ? cell.slot : nullptr; }
+    // Where the value lies, when it may be changed there.
+    tal_t** place() const { return slot ? slot : cell.epoch == q_env_epoch ? cell.slot : q_env_cell_find(&cell, name); }
     bool is_global() const { return !slot; }
 
     ref read() const {
@@ -432,13 +432,13 @@ bool copy_shared(tal_t*& x) {
         at = i.look();
         if (!target.is_global()) copy_shared(*x);
         const item_place place = own_place(*x, at);
-        // Others know the places of a namespace's entries.
-        const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
+        const bool may_be_known =
+            target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST && q_env_leads_into(*x);
         q_out next;
         if (store_number(self, place.list, place.at, given, next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look()))
             answer = std::move(right);
-        else if (place.at == -1 && (!self.value || self.quick) && add_entry(self, *x, at, given, next))
+        else if (place.at == -1 && !may_be_known && (!self.value || self.quick) && add_entry(self, *x, at, given, next))
             answer = val(next);
         else if (self.row && self.row->calls(q_join) && append_at(place, given))
             answer = self.flags & Q_NODE_UNUSED ? val::of(true) : val(share(tal_items(place.list)[place.at]));
@@ -541,12 +541,13 @@ q_out store_cell(const q_node& self, tal_t** locals) {
     if (i.failed()) return i;
     tal_t** x = target.place();
     if (const item_place place = x ? own_place(*x, i.look(), j.look()) : item_place{nullptr, -1}; place.list) {
-        // Others know the places of a namespace's entries.
-        const bool may_be_known = target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST;
+        const bool may_be_known =
+            target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST && q_env_leads_into(*x);
         q_out next;
         if (store_number(self, place.list, place.at, right.look(), next)) answer = val(next);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look())) answer = right.copy();
-        else if (tal_t* part = place.at == -1 && (!self.value || self.quick) ? own_part(*x, i.look()) : nullptr;
+        else if (tal_t* part =
+                     place.at == -1 && !may_be_known && (!self.value || self.quick) ? own_part(*x, i.look()) : nullptr;
                  part && add_entry(self, part, j.look(), right.look(), next))
             answer = val(next);
     }

@@ -163,6 +163,7 @@ public:
     q_out given(const step& call, uint16_t offset); // an argument that is no number
     q_out last_value(uint16_t offset);              // the same where nothing needs the register any more
     int changes_global(const step& s);
+    bool changes_item(const q_node& n, const q_out& y, const q_out& index);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
     registers_of* enters_projection(const step& s, tal_t* f);
     // What steps can't call at once. Both answer the step to go on with, or one of those below.

@@ -9,13 +9,13 @@ void translation::keep_rows() {
     const auto has = [](const std::vector<uint8_t>& all, int slot) {
         return std::ranges::find(all, slot) != all.end();
     };
+    const bool globals_stay = !call_functions() && std::ranges::find(steps, outside, &step::op) == steps.end();
     std::vector<uint8_t> rows;
     for (size_t i = 0; i < steps.size(); ++i) {
         step& s = steps[i];
         if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
-        const bool stays = s.a < most_locals
-                               ? !has(assigned, s.a) && !has(grows, s.a)
-                               : i && steps[i - 1].op == global && steps[i - 1].to == s.a && !call_functions();
+        const bool stays = s.a < most_locals ? !has(assigned, s.a) && !has(grows, s.a)
+                                             : i && steps[i - 1].op == global && steps[i - 1].to == s.a && globals_stay;
         if (stays) s.op = row, add(rows, s.to);
     }
     for (step& s : steps)

@@ -54,6 +54,7 @@ struct environment {
     ref boxed; // keeps a value alive that was made for a caller who borrows
 };
 environment* env = nullptr;
+bool entries_known = false; // somebody has read an entry of a dictionary as `d.x`, and knows where it lies
 
 std::string_view text_of(int64_t name) { return tal_sym_text(name); }
 
@@ -294,7 +295,7 @@ failure put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
 // Where a dictionary goes away, so do the slots in it.
 ref swap_in(tal_t** slot, tal_t* value) {
     ref old = std::exchange(owner(*slot), share(value));
-    if (!old || (old->type == TAL_DICT && old != value)) ++q_env_epoch;
+    if (!old || (old->type == TAL_DICT && old != value && tal_dict_vals(old)->type == TAL_LIST)) ++q_env_epoch;
     return old;
 }
 
@@ -454,12 +455,20 @@ tal_t* q_env_get(int64_t name) {
 
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
     if (!env || name < 0 || name == env->dot) return nullptr;
-    tal_t** slot = variable_slot(path_of(name), true);
+    const name_path path = path_of(name);
+    tal_t** slot = variable_slot(path, true);
     if (!slot && q_registry_locked(name)) slot = slot_in(*slot_in(env->spaces, env->dotq), name);
     if (!slot || is_namespace(*slot)) return slot ? handed_out(*slot) : nullptr;
     *cell = {slot, q_env_epoch};
+    for (name_path above = path; above.count > 1 && !entries_known;) {
+        --above.count;
+        tal_t** holder = variable_slot(above, true);
+        entries_known = !holder || !is_namespace(*holder);
+    }
     return *slot;
 }
+
+bool q_env_leads_into(const tal_t* dict) { return entries_known || is_namespace(dict); }
 
 bool q_env_bind(int64_t name, tal_t* value) {
     ref old;
@@ -487,21 +496,27 @@ failure q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value) {
         return {};
     }
     if (failure problem = q_env_set(name, value)) return problem;
+    q_env_cell_find(cell, name);
+    return {};
+}
+
+tal_t** q_env_cell_find(q_env_cell* cell, int64_t name) {
+    // A restricted request asks each time.
+    if (!env || name < 0 || name == env->dot || tal_eval_get_restricted()) return nullptr;
     const name_path path = path_of(name);
     target t;
-    // A restricted request asks each time.
-    if (name == env->dot || tal_eval_get_restricted() || !locate(path, false, &t)) return {};
-    if (q_env_on.refuses && name == q_env_on.setting) return {};
-    if (is_guarded(t.top == &env->spaces, *t.segments)) return {};
+    if (!locate(path, false, &t) || is_guarded(t.top == &env->spaces, *t.segments)) return nullptr;
+    if (q_env_on.refuses && name == q_env_on.setting) return nullptr;
+    if (t.top != &env->spaces && q_registry_sealed() && q_registry_locked(*t.segments)) return nullptr;
     // The slot is ours while its namespaces are held by nobody else, and we hear when they are handed out.
     const tal_t* dict = *t.top;
     for (size_t i = 0; i < t.count && is_namespace(dict) && is_unshared(dict); ++i) {
         tal_t** slot = slot_in(dict, t.segments[i]);
         if (!slot) break;
-        if (i + 1 == t.count) *cell = {slot, q_env_epoch};
+        if (i + 1 == t.count) return *cell = {slot, q_env_epoch}, slot;
         dict = *slot;
     }
-    return {};
+    return nullptr;
 }
 
 failure q_env_unbind(int64_t name) {
@@ -665,8 +680,7 @@ ref q_env_ns_roster() {
 
 int64_t q_env_ctx() { return env ? env->ctx : 0; }
 void q_env_ctx_set(int64_t ctx) {
-    env->ctx = ctx;
-    ++q_env_epoch;
+    if (std::exchange(env->ctx, ctx) != ctx) ++q_env_epoch;
 }
 int64_t q_env_scope_ctx() { return env ? scope_in_force() : 0; }
 

@@ -35,6 +35,10 @@ struct q_env_cell {
 extern uint64_t q_env_epoch;
 // q_env_set for code that assigns the same variable again and again; its cell is not for reading.
 failure q_env_cell_set(q_env_cell* cell, int64_t name, tal_t* value);
+// Where a variable lies that such code is about to change; null when it has to be assigned as a whole.
+tal_t** q_env_cell_find(q_env_cell* cell, int64_t name);
+// Whether cells may lead into a global dictionary, so that its values have to stay where they are.
+bool q_env_leads_into(const tal_t* dict);
 tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name);        // null where only q_env_resolve can answer
 inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
     return __builtin_expect(cell->epoch == q_env_epoch, 1) ? *cell->slot : q_env_cell_fill(cell, name);
