@@ -1,5 +1,5 @@
 // `x$y` for an atom or a text: what x names is looked up by its number, and the item is cast where it stands.
-#include <vector>
+#include <array>
 
 #include "ops/items/temporal.h"
 #include "qlang/behaviour/entry.h"
@@ -13,22 +13,38 @@ namespace {
 // A type, or a part of a moment below 0; 0 for what takes longer.
 using wish = int8_t;
 
-wish named(int64_t name) {
-    static const std::vector<wish> wishes = [] {
-        std::vector<wish> all;
-        const auto add = [&all](std::string_view text, wish w) {
-            const auto id = size_t(tal_sym_intern(text));
-            constexpr size_t most = 1 << 16; // words are interned at the start
-            if (id < most && id >= all.size()) all.resize(id + 1);
-            if (id < most) all[id] = w;
-        };
+// By their ids, which may be any: a program can have symbols before it names a type.
+class wishes {
+public:
+    wishes() {
         for (int8_t type = TAL_B8; type <= TAL_TIME; ++type)
             if (val::kind_of(-type) != val::none) add(type_infos[type].name, type);
         constexpr std::string_view parts[] = {"year", "mm", "dd", "hh", "uu", "ss"}; // as time_part
         for (int8_t part = 0; part < int8_t(std::size(parts)); ++part) add(parts[part], wish(-1 - part));
-        return all;
-    }();
-    return uint64_t(name) < wishes.size() ? wishes[size_t(name)] : wish(0);
+    }
+    wish operator[](int64_t name) const {
+        size_t at = size_t(name) % slots;
+        while (all[at].to && all[at].name != name) at = (at + 1) % slots;
+        return all[at].to;
+    }
+
+private:
+    static constexpr size_t slots = 128; // several times as many as there are
+    struct {
+        int64_t name;
+        wish to = 0;
+    } all[slots];
+
+    void add(std::string_view text, wish to) {
+        const int64_t name = tal_sym_intern(text);
+        size_t at = size_t(name) % slots;
+        while (all[at].to) at = (at + 1) % slots;
+        if (name >= 0) all[at] = {name, to};
+    }
+};
+wish named(int64_t name) {
+    static const wishes all;
+    return all[name];
 }
 
 constexpr std::array<wish, 128> by_letter = [] { // "f"$i
