@@ -115,7 +115,8 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
     return is_real(items) ? place_of_float(items, *word, searches) : place_of_word(items, *word, searches);
 }
 
-int64_t q_other_entry_of(tal_t* keys, val_out key) {
+int64_t q_far_entry_of(tal_t* keys, val_out key) {
+    if (q_is_word_of(keys, key)) return tal_keys_find(keys, key.payload);
     if (keys->type == TAL_I64 && key.word == val::i64) return place_of_word(keys, key.payload, few_searches);
     if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
     return q_place_of_one(keys, key, few_searches);
@@ -153,16 +154,7 @@ bool add_value(ref& values, val_out y) {
     return takes_behind(values, y) ? write_behind(values, y), true : add_item(values, y);
 }
 
-// Whether a key can be written behind few others, which have no table, or behind many that count up as it does.
-bool key_follows(const tal_t* keys, val_out key) {
-    if (takes_behind(keys, key)) return keys->len + 1 != counts_from && key.word != val::f64;
-    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX));
-    return keys->type == TAL_I64 && key.word == val::i64 && !(keys->attrs & marks) && tal_keys_table(keys) &&
-           !keys->index->len && keys->len && !tal_is_shared(keys) && !is_full(keys) &&
-           uint64_t(key.payload) - *reinterpret_cast<const uint64_t*>(keys + 1) == uint64_t(keys->len);
-}
-
-[[gnu::noinline]] bool add_any_entry(tal_t* dict, val_out key, val_out y) {
+bool add_any_entry(tal_t* dict, val_out key, val_out y) {
     if (!held_alone(dict, TAL_DICT)) return false;
     ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
     if (!is_collection(keys) || !is_collection(values) || keys->len != values->len || tal_is_shared(values))
@@ -180,14 +172,65 @@ bool key_follows(const tal_t* keys, val_out key) {
 
 } // namespace
 
+// These do nothing but the usual, so that they need no registers of their callers'.
+template <val::kind Key, int Width>
+static bool enter_behind(tal_t* dict, int64_t key, val_out y) { // a key that the dictionary lacks
+    tal_t *const keys = reinterpret_cast<tal_t**>(dict + 1)[0], *const values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    constexpr uint64_t looked_at = 0xffffffff00ffbfc0, of_key = middle_for_items[Key]; // as in held_alone
+    const int64_t n = keys->len;
+    uint64_t middle;
+    std::memcpy(&middle, &keys->order, sizeof middle);
+    if (!takes_plain(values, y) || values->len != n || !has_room(values, Width) ||
+        !has_room(keys, Key == val::sym ? 4 : 8))
+        return false;
+    if (Key == val::sym && (middle & looked_at) == of_key) {
+        reinterpret_cast<uint32_t*>(keys + 1)[n] = uint32_t(key);
+    } else if (Key == val::i64) {
+        auto* const words = reinterpret_cast<uint64_t*>(keys + 1);
+        if ((middle & looked_at) == (of_key | TAL_ATTR_INDEX << 8)) { // a table knows that they count up
+            const bool counts = keys->index->type == TAL_I64 && !keys->index->len && n;
+            if (!counts || uint64_t(key) - words[0] != uint64_t(n)) return false;
+        } else if ((middle & looked_at) != of_key || n + 1 == counts_from || key == INT64_MIN) {
+            return false;
+        }
+        words[n] = uint64_t(key);
+    } else {
+        return false;
+    }
+    write_plain<Width>(values, n, y);
+    return keys->len = values->len = n + 1, true;
+}
+template <val::kind Key>
+static bool enter_behind(tal_t* dict, int64_t key, val_out y) {
+    if (y.word >= val::boxed) return false;
+    const uint64_t width = width_of_kind(y.word);
+    return width == 8   ? enter_behind<Key, 8>(dict, key, y)
+           : width == 4 ? enter_behind<Key, 4>(dict, key, y)
+                        : enter_behind<Key, 1>(dict, key, y);
+}
+static bool store_in_record(tal_t* record, int64_t i, val_out y) { // which keeps its atom, as a counter does
+    if (y.word >= val::boxed || !held_alone(record, TAL_LIST)) return false;
+    tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
+    return item && held_alone(item, uint8_t(val::type_of(y.word))) && (item->i64 = y.payload, true);
+}
+template <val::kind Key>
+bool q_store_near(tal_t* dict, int64_t key, val_out y) {
+    tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    const int64_t at = q_near_entry<Key>(reinterpret_cast<tal_t**>(dict + 1)[0], key);
+    if (at == -1) return enter_behind<Key>(dict, key, y);
+    if (uint64_t(at) >= uint64_t(values->len)) return false;
+    if (takes_plain(values, y)) return write_plain(values, at, y), true;
+    return store_in_record(values, at, y);
+}
+template bool q_store_near<val::sym>(tal_t*, int64_t, val_out);
+template bool q_store_near<val::i64>(tal_t*, int64_t, val_out);
+
 bool q_add_entry(tal_t* dict, val_out key, val_out y) {
-    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
-    // Mostly both are written behind the others.
-    if (!held_alone(dict, TAL_DICT) || !takes_behind(values, y) || values->len != keys->len || !key_follows(keys, key))
-        return add_any_entry(dict, key, y);
-    write_behind(keys, key);
-    write_behind(values, y);
-    return true;
+    if (held_alone(dict, TAL_DICT)) {
+        if (key.word == val::sym && enter_behind<val::sym>(dict, key.payload, y)) return true;
+        if (key.word == val::i64 && enter_behind<val::i64>(dict, key.payload, y)) return true;
+    }
+    return add_any_entry(dict, key, y);
 }
 
 bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells) {
@@ -244,25 +287,14 @@ namespace {
     else v->len = left;
 }
 
-// A typed vector whose last item leaves with the length alone.
-[[gnu::always_inline]] inline bool has_open_end(const tal_t* v) {
-    constexpr uint64_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
-    constexpr uint64_t looked_at = 0xffffffff000000c0 | marks << 8; // as in held_alone
-    uint64_t middle;
-    std::memcpy(&middle, &v->order, sizeof middle);
-    return (middle & looked_at) == uint64_t(1) << 32 && uint8_t(v->type - 1) < TAL_TIME;
-}
-
-[[gnu::always_inline]] inline bool drop_at(tal_t* dict, int64_t at) { // of one that nobody else holds
-    tal_t *&keys = reinterpret_cast<tal_t**>(dict + 1)[0], *&values = reinterpret_cast<tal_t**>(dict + 1)[1];
-    if (at < few && at + 1 == keys->len && at + 1 == values->len && has_open_end(keys) && has_open_end(values))
-        return keys->len = values->len = at, true;
+bool drop_at(tal_t* dict, int64_t at) { // of one that nobody else holds
+    tal_t *&keys = tal_items(dict)[0], *&values = tal_items(dict)[1];
     if (!can_leave(keys, at) || !can_leave(values, at) || keys->len != values->len) return false;
     return leave(keys, at), leave(values, at), true;
 }
 bool drop_entry(tal_t* dict, val_out y, bool behind) {
     if (!held_alone(dict, TAL_DICT)) return false;
-    tal_t* const keys = reinterpret_cast<tal_t**>(dict + 1)[0];
+    tal_t* const keys = tal_items(dict)[0];
     if (!behind && y.word == val::i64) { // before it, a number counts entries
         const bool one = (y.payload == 1 || y.payload == -1) && keys->type != TAL_TABLE && keys->len;
         return one && drop_at(dict, y.payload == 1 ? 0 : keys->len - 1);
@@ -273,7 +305,64 @@ bool drop_entry(tal_t* dict, val_out y, bool behind) {
     return at == -1 || (at >= 0 && drop_at(dict, at));
 }
 
+// As above, these do nothing but the usual. The last entry leaves with the lengths alone.
+bool lose_last(tal_t* keys, tal_t* values) {
+    constexpr uint64_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+    constexpr uint64_t looked_at = 0xffffffff000000c0 | marks << 8; // as in held_alone
+    const auto has_open_end = [](const tal_t* v) {
+        uint64_t middle;
+        std::memcpy(&middle, &v->order, sizeof middle);
+        return (middle & looked_at) == uint64_t(1) << 32 && uint8_t(v->type - 1) < TAL_TIME;
+    };
+    return has_open_end(keys) && has_open_end(values) && (--keys->len, --values->len, true);
+}
+// The first of longs leaves as the heads of both vectors move up over it, which are written word by word: a wide load of
+// what has just been written has to wait.
+bool lose_first(tal_t** parts) {
+    const auto can_move = [](const tal_t* v) {
+        const uint64_t bits = low_bits(v), left = uint64_t(v->len) - 1;
+        return bits && (left < 64 || left * 64 > bits); // else too much of the block would be unused
+    };
+    const auto move = [](tal_t*& v) {
+        uint64_t head[4];
+        for (int i = 0; i < 4; ++i) {
+            head[i] = reinterpret_cast<uint64_t*>(v)[i];
+            asm("" : "+r"(head[i]));
+        }
+        --head[3];
+        v = reinterpret_cast<tal_t*>(reinterpret_cast<uint64_t*>(v) + 1);
+        for (int i = 0; i < 4; ++i) reinterpret_cast<uint64_t*>(v)[i] = head[i];
+    };
+    const tal_t *keys = parts[0], *values = parts[1];
+    constexpr uint64_t looked_at = 0xffffffff00ffbfc0, longs = middle_for_items[val::i64];
+    uint64_t middle;
+    std::memcpy(&middle, &keys->order, sizeof middle);
+    const bool plain = (middle & looked_at) == longs;
+    if (!plain && ((middle & looked_at) != (longs | TAL_ATTR_INDEX << 8) || keys->index->type != TAL_I64 ||
+                   keys->index->len))
+        return false;
+    if (!held_alone(values, TAL_I64) && !held_alone(values, TAL_F64)) return false;
+    if (!can_move(keys) || !can_move(values)) return false;
+    if (!plain) keys->index->word[1] = std::min(keys->index->word[1], uint64_t(keys->len) - 1); // as tal_keys_remove does
+    return move(parts[0]), move(parts[1]), true;
+}
+
 } // namespace
+
+template <val::kind Key>
+static bool drop_near(tal_t* dict, int64_t key) {
+    tal_t** const parts = reinterpret_cast<tal_t**>(dict + 1);
+    const int64_t at = q_near_entry<Key>(parts[0], key), last = parts[0]->len - 1;
+    if (at < 0 || last + 1 != parts[1]->len) return at == -1;
+    return at == last ? lose_last(parts[0], parts[1]) : at == 0 && lose_first(parts);
+}
+bool q_drop_near(tal_t* dict, val_out y, bool behind) {
+    if (y.word == val::sym) return drop_near<val::sym>(dict, y.payload);
+    if (y.word != val::i64) return false;
+    if (behind) return drop_near<val::i64>(dict, y.payload);
+    tal_t** const parts = reinterpret_cast<tal_t**>(dict + 1);
+    return y.payload == 1 && parts[0]->len > 1 && parts[0]->len == parts[1]->len && lose_first(parts);
+}
 
 bool q_drop_in_place(tal_t*& x, val_out y, bool behind) {
     if (x->type == TAL_DICT) return drop_entry(x, y, behind);

@@ -16,25 +16,44 @@ inline int64_t q_name_of(val_out x) {
     const tal_t* v = reinterpret_cast<const tal_t*>(x.word);
     return x.word >= val::boxed && v->type == -TAL_SYM ? v->i64 : -1;
 }
-// Among the keys of a dictionary, or of a table with one key column.
-int64_t q_other_entry_of(tal_t* keys, val_out key);
+// Among the keys of a dictionary, or of a table with one key column: -1 without it, and -2 where only a whole search can
+// tell.
+int64_t q_far_entry_of(tal_t* keys, val_out key);
+// The same for a symbol among few, or a long among few or among those that count up, without a call; -2 for all others.
+template <val::kind Kind>
+[[gnu::always_inline]] inline int64_t q_near_entry(const tal_t* keys, int64_t key) {
+    constexpr uint32_t looked_at = 0xff0000 | (TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH) << 8;
+    using word = std::conditional_t<Kind == val::sym, uint32_t, uint64_t>;
+    const word* const words = reinterpret_cast<const word*>(keys + 1);
+    const int64_t n = keys->len;
+    uint32_t head;
+    __builtin_memcpy(&head, &keys->order, sizeof head);
+    if ((head & looked_at) == uint32_t(middle_for_items[Kind])) {
+        if (n > few_keys) return -2;
+        for (int64_t i = 0; i < n; ++i)
+            if (words[i] == word(key)) return i;
+        return -1;
+    }
+    constexpr uint32_t counted = uint32_t(middle_for_items[val::i64]) | TAL_ATTR_INDEX << 8;
+    if (Kind != val::i64 || (head & looked_at) != counted || keys->index->type != TAL_I64 || keys->index->len) return -2;
+    const uint64_t at = uint64_t(key) - words[0];
+    return at < uint64_t(n) ? int64_t(at) : -1;
+}
+[[gnu::always_inline]] inline int64_t q_near_entry_of(const tal_t* keys, const val_out& key) {
+    if (key.word == val::sym) return q_near_entry<val::sym>(keys, key.payload);
+    return key.word == val::i64 ? q_near_entry<val::i64>(keys, key.payload) : -2;
+}
+[[gnu::always_inline]] inline int64_t q_entry_of(tal_t* keys, const val_out& key) {
+    const int64_t near = q_near_entry_of(keys, key);
+    return near == -2 ? q_far_entry_of(keys, key) : near;
+}
 // Whether a value without its box is a word among keys of its type (vec/keys.h): floats are not, and letters are searched
 // for in another way.
 inline bool q_is_word_of(const tal_t* keys, val_out key) {
     constexpr unsigned others = 1 << val::none | 1 << val::f64 | 1 << val::b8 | 1 << val::c8 | 1 << val::u8;
     return key.word < val::boxed && keys->type == -val::type_of(key.word) && !(others >> key.word & 1);
 }
-inline int64_t q_entry_of(tal_t* keys, val_out key) {
-    constexpr uint8_t marks = TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH;
-    if (key.word == val::sym && keys->type == TAL_SYM && (keys->attrs & marks) == TAL_SYM_W32 &&
-        keys->len <= few_keys) {
-        const auto* names = reinterpret_cast<const uint32_t*>(keys + 1); // as records have them
-        for (int64_t i = 0, n = keys->len; i < n; ++i)
-            if (names[i] == uint32_t(key.payload)) return i;
-        return -1;
-    }
-    return q_is_word_of(keys, key) ? tal_keys_find(keys, key.payload) : q_other_entry_of(keys, key);
-}
+
 // A table's column; null without one.
 inline tal_t* q_column_of(const tal_t* table, val_out name) {
     tal_t* const* const parts = reinterpret_cast<tal_t* const*>(table + 1);
@@ -58,10 +77,17 @@ inline tal_t* q_keys_of(val_out x) {
 }
 // What a dictionary answers for a key that it lacks; nothing where that takes a value of its own.
 val_out q_missing_of(const tal_t* dict);
+// `d[k]:y` for a symbol or long as the key and a value without a box; the dictionary is held once. False where that takes
+// more than to write it into its place or behind the others.
+template <val::kind Key>
+bool q_store_near(tal_t* dict, int64_t key, val_out y);
 // `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.
 bool q_add_entry(tal_t* dict, val_out key, val_out y);
 // A record of these names and values behind the rows of a table, where it is that easy.
 bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells);
+
+// The same for leaving: `d:k _ d`, or with `behind` `d:d _ k`.
+bool q_drop_near(tal_t* dict, val_out y, bool behind);
 
 // `x:y _ x`, or with `behind` `x:x _ y`, without moving what stays; false, and nothing has changed, when that takes a
 // value of its own.

@@ -32,17 +32,28 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
     return item && held_alone(item, uint8_t(-TAL_I64)) && (item->i64 = y, true);
 }
 
-// Whether there is no room for an item more. A block is aligned to its size, so that an item would cross its end; a large
-// value has only the pages that it asked for.
-inline bool is_full(const tal_t* v) {
-    const uint64_t bytes = uint64_t(v->len + 1) * tal_width(v);
-#ifndef TAL_BLOCKS_FROM_MALLOC
-    const auto at = reinterpret_cast<uintptr_t>(v);
-    if (__builtin_expect(uint64_t{1} << tal_order(v) < tal_large_block, 1))
-        return (at ^ (at + sizeof(tal_t) + bytes - 1)) >> tal_order(v);
+// A block is aligned to its size, so that these bits of the address where its last item ends are 0. None for a large value,
+// which has only the pages that it asked for.
+[[gnu::always_inline]] inline uint64_t low_bits(const tal_t* v) {
+#ifdef TAL_BLOCKS_FROM_MALLOC
+    return v ? 0 : 0;
+#else
+    static constexpr auto all = [] {
+        std::array<uint64_t, 64> by_order{};
+        for (uint64_t order = 0; uint64_t{1} << order < tal_large_block; ++order) by_order[order] = (1ull << order) - 1;
+        return by_order;
+    }();
+    return all[tal_order(v)];
 #endif
-    return bytes > tal_block_bytes(v);
 }
+// Whether an item more fits without doubt.
+[[gnu::always_inline]] inline bool has_room(const tal_t* v, uint64_t width) {
+    return (reinterpret_cast<uint64_t>(v + 1) + uint64_t(v->len) * width) & low_bits(v);
+}
+inline bool is_full(const tal_t* v, uint64_t width) {
+    return __builtin_expect(!has_room(v, width), 0) && uint64_t(v->len + 1) * width > tal_block_bytes(v);
+}
+inline bool is_full(const tal_t* v) { return is_full(v, tal_width(v)); }
 
 // The same behind the last item.
 inline bool append_number(tal_t*& v, val_out right) {
@@ -53,40 +64,53 @@ inline bool append_number(tal_t*& v, val_out right) {
 }
 
 // By the kind of a value without its box: what held_alone would look for in a vector of such items, where they are
-// written as they are. Letters and booleans are not among them.
+// written as they are. Letters are not among them.
 inline constexpr auto middle_for_items = [] {
     std::array<uint64_t, val::boxed> middles{};
     for (int kind = val::i64; kind < int(val::boxed); ++kind) {
         const int type = -val::type_of(uintptr_t(kind));
         const uint64_t attrs = type == TAL_SYM ? TAL_SYM_W32 : 0;
-        if (type == TAL_SYM || type_infos[type].width >= 4)
+        if (type == TAL_SYM || type == TAL_B8 || type_infos[type].width >= 4)
             middles[size_t(kind)] = uint64_t(1) << 32 | uint64_t(type) << 16 | attrs << 8;
     }
     return middles;
 }();
+[[gnu::always_inline]] inline uint64_t width_of_kind(uintptr_t kind) { // of an item in such a vector
+    constexpr unsigned wide = 1 << val::i64 | 1 << val::f64 | 1 << val::timespan | 1 << val::timestamp;
+    return wide >> kind & 1 ? 8 : kind == val::b8 ? 1 : 4;
+}
 
 // Whether a vector takes such a value as it is, since nobody else holds it and it has no mark but that of nulls.
-inline bool takes_plain(const tal_t* v, const val_out& x) {
+[[gnu::always_inline]] inline bool takes_plain(const tal_t* v, const val_out& x) {
     constexpr uint64_t looked_at = 0xffffffff00ffbfc0; // as in held_alone
     uint64_t middle;
     __builtin_memcpy(&middle, &v->order, sizeof middle);
     return x.word < val::boxed && (middle & looked_at) == middle_for_items[x.word];
 }
-inline void write_plain(tal_t* v, int64_t i, const val_out& x) {
-    bool null;
-    if (tal_width(v) == 4) {
-        reinterpret_cast<int32_t*>(v + 1)[i] = int32_t(x.payload);
-        null = x.payload == INT32_MIN;
-    } else {
+template <int Width>
+[[gnu::always_inline]] inline void write_plain(tal_t* v, int64_t i, const val_out& x) {
+    bool null = false;
+    if constexpr (Width == 8) {
         const double real = std::bit_cast<double>(x.payload);
         reinterpret_cast<int64_t*>(v + 1)[i] = x.payload;
         null = x.word == val::f64 ? real != real : x.payload == INT64_MIN;
+    } else if constexpr (Width == 4) {
+        reinterpret_cast<int32_t*>(v + 1)[i] = int32_t(x.payload);
+        null = x.payload == INT32_MIN;
+    } else {
+        reinterpret_cast<uint8_t*>(v + 1)[i] = uint8_t(x.payload);
     }
-    if (null) v->attrs |= TAL_ATTR_HAS_NULLS;
+    if (__builtin_expect(null, 0)) v->attrs |= TAL_ATTR_HAS_NULLS;
+}
+[[gnu::always_inline]] inline void write_plain(tal_t* v, int64_t i, const val_out& x) {
+    const uint64_t width = width_of_kind(x.word);
+    width == 8 ? write_plain<8>(v, i, x) : width == 4 ? write_plain<4>(v, i, x) : write_plain<1>(v, i, x);
 }
 // The same behind its items.
-inline bool takes_behind(const tal_t* v, const val_out& x) { return takes_plain(v, x) && !is_full(v); }
-inline void write_behind(tal_t* v, const val_out& x) { write_plain(v, v->len, x), ++v->len; }
+[[gnu::always_inline]] inline bool takes_behind(const tal_t* v, const val_out& x) {
+    return takes_plain(v, x) && !is_full(v, width_of_kind(x.word));
+}
+[[gnu::always_inline]] inline void write_behind(tal_t* v, const val_out& x) { write_plain(v, v->len, x), ++v->len; }
 
 // tal_vec_cut_front for who does it all the time: the length is written last, since a header that has just been written to
 // moves slowly.

@@ -157,12 +157,16 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     if (store_field(v, place.at, x)) return true;
     return store_small(v, place.at, x) || store_value(v, place.at, x);
 }
-[[gnu::noinline]] inline bool store_entry(tal_t* dict, q_out key, q_out x) {
+[[gnu::noinline]] inline bool store_any_entry(tal_t* dict, q_out key, q_out x) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    if (at == -1) return q_add_entry(dict, key, x);
-    if (takes_plain(values, x) && uint64_t(at) < uint64_t(values->len)) return write_plain(values, at, x), true;
-    return store_field(values, at, x) || store_item({values, at}, x);
+    return at == -1 ? q_add_entry(dict, key, x) : store_item({values, at}, x);
+}
+[[gnu::always_inline]] inline bool store_entry(tal_t* dict, const q_out& key, const q_out& x) {
+    if (key.word == val::sym ? q_store_near<val::sym>(dict, key.payload, x)
+                             : key.word == val::i64 && q_store_near<val::i64>(dict, key.payload, x))
+        return true;
+    return store_any_entry(dict, key, x);
 }
 
 // Adds to a number or takes from it where it lies; false for all but the usual.

@@ -295,9 +295,12 @@ push_: {
 add_one_:
     if (!now->push(*at, true)) goto aside_;
     GO(at + 1);
-drop_:
-    if (!now->drop(*at)) goto aside_;
+drop_: {
+    tal_t* const dict = reinterpret_cast<tal_t*>(r(at->to).word);
+    const bool near = r(at->to).word >= val::boxed && held_alone(dict, TAL_DICT) && q_drop_near(dict, r(at->a), at->b);
+    if (!near && !now->drop(*at)) goto aside_;
     GO(at + 1);
+}
 part_:
     if (!now->part(*at)) goto aside_;
     GO(at + 1);
