@@ -10,6 +10,7 @@
 
 #include "mem/blocks.h"
 #include "mem/copy.h"
+#include "mem/last_owner.h"
 
 bool tal_parallel_flag = false;
 
@@ -17,6 +18,7 @@ namespace {
 
 void (*free_mapped)(tal_t*);
 void (*finish_qfn)(tal_t*);
+bool (*takes_over)(tal_t*);
 void (*free_graph)(tal_t*);
 void (*free_many)(tal_t** items, int64_t n);
 void (*free_hnsw)(tal_t*);
@@ -99,6 +101,7 @@ struct graveyard {
 
     void add(tal_t* v) {
         if (refers_to_nothing(v)) return give_back(v);
+        if (v->type == TAL_QFN && takes_over && takes_over(v)) return;
         if (v->type == TAL_STR && !tal_is_slice(v)) {
             if (drop(v->pool)) give_back(v->pool);
         } else if (v->type == TAL_QFN && finish_qfn) {
@@ -263,6 +266,7 @@ void tal_free_raw(void* p) {
 
 void tal_free_set_mapped_fn(void (*fn)(tal_t*)) { free_mapped = fn; }
 void tal_free_set_qfn_fin_fn(void (*fn)(tal_t*)) { finish_qfn = fn; }
+void tal_free_set_takes_over_fn(bool (*fn)(tal_t*)) { takes_over = fn; }
 void tal_free_set_many_fn(void (*fn)(tal_t** items, int64_t n)) { free_many = fn; }
 void tal_free_set_graph_fn(void (*fn)(tal_t*)) { free_graph = fn; }
 void tal_free_set_hnsw_fn(void (*release)(tal_t*), bool (*clone)(tal_t*)) {

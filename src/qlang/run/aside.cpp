@@ -64,8 +64,7 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     tal_t* const inner = q_slot(f, Q_PROJ_FN);
     const int64_t places = f->len - Q_PROJ_ARGS;
     const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, int(places)) : nullptr;
-    if (!callee || !callee->on_registers || q_fn_is_restricted(f) || tal_interrupted() || depth >= q_frame_limit)
-        return nullptr;
+    if (!callee || !callee->on_registers || q_fn_is_restricted(f) || !may_call()) return nullptr;
     const auto held = [f](int i) {
         tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
         return x && !q_is_hole(x) ? x : nullptr;
@@ -73,8 +72,8 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     int open = 0;
     for (int i = 0; i < places; ++i) open += !held(i);
     if (open != s.b || at(register_behind((&s)[1], 0)).word == uintptr_t(&__tal_null)) return nullptr; // as in `f[]`
-    registers_of* made = behind(this, *callee->on_registers, called | holds_code);
-    if (!made) return nullptr;
+    registers_of* made = behind(this, *callee->on_registers);
+    made->marks |= holds_code;
     for (int i = 0, used = 0; i < places; ++i) {
         if (tal_t* x = held(i)) {
             made->give(i, val::from(x));
@@ -84,7 +83,6 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
         }
     }
     made->lambda = share(inner).detach();
-    made->depth = depth + 1;
     waits = &s;
     return made;
 }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "mem/last_owner.h"
 #include "mem/pages.h"
 #include "ops/items/kernels.h"
 #include "qlang/behaviour/append.h"
@@ -39,7 +40,7 @@ private:
 constinit thread_local registers_of::stacks registers_of::stack;
 
 bool registers_of::grow() {
-    constexpr size_t places = 1 << 17, levels = places / fewest_registers;
+    constexpr size_t levels = 2 * (q_frame_limit + 1), places = levels * registers;
     constexpr size_t bytes = levels * sizeof(registers_of) + places * (sizeof(q_out) + sizeof(tal_t*));
     struct owned_memory {
         void* memory = nullptr;
@@ -51,11 +52,22 @@ bool registers_of::grow() {
     static thread_local owned_memory owned;
     if (owned.memory || !(owned.memory = tal_vm_alloc(bytes))) return false; // it begins with a page
     static const step_code nothing{};
+    tal_free_set_takes_over_fn(takes_over);
     auto* first = new (owned.memory) registers_of[levels];
     first->r = reinterpret_cast<q_out*>(first + levels);
     first->code = &nothing;
-    stack = {first, first->r, first->r + places - registers, reinterpret_cast<tal_t**>(first->r + places)};
+    stack = {first, first + levels / 2, first, first->r, reinterpret_cast<tal_t**>(first->r + places)};
     return true;
+}
+
+// A call doesn't hold its function, which may assign its own variable: then the first of its calls takes it over.
+bool registers_of::takes_over(tal_t* function) {
+    registers_of* first = nullptr;
+    for (registers_of* one = stack.top; one && one->code->steps; --one)
+        if (one->lambda == function) first = one;
+    if (!first) return false;
+    function->rc = 1;
+    return first->marks |= holds_code;
 }
 
 void registers_of::let_go(int first) {

@@ -40,10 +40,9 @@ public:
         framed = 2,     // it has a frame
         owns = 4,       // there are values beside its registers
         gives_up = 8,   // too much has gone aside
-        holds_code = 16 // the call keeps the function alive
+        holds_code = 16 // it keeps the function alive, which nobody else does
     };
     uint32_t marks;
-    int32_t depth; // of frames, if all calls had one
     int32_t asides;
     tal_t** slots; // the locals of a loop's function
     int64_t scope; // of its caller, once it has a frame
@@ -51,33 +50,40 @@ public:
 
     bool is(uint32_t mark) const { return __builtin_expect(marks & mark, 0); }
 
-    // Null where there is no room left: everything can run as nodes, too.
-    [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code, uint32_t marks) {
+    // For a call from `last`, which has seen that there may be one more.
+    [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code) {
         registers_of* made = last + 1;
         made->r = reinterpret_cast<q_out*>(reinterpret_cast<char*>(last->r) + last->code->end);
-        if (__builtin_expect(made->r > stack.last, 0)) return nullptr;
         made->code = &code;
+        made->marks = called;
         made->asides = 0;
-        made->marks = marks;
-        auto* to = reinterpret_cast<q_out*>(reinterpret_cast<char*>(made->r) + code.first_initial);
-        // Two at a time, as there is always one more to read, and nothing yet behind them.
-        for (const q_out *x = code.initial, *end = x + code.initial_count; x < end; x += 2, to += 2)
-            to[0] = x[0], to[1] = x[1];
+        made->asked = false;
+        if (code.initial_count) {
+            auto* to = reinterpret_cast<q_out*>(reinterpret_cast<char*>(made->r) + code.first_initial);
+            // Two at a time, as there is always one more to read, and nothing yet behind them.
+            for (const q_out *x = code.initial, *end = x + code.initial_count; x < end; x += 2, to += 2)
+                to[0] = x[0], to[1] = x[1];
+        }
         return stack.top = made;
     }
-    // From outside: the first ones of a thread need memory.
+    bool may_call() const { return this < stack.deepest && !tal_interrupted(); }
+    // From outside. Null where there is no room for all the calls that may follow: everything can run as nodes, too.
     static registers_of* begin(const step_code& code) {
-        return __builtin_expect(stack.top != nullptr, 1) || grow() ? behind(stack.top, code, framed) : nullptr;
+        if (__builtin_expect(stack.top >= stack.last, 0) && (stack.top || !grow())) return nullptr;
+        registers_of* made = behind(stack.top, code);
+        made->marks = framed;
+        return made;
     }
+    // The last one that may be called before there are too many frames. Answers what it was for the steps outside.
+    static const registers_of* set_deepest(const registers_of* x) { return std::exchange(stack.deepest, x); }
+    const registers_of* deepest_from_here() const { return this + (q_frame_limit - q_frame_depth()); }
     void end() {
         if (__builtin_expect(marks & owns, 0)) let_go(0);
-        if (marks & holds_code) tal_release(lambda);
         stack.top = this - 1;
+        if (marks & holds_code) tal_release(lambda);
     }
     // Whether there is nothing to look after: no frame, no values, and nobody has asked for the caller's locals.
-    bool is_bare_call() const {
-        return (marks & ~holds_code) == called && !((this[-1].marks & framed) && this[-1].asked);
-    }
+    bool is_bare_call() const { return marks == called && !this[-1].asked; }
     static registers_of* innermost() { return stack.top; }
 
     // A call has a frame only when somebody may look at it: before anything else than steps runs.
@@ -184,12 +190,14 @@ public:
 
 private:
     struct stacks {
-        registers_of* top = nullptr;
-        q_out *first = nullptr, *last = nullptr; // `last` is where a function's registers may begin
+        registers_of *top = nullptr, *last = nullptr; // `last`: steps may begin as long as the top is before it
+        const registers_of* deepest = nullptr;        // it may not call any more
+        q_out* first = nullptr;
         tal_t** owners = nullptr;
     };
     static constinit thread_local stacks stack;
     static bool grow();
+    static bool takes_over(tal_t* function);
 
     tal_t** owners() const { return stack.owners + (r - stack.first); } // beside the registers
     tal_t** locals() const { return code->function ? owners() : slots; }

@@ -105,16 +105,17 @@ template <tal_op Op>
 // Nothing stays behind, also when memory ends in a function that was called.
 struct own_registers {
     registers_of* first;
+    const registers_of* deepest_outside = registers_of::set_deepest(first->deepest_from_here());
     ~own_registers() {
         for (registers_of* last = registers_of::innermost(); last >= first; --last) last->end();
+        registers_of::set_deepest(deepest_outside);
     }
 };
 
 // What a call names, and its code where that runs on registers as well; null where it has to be called properly.
 [[gnu::always_inline]] inline const q_code* code_to_enter(tal_t* f, int n) {
     const q_code* code = f ? q_code_taking(f, n) : nullptr;
-    if (!code || !code->on_registers) return nullptr;
-    return tal_interrupted() ? nullptr : code;
+    return code && code->on_registers ? code : nullptr;
 }
 [[gnu::always_inline]] inline void give_argument(registers_of& from, const step& s, registers_of& to, int i, uint16_t offset) {
     const q_out& x = *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(from.r) + offset);
@@ -146,7 +147,6 @@ q_out run_steps(registers_of* now) {
     q_out x; // what a function answers
     const q_code* callee;
     tal_t* f;
-    uint32_t may_go; // the marks of a call
     int next;
 #define GO(where)                                                                                                      \
     do {                                                                                                               \
@@ -361,11 +361,8 @@ answer_:
     GO(at + at->a);
 call_:
     f = now->variable(*now->code->calls[at[1].b].head);
-    // It may assign its own variable.
-    may_go = registers_of::called | (f == now->lambda ? 0 : uint32_t(registers_of::holds_code));
     goto enter;
 call_local_:
-    may_go = registers_of::called;
     f = r(at[1].to).word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(r(at[1].to).word);
     if (at->b == 1 && f && f->type <= TAL_DICT) { // it is data
         x = item_of(r(at[1].to), r(at[2].to));
@@ -376,12 +373,11 @@ call_local_:
     }
     goto enter;
 call_itself_:
-    may_go = registers_of::called;
     f = now->lambda;
 enter: {
     callee = code_to_enter(f, at->b);
     registers_of* inner = nullptr;
-    if (callee && now->depth < q_frame_limit) inner = registers_of::behind(now, *callee->on_registers, may_go);
+    if (callee && now->may_call()) inner = registers_of::behind(now, *callee->on_registers);
     if (!inner && f && q_carrier(f) == Q_PROJECTION && (inner = now->enters_projection(*at, f))) {
         now = inner;
         base = reinterpret_cast<uint8_t*>(now->r);
@@ -397,9 +393,7 @@ enter: {
         give_argument(*now, *at, *inner, 1, at[2].a);
         for (int i = 2; i < at->b; ++i) give_argument(*now, *at, *inner, i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
     }
-    if (may_go & registers_of::holds_code) tal_retain(f);
     inner->lambda = f;
-    inner->depth = now->depth + 1;
     now->waits = at;
     now = inner;
     base = reinterpret_cast<uint8_t*>(now->r);
@@ -425,7 +419,7 @@ leave_:
 left:
     x = now->answer;
 leave:
-    if (__builtin_expect((now->marks & ~registers_of::holds_code) != registers_of::called, 0)) {
+    if (__builtin_expect(now->marks != registers_of::called, 0)) {
         if (!(now->marks & registers_of::called)) return x;
         if (now->marks & registers_of::framed) now->leave_frame();
         if (q_is_error(x)) x = q_failed_call(x, now->lambda);
@@ -434,7 +428,7 @@ leave:
     --now;
     base = reinterpret_cast<uint8_t*>(now->r);
     at = now->waits;
-    if (__builtin_expect(x.word >= val::boxed || ((now->marks & registers_of::framed) && now->asked), 0)) {
+    if (__builtin_expect(x.word >= val::boxed || now->asked, 0)) {
         next = now->takes_answer(*at, x);
         if (next == registers_of::failed) goto failed;
         GO(now->code->steps + next);
@@ -530,7 +524,6 @@ q_out number_loop(const q_node& self, tal_t** locals) {
     all->slots = locals;
     all->name_all = registers_of::by_name;
     all->lambda = q_frame_top()->lambda;
-    all->depth = q_frame_depth();
     all->read();
     const without_names frame(loop.code.may_call ? q_frame_top() : nullptr, *all);
     return run_steps(all);
@@ -544,7 +537,6 @@ q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& 
     for (int i = 0; i < code.params; ++i) all->give(i, given.all[i]);
     all->lambda = lambda;
     all->enter_frame();
-    all->depth = q_frame_depth();
     const q_out answer = run_steps(all);
     all->leave_frame();
     return q_is_error(answer) ? q_failed_call(answer, lambda) : answer;

@@ -67,7 +67,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     code->assigned_count = int(made.assigned.size());
     code->first_constant = place(first_constant);
     code->first_temporary = place(first_temporary);
-    code->end = std::max<uint16_t>(place(made.most_used), fewest_registers * sizeof(q_out));
+    code->end = place(made.most_used);
     code->may_call = made.call_functions();
 }
 

@@ -27,7 +27,7 @@ namespace on_registers {
 constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few, since each call has its own
 constexpr int most_collected = 16;                                        // items of a list that is made
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
-constexpr int registers = first_temporary + most_temporary, fewest_registers = 2;
+constexpr int registers = first_temporary + most_temporary;
 
 enum step_kind : uint16_t {
     aside,    // always
