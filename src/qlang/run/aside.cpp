@@ -153,6 +153,12 @@ int registers_of::finish(const step& s) {
         if (x.failed()) return fails_with(std::move(x));
         return keep(s.to, std::move(x)) ? next + length - 1 : fails_with(val(q_err(Q_ERR_WSFULL)));
     };
+    if (s.op >= by_number) {
+        val x(take(s.a)), y = val::of(number_in(s));
+        if (n.kids[1]->kind == Q_RUN_CONST) std::swap(x, y);
+        val out = run::finish_pair(n, std::move(x), std::move(y));
+        return s.op >= unlike ? branch(s, n, std::move(out)) : answers(std::move(out), 1);
+    }
     if (s.op >= verbs && s.op < holding) return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 1);
     switch (s.op) {
     case on_registers::move: return answers(val(take(s.a)), 1);

@@ -38,9 +38,11 @@ private:
 };
 
 constinit thread_local registers_of::stacks registers_of::stack;
+constinit thread_local q_out registers_of::answer;
+static_assert(sizeof(registers_of) == 64);
 
 bool registers_of::grow() {
-    constexpr size_t levels = 2 * (q_frame_limit + 1), places = levels * registers;
+    constexpr size_t levels = 2 * (q_frame_limit + 1), places = levels * (registers + 1);
     constexpr size_t bytes = levels * sizeof(registers_of) + places * (sizeof(q_out) + sizeof(tal_t*));
     struct owned_memory {
         void* memory = nullptr;
@@ -152,6 +154,12 @@ bool registers_of::verb(tal_op op, const step& s) {
     std::optional<ref> answer = apply_binary_in_place(op, x, y);
     if (!answer) answer = q_catch_full([&] { return word_of(op)(x, y); });
     return left.done = right.done = keep(s.to, val(std::move(*answer)));
+}
+
+bool registers_of::verb_beside(tal_op op, const step& s) {
+    const auto last = uint16_t(code->end - sizeof(q_out));
+    at(last) = {val::i64, number_in(s)};
+    return verb(op, {s.op, s.to, s.a, last});
 }
 
 bool registers_of::word(const step& s, q_out x) {

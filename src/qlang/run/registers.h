@@ -29,7 +29,7 @@ namespace on_registers {
     return x;
 }
 
-class alignas(64) registers_of : public q_unnamed_values { // what a call sets lies in one line of the cache
+class alignas(64) registers_of : public q_unnamed_values { // one line of the cache
 public:
     q_out* r;
     const step_code* code;
@@ -44,22 +44,28 @@ public:
     };
     uint32_t marks;
     int32_t asides;
-    tal_t** slots; // the locals of a loop's function
-    int64_t scope; // of its caller, once it has a frame
-    q_out answer;  // the error, or the function's answer
+    union {
+        tal_t** slots; // the locals of a loop's function
+        int64_t scope; // of a function's caller, once there is a frame
+    };
+    static constinit thread_local q_out answer; // the error, or the function's answer
 
     bool is(uint32_t mark) const { return __builtin_expect(marks & mark, 0); }
 
     // For a call from `last`, which has seen that there may be one more.
     [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code) {
+        return behind(last, code, last->r_behind());
+    }
+    q_out* r_behind() const { return reinterpret_cast<q_out*>(reinterpret_cast<char*>(r) + code->end); }
+    [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code, q_out* r) {
         registers_of* made = last + 1;
-        made->r = reinterpret_cast<q_out*>(reinterpret_cast<char*>(last->r) + last->code->end);
+        made->r = r;
         made->code = &code;
         made->marks = called;
         made->asides = 0;
         made->asked = false;
         if (code.initial_count) {
-            auto* to = reinterpret_cast<q_out*>(reinterpret_cast<char*>(made->r) + code.first_initial);
+            auto* to = reinterpret_cast<q_out*>(reinterpret_cast<char*>(r) + code.first_initial);
             // Two at a time, as there is always one more to read, and nothing yet behind them.
             for (const q_out *x = code.initial, *end = x + code.initial_count; x < end; x += 2, to += 2)
                 to[0] = x[0], to[1] = x[1];
@@ -127,6 +133,7 @@ public:
     bool items(const step& s);
     bool part(const step& s);
     bool verb(tal_op op, const step& s);
+    bool verb_beside(tal_op op, const step& s); // with the number that the step has itself
     // What a word answered for a and b, or has to answer yet. They are done with.
     bool word(const step& s, q_out x);
     bool pair(const step& s, q_out x);

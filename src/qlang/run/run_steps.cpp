@@ -21,16 +21,47 @@ template <tal_op Op>
     set(to, out.look().word, out.bits());
     return true;
 }
+template <tal_op Op, class T>
+[[gnu::always_inline]] inline bool holds_for(T a, T b) {
+    if constexpr (Op == tal_op::eq) return a == b;
+    if constexpr (Op == tal_op::ne) return a != b;
+    if constexpr (Op == tal_op::lt) return a < b;
+    if constexpr (Op == tal_op::le) return a <= b;
+    if constexpr (Op == tal_op::gt) return a > b;
+    return a >= b;
+}
+// Floats whose bits are that far apart are by no tolerance equal.
+[[gnu::always_inline]] inline bool are_apart(double a, double b) {
+    constexpr uint64_t near = uint64_t(1) << 34;
+    return std::bit_cast<uint64_t>(a) - std::bit_cast<uint64_t>(b) + near > 2 * near && !__builtin_isunordered(a, b);
+}
+template <tal_op Op>
+[[gnu::noinline]] int compares_near(double a, double b) {
+    val out;
+    return on_floats<Op>(a, b, out) ? int(out.bits()) : -1;
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline int compares_reals(double a, double b) {
+    return __builtin_expect(are_apart(a, b), 1) ? int(holds_for<Op>(a, b)) : compares_near<Op>(a, b);
+}
 // Floats go from memory to memory without a way through the other registers, which takes as long as to add them.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_reals(double a, double b, q_out& to) {
-    val out;
-    if (!on_floats<Op>(a, b, out)) return false;
-    if constexpr (is_compare(Op)) return set(to, val::b8, out.bits()), true;
+    double result;
+    if constexpr (is_compare(Op)) {
+        const int yes = compares_reals<Op>(a, b);
+        return yes >= 0 && (set(to, val::b8, yes), true);
+    } else if constexpr (Op <= tal_op::div) {
+        result = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
+        if (result != result) return false;
+    } else {
+        val out;
+        if (!on_floats<Op>(a, b, out)) return false;
+        result = out.as_f64();
+    }
     uintptr_t word = val::f64;
     asm("" : "+r"(word));
     to.word = word;
-    const double result = out.as_f64();
     std::memcpy(&to.payload, &result, sizeof result);
     return true;
 }
@@ -67,15 +98,6 @@ template <tal_op Op>
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
 }
 
-template <tal_op Op>
-[[gnu::always_inline]] inline bool holds_for(int64_t a, int64_t b) {
-    if constexpr (Op == tal_op::eq) return a == b;
-    if constexpr (Op == tal_op::ne) return a != b;
-    if constexpr (Op == tal_op::lt) return a < b;
-    if constexpr (Op == tal_op::le) return a <= b;
-    if constexpr (Op == tal_op::gt) return a > b;
-    return a >= b;
-}
 [[gnu::always_inline]] inline bool are_longs(const q_out& x, const q_out& y) {
     return __builtin_expect(x.word == val::i64 && y.word == val::i64, 1);
 }
@@ -83,13 +105,54 @@ template <tal_op Op>
 template <tal_op Op>
 [[gnu::always_inline]] inline int compares(const q_out& x, const q_out& y) {
     if (are_longs(x, y)) return holds_for<Op>(x.payload, y.payload);
-    if (x.word == y.word && x.word < val::boxed && x.word != val::f64 && x.word != val::sym) {
-        val out;
-        on_longs<Op>(x.payload, y.payload, out);
-        return int(out.bits());
-    }
+    const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
+    if (x.word == val::f64 && y.word == val::f64) return compares_reals<Op>(real(x), real(y));
+    if (x.word == y.word && x.word < val::boxed && x.word != val::sym) return holds_for<Op>(x.payload, y.payload);
     q_out yes;
     return computes<Op>(x, y, yes) ? int(yes.payload) : -1;
+}
+
+// The same with a long that a step has itself.
+template <tal_op Op>
+[[gnu::noinline]] int compares_other(const q_out& x, int64_t number) {
+    q_out yes;
+    return computes<Op>(x, {val::i64, number}, yes) ? int(yes.payload) : -1;
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline int compares_beside(const q_out& x, int64_t number) {
+    if (x.word == val::f64) return compares_reals<Op>(std::bit_cast<double>(x.payload), double(number));
+    const int64_t limit = x.word < val::boxed ? whole_numbers::near_longs[x.word] : 0;
+    if (uint64_t(x.payload + limit) < uint64_t(2 * limit)) return holds_for<Op>(x.payload, number);
+    return compares_other<Op>(x, number);
+}
+template <tal_op Op>
+[[gnu::noinline]] bool computes_other(const q_out& x, int64_t number, q_out& to) {
+    return computes<Op>(x, {val::i64, number}, to);
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline int64_t on_one(int64_t a, int64_t number) {
+    if constexpr (Op == tal_op::add) return int64_t(uint64_t(a) + uint64_t(number));
+    if constexpr (Op == tal_op::sub) return int64_t(uint64_t(a) - uint64_t(number));
+    if constexpr (Op == tal_op::mul) return int64_t(uint64_t(a) * uint64_t(number));
+    const int64_t quotient = quotient_of(uint32_t(a), number);
+    return Op == tal_op::idiv ? quotient : a - quotient * number;
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline bool computes_beside(const q_out& x, int64_t number, q_out& to) {
+    constexpr bool divides = Op == tal_op::idiv || Op == tal_op::mod;
+    if constexpr (Op != tal_op::div) {
+        const bool fits = divides ? uint64_t(x.payload) <= UINT32_MAX : x.payload != INT64_MIN;
+        if (__builtin_expect(x.word == val::i64 && fits, 1)) return set(to, val::i64, on_one<Op>(x.payload, number)), true;
+    } else if (x.word == val::i64 && x.payload != INT64_MIN) {
+        return on_reals<Op>(double(x.payload), double(number), to);
+    }
+    if (!divides && x.word == val::f64) return on_reals<Op>(std::bit_cast<double>(x.payload), double(number), to);
+    if constexpr (has_small(Op)) {
+        const bool counts = x.word < val::boxed;
+        if (counts && on_limited<Op>(whole_numbers::small<Op>[x.word * val::boxed + val::i64], x.payload, number, to))
+            return true;
+    }
+    return computes_other<Op>(x, number, to);
 }
 
 // `and` or `or` of a comparison and what else has been found.
@@ -117,17 +180,10 @@ struct own_registers {
     const q_code* code = f ? q_code_taking(f, n) : nullptr;
     return code && code->on_registers ? code : nullptr;
 }
-[[gnu::always_inline]] inline void give_argument(registers_of& from, const step& s, registers_of& to, int i, uint16_t offset) {
-    const q_out& x = *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(from.r) + offset);
-    // The argument of `f[]` has no owner.
-    if (__builtin_expect(x.word < val::boxed || x.word == uintptr_t(&__tal_null), 1)) set(to.r[i], x.word, x.payload);
-    else to.give(i, from.given(s, offset));
-}
-
 q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
+        &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&answer_,    &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -136,7 +192,11 @@ q_out run_steps(registers_of* now) {
         &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
         &&failing_ne, &&failing_lt, &&failing_le, &&failing_gt, &&failing_ge, &&counting_eq, &&counting_ne,
         &&counting_lt, &&counting_le, &&counting_gt, &&counting_ge, &&also_eq, &&also_ne, &&also_lt, &&also_le,
-        &&also_gt, &&also_ge, &&or_else_eq, &&or_else_ne, &&or_else_lt, &&or_else_le, &&or_else_gt, &&or_else_ge};
+        &&also_gt, &&also_ge, &&or_else_eq, &&or_else_ne, &&or_else_lt, &&or_else_le, &&or_else_gt, &&or_else_ge,
+        &&beside_add, &&beside_sub, &&beside_mul, &&beside_div, &&beside_idiv, &&beside_mod,
+        &&unlike_eq, &&unlike_ne, &&unlike_lt, &&unlike_le, &&unlike_gt, &&unlike_ge};
+    static_assert(std::size(places) == all_steps);
+    static_assert(val::i64 == 1 && val::f64 == 2 && val::b8 == 3);
     const own_registers at_end{now};
     uint8_t* base = reinterpret_cast<uint8_t*>(now->r);
 #define r(offset) (*reinterpret_cast<q_out*>(base + (offset)))
@@ -162,6 +222,13 @@ q_out run_steps(registers_of* now) {
     VERB(eq) VERB(ne) VERB(lt) VERB(le) VERB(gt) VERB(ge)
 #undef VERB
 
+#define BESIDE(name) \
+    beside_##name : if (!computes_beside<tal_op::name>(r(at->a), number_in(*at), r(at->to)) && \
+                        !now->verb_beside(tal_op::name, *at)) goto aside_; \
+    GO(at + 1);
+    BESIDE(add) BESIDE(sub) BESIDE(mul) BESIDE(div) BESIDE(idiv) BESIDE(mod)
+#undef BESIDE
+
 #define TEST(name)                                                                                                     \
     failing_##name : {                                                                                                 \
         if (are_longs(r(at->a), r(at->b))) { \
@@ -173,6 +240,17 @@ q_out run_steps(registers_of* now) {
         if (yes) GO(at + 1);                                                                                           \
         GO(at + int16_t(at->to));                                                                                            \
     }                                                                                                                  \
+    unlike_##name : { \
+        const q_out& x = r(at->a); \
+        if (__builtin_expect(x.word == val::i64, 1)) { \
+            if (holds_for<tal_op::name>(x.payload, number_in(*at))) GO(at + 1); \
+            GO(at + int16_t(at->to)); \
+        } \
+        const int yes = compares_beside<tal_op::name>(x, number_in(*at)); \
+        if (__builtin_expect(yes < 0, 0)) goto aside_; \
+        if (yes) GO(at + 1); \
+        GO(at + int16_t(at->to)); \
+    } \
     holding_##name : {                                                                                                 \
         if (are_longs(r(at->a), r(at->b))) {                                                                           \
             if (!holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1);                              \
@@ -207,6 +285,9 @@ q_out run_steps(registers_of* now) {
 #undef TEST
 
 jump_:
+    GO(at + int16_t(at->to));
+numbers_:
+    if ((r(at->a).word | r(at->b).word) > val::b8) GO(at + 1);
     GO(at + int16_t(at->to));
 move_:
     if (r(at->a).word < val::boxed) set(r(at->to), r(at->a).word, r(at->a).payload);
@@ -376,29 +457,43 @@ call_itself_:
     f = now->lambda;
 enter: {
     callee = code_to_enter(f, at->b);
-    registers_of* inner = nullptr;
-    if (callee && now->may_call()) inner = registers_of::behind(now, *callee->on_registers);
-    if (!inner && f && q_carrier(f) == Q_PROJECTION && (inner = now->enters_projection(*at, f))) {
+    if (__builtin_expect(!callee || !now->may_call(), 0)) goto call_properly;
+    const called& site = now->code->calls[at[1].b];
+    const step_code* last = site.last;
+    if (__builtin_expect(last != callee->on_registers, 0)) {
+        site.last = last = callee->on_registers;
+        asm("" : "+r"(last)); // else the compiler waits for what has been found, as both are the same
+    }
+    const step_code& code = *last;
+    q_out* const inner_r = reinterpret_cast<q_out*>(base + now->code->end);
+    registers_of* const inner = registers_of::behind(now, code, inner_r);
+    inner->lambda = f;
+    now->waits = at;
+    // By value: else all steps would find their place and registers in memory.
+    const auto give = [=](int i, uint16_t offset) __attribute__((always_inline)) {
+        const q_out& x = r(offset);
+        // The argument of `f[]` has no owner.
+        if (__builtin_expect(x.word < val::boxed || x.word == uintptr_t(&__tal_null), 1)) set(inner_r[i], x.word, x.payload);
+        else inner->give(i, now->given(*at, offset));
+    };
+    give(0, at[2].to);
+    if (at->b > 1) {
+        give(1, at[2].a);
+        for (int i = 2; i < at->b; ++i) give(i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
+    }
+    now = inner;
+    base = reinterpret_cast<uint8_t*>(inner_r);
+    GO(code.steps);
+}
+call_properly:
+    if (registers_of* const inner = f && q_carrier(f) == Q_PROJECTION ? now->enters_projection(*at, f) : nullptr) {
         now = inner;
         base = reinterpret_cast<uint8_t*>(now->r);
         GO(now->code->steps);
     }
-    if (__builtin_expect(!inner, 0)) {
-        next = now->calls(*at);
-        if (next == registers_of::failed) goto failed;
-        GO(now->code->steps + next);
-    }
-    give_argument(*now, *at, *inner, 0, at[2].to);
-    if (at->b > 1) {
-        give_argument(*now, *at, *inner, 1, at[2].a);
-        for (int i = 2; i < at->b; ++i) give_argument(*now, *at, *inner, i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
-    }
-    inner->lambda = f;
-    now->waits = at;
-    now = inner;
-    base = reinterpret_cast<uint8_t*>(now->r);
-    GO(now->code->steps);
-}
+    next = now->calls(*at);
+    if (next == registers_of::failed) goto failed;
+    GO(now->code->steps + next);
 outside_:
     next = now->changes_global(*at);
     if (next == registers_of::failed) goto failed;

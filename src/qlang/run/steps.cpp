@@ -37,15 +37,16 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         if (copy) std::ranges::copy(items, copy);
         return copy;
     };
+    for (const auto& [one, other] : made.alike) made.steps[size_t(one)].to = made.steps[size_t(other)].to;
     for (step& s : made.steps) {
-        const bool compares = s.op >= holding && s.op < counting;
-        const bool jumps = s.op == jump || s.op == again || s.op == holds || s.op == fails || s.op == skips || compares;
+        const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
+        const bool jumps = s.op == jump || s.op == numbers || s.op == again || s.op == holds || s.op == fails || s.op == skips || compares;
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= call_itself;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys ||
-                            s.op == collect || s.op == answer || s.op == insert || s.op == drop || s.op == outside ||
-                            calls;
+                            s.op == collect || s.op == answer || s.op == insert || s.op == drop ||
+                            s.op == outside || calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
@@ -67,7 +68,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     code->assigned_count = int(made.assigned.size());
     code->first_constant = place(first_constant);
     code->first_temporary = place(first_temporary);
-    code->end = place(made.most_used);
+    code->end = place(made.most_used + 1); // the last one is for a number that a step has itself
     code->may_call = made.call_functions();
 }
 

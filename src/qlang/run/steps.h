@@ -32,6 +32,7 @@ constexpr int registers = first_temporary + most_temporary;
 enum step_kind : uint16_t {
     aside,    // always
     jump,     // to `to`
+    numbers,  // to `to` when a and b are longs, floats or booleans
     move,     // to: a
     global,   // to: the variable of call b
     item,     // to: a b
@@ -81,8 +82,11 @@ enum step_kind : uint16_t {
     counting = failing + 6, // to: a + b, where b is a constant, and then the step behind, which is of `holding`
     also = counting + 6,    // to: to and a op b
     or_else = also + 6,     // to: to or a op b
+    by_number = or_else + 6, // to: a op b, up to tal_op::mod, where b is the number itself and no register
+    unlike = by_number + 6, // to `to` when not a op b, with such a number
+    all_steps = unlike + 6,
 };
-static_assert(int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
+static_assert(int(tal_op::mod) == 5 && int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
 
 // Registers stand here by their place in bytes, and other steps by how far away they are. In a step behind another, b is a
 // number and none of them.
@@ -93,12 +97,18 @@ struct step {
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
 
+inline int64_t number_in(const step& s) { return int16_t(s.b); } // from `by_number` on
+
 // What a step calls, or the variable that it reads.
 struct called {
     const q_node* node;
     q_quick_word word = nullptr;
-    q_quick_pair pair = nullptr;
-    const q_node* head = nullptr; // of a call
+    union {
+        q_quick_pair pair = nullptr;
+        const q_node* head; // of a call
+    };
+    // The steps that it entered last, and most likely will again: they can be looked at before those are found.
+    mutable const struct step_code* last = nullptr;
 };
 
 // Where a step goes on after it went aside.

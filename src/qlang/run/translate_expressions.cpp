@@ -25,7 +25,7 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding))
+    if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
@@ -50,6 +50,27 @@ int translation::called_function(const q_node& n, int want) {
     return to;
 }
 
+const q_node* translation::beside_number(const q_node& verb, tal_op& op, int& number) {
+    using enum tal_op;
+    op = *verb.row->dyadic.op;
+    const q_node *x = verb.kids[1], *y = verb.kids[2];
+    if (x->kind == Q_RUN_CONST) {
+        constexpr tal_op turned[] = {eq, ne, gt, ge, lt, le};
+        if (is_compare(op)) op = turned[int(op) - int(eq)];
+        else if (op != add && op != mul) return nullptr;
+        std::swap(x, y);
+    }
+    return x->kind != Q_RUN_CONST && takes_number(op, *y, number) ? x : nullptr;
+}
+
+bool translation::takes_number(tal_op op, const q_node& y, int& number) {
+    using enum tal_op;
+    if (y.kind != Q_RUN_CONST || !is_plain_long(y.value) || y.value->i64 != int16_t(y.value->i64)) return false;
+    number = int(y.value->i64);
+    if (op == idiv || op == mod) return number >= 2 && number <= most_divisor;
+    return op == div ? number != 0 : op < div || is_compare(op);
+}
+
 int translation::expression(const q_node& n, int want) {
     const size_t first = steps.size();
     const int to = value_of(n, want);
@@ -66,6 +87,12 @@ int translation::value_of(const q_node& n, int want) {
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
     if (calls_function(n)) return called_function(n, want);
     if (q_quick_of(n)) {
+        tal_op op;
+        int number;
+        if (const q_node* x = beside_number(n, op, number); x && !is_compare(op)) {
+            const int a = expression(*x);
+            return a < 0 ? a : one_step(by_number + int(op), want, a, uint16_t(number));
+        }
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
         return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
     }
@@ -218,6 +245,19 @@ int translation::truth(const q_node& n) {
     return a < 0 ? a : so_far;
 }
 
+// Only loops look for who wants to stop them, so that what is not so has jumps of the same kind.
+int translation::compared(const q_node& n, bool negated, bool sense) {
+    tal_op op;
+    int number;
+    if (const q_node* x = sense ? nullptr : beside_number(n, op, number)) {
+        const int a = expression(*x);
+        return a < 0 ? a : emit(unlike + int(negated ? opposite(op) : op) - int(tal_op::eq), 0, a, uint16_t(number));
+    }
+    op = negated ? opposite(*n.row->dyadic.op) : *n.row->dyadic.op;
+    const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
+    return a < 0 ? a : emit((sense ? holding : failing) + int(op) - int(tal_op::eq), 0, a, b);
+}
+
 int translation::branch(const q_node& n, bool sense) {
     const size_t first = steps.size();
     const int at = branch_of(n, sense);
@@ -225,22 +265,15 @@ int translation::branch(const q_node& n, bool sense) {
 }
 
 int translation::branch_of(const q_node& n, bool sense) {
-    if (q_quick_of(n) && is_compare(*n.row->dyadic.op)) {
-        const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
-        return a < 0 ? a : emit((sense ? holding : failing) + int(*n.row->dyadic.op) - int(tal_op::eq), 0, a, b);
-    }
-    // The same kind of jump, as only loops look for who wants to stop them.
-    if (const q_node* compared = calling() ? nullptr : opposite(n)) {
-        const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
-        const int op = int(opposite(*compared->row->dyadic.op)) - int(tal_op::eq);
-        return a < 0 ? a : emit((sense ? holding : failing) + op, 0, a, b);
-    }
+    if (q_quick_of(n) && is_compare(*n.row->dyadic.op)) return compared(n, false, sense);
+    if (const q_node* positive = calling() ? nullptr : opposite(n)) return compared(*positive, true, sense);
     if (!sense && !calling() && inner_name(n) == "not" && run::is_repeatable(n)) {
         const int a = truth(*n.kids[1]);
         return a < 0 ? a : emit(skips, 0, a);
     }
+    if (!sense) return failing_early(n);
     const int a = truth(n);
-    return a < 0 ? a : emit(sense ? holds : fails, 0, a);
+    return a < 0 ? a : emit(holds, 0, a);
 }
 
 bool translation::test(const q_node& n, bool sense, int to, const q_node* loop) {

@@ -54,6 +54,10 @@ bool translation::function(const q_code& code) {
 void translation::join_counter(int condition) {
     if (condition + 1 != here() || steps.back().op < holding || steps.back().op >= failing) return;
     step& last = steps[size_t(condition) - 1];
+    if (last.op == by_number + int(tal_op::add) || last.op == by_number + int(tal_op::sub)) {
+        last.b = uint16_t(constant({val::i64, number_in(last)}));
+        last.op = uint16_t(last.op - by_number + verbs);
+    }
     const bool adds = last.op == verbs + int(tal_op::add), takes = last.op == verbs + int(tal_op::sub);
     if ((!adds && !takes) || last.b < first_constant || last.b >= first_temporary) return;
     const q_out by = constants[size_t(last.b - first_constant)];
@@ -139,6 +143,7 @@ bool translation::statement(const q_node& n, bool always) {
     steps.resize(length);
     point_of.resize(length);
     node_of.resize(length);
+    std::erase_if(alike, [length](const auto& pair) { return size_t(pair.first) >= length; });
     points.resize(known);
     begin({&n});
     emit(aside);

@@ -20,7 +20,8 @@ public:
     std::vector<called> calls;
     std::vector<q_out> constants;
     std::vector<uint8_t> used, assigned;
-    int most_used = first_temporary; // behind the last register
+    std::vector<std::pair<int, int>> alike; // steps that jump to where another one does
+    int most_used = first_temporary;        // behind the last register
     const q_function_slots& functions;
 
     explicit translation(const q_function_slots& functions) : functions(functions) {}
@@ -114,6 +115,11 @@ private:
     int kept(int x, const q_node* const* next, int count = 1);
     int called_function(const q_node& n, int want);
 
+    // A verb whose other operand is a small number, which the step has itself; null for all others. `op` is the one to
+    // take with the number on the right.
+    static const q_node* beside_number(const q_node& verb, tal_op& op, int& number);
+    static bool takes_number(tal_op op, const q_node& y, int& number);
+
     // The register that has its value, or -1. `want` is where the value had best be.
     int expression(const q_node& n, int want = -1);
     int value_of(const q_node& n, int want);
@@ -128,6 +134,7 @@ private:
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
     static const q_node* opposite(const q_node& n);
     static tal_op opposite(tal_op op);
+    int compared(const q_node& n, bool negated, bool sense); // a jump
 
     int one_step(int op, int want, int a, int b = 0) {
         const int to = want < 0 ? new_register() : want;
@@ -166,6 +173,13 @@ private:
     int branch_of(const q_node& n, bool sense);
     // The same for a condition that goes aside by itself; `no` of its point is to be filled in.
     bool test(const q_node& n, bool sense, int to, const q_node* loop = nullptr);
+
+    // Conditions of numbers, joined by `and` and `or` (translate_conditions.cpp).
+    static bool only_counts(const q_node& n, std::vector<uint8_t>& locals);
+    static bool decides(const q_node& n, std::vector<uint8_t>& locals);
+    bool counts(const q_node& n, std::vector<uint8_t>& locals);
+    bool jumps(const q_node& n, bool when, std::vector<int>& exits);
+    int failing_early(const q_node& n); // the last step jumps when the condition fails
 
     // `if[c;...]` and `$[c;...;...]` for what they do.
     bool branches(const q_node& n, bool chooses);

@@ -93,6 +93,14 @@ constexpr auto small = [] {
     return all;
 }();
 
+// The same limit for what is compared with longs.
+inline constexpr auto near_longs = [] {
+    std::array<int64_t, val::boxed> all{};
+    for (uint64_t x = val::i64; x < val::boxed; ++x)
+        if (made<tal_op::lt>[x][val::i64]) all[x] = int64_t(1) << (std::bit_width(uint64_t(end_of(x))) - 2);
+    return all;
+}();
+
 } // namespace whole_numbers
 
 constexpr bool has_small(tal_op op) {
@@ -114,6 +122,18 @@ template <tal_op Op>
     out.payload = result;
     return true;
 }
+// Dividing numbers of 32 bits by a small one that is known before takes no division.
+constexpr int most_divisor = 4095;
+inline constexpr auto reciprocals = [] {
+    std::array<uint64_t, most_divisor + 1> all{};
+    for (uint64_t by = 2; by <= most_divisor; ++by) all[by] = ~uint64_t(0) / by + 1;
+    return all;
+}();
+inline int64_t quotient_of(uint32_t x, int64_t by) {
+    __extension__ using wide = unsigned __int128;
+    return int64_t(wide(reciprocals[size_t(by)]) * x >> 64);
+}
+
 // Two kinds that are known to the compiler need no table.
 template <tal_op Op, uintptr_t X, uintptr_t Y>
 [[gnu::always_inline]] inline bool on_known(const val_out& x, const val_out& y, val_out& out) {

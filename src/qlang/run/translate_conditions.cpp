@@ -1,0 +1,60 @@
+// Conditions like `(0=y mod 4)and 0<>y mod 100`. All their parts are worked out, from the right, since each may fail. Those
+// of nothing but numbers can't, so that the first part which decides is the last one to run.
+#include "qlang/run/translation.h"
+
+namespace on_registers {
+
+static bool is_number(const q_node& n) {
+    const auto plain = [](const tal_t* v) { return v->type == -TAL_F64 && !(v->attrs & ~TAL_ATTR_NOREF); };
+    return n.kind == Q_RUN_CONST && (is_plain_long(n.value) || plain(n.value));
+}
+
+bool translation::only_counts(const q_node& n, std::vector<uint8_t>& locals) {
+    if (n.kind == Q_RUN_LOCAL) return n.slot < most_locals && (add(locals, n.slot), true);
+    return is_number(n) || (q_quick_of(n) && *n.row->dyadic.op <= tal_op::mod && only_counts(*n.kids[1], locals) &&
+                            only_counts(*n.kids[2], locals));
+}
+
+bool translation::decides(const q_node& n, std::vector<uint8_t>& locals) {
+    if (inner_name(n) == "not" && run::is_repeatable(n)) return decides(*n.kids[1], locals);
+    if (!q_quick_of(n)) return false;
+    const tal_op op = *n.row->dyadic.op;
+    const bool joins = op == tal_op::min2 || op == tal_op::max2;
+    const auto fits = [&](const q_node& kid) { return joins ? decides(kid, locals) : only_counts(kid, locals); };
+    return (joins || is_compare(op)) && fits(*n.kids[1]) && fits(*n.kids[2]);
+}
+
+bool translation::jumps(const q_node& n, bool when, std::vector<int>& exits) {
+    if (inner_name(n) == "not") return jumps(*n.kids[1], !when, exits);
+    const tal_op op = *n.row->dyadic.op;
+    if (is_compare(op)) {
+        const int at = compared(n, when, false);
+        return exits.push_back(at), at >= 0;
+    }
+    const bool decisive = op == tal_op::max2; // what one part alone can say
+    std::vector<int> other;
+    const bool done = jumps(*n.kids[1], decisive, decisive == when ? exits : other) && jumps(*n.kids[2], when, exits);
+    for (int at : other) steps[size_t(at)].to = here();
+    return done;
+}
+
+bool translation::counts(const q_node& n, std::vector<uint8_t>& locals) {
+    const bool joined = !calling() && q_quick_of(n) && !is_compare(*n.row->dyadic.op) && decides(n, locals);
+    return joined && !locals.empty() && locals.size() <= 2;
+}
+
+int translation::failing_early(const q_node& n) {
+    std::vector<uint8_t> locals;
+    const int early = counts(n, locals) ? emit(numbers, 0, look(locals.front()), look(locals.back())) : -1;
+    const int a = truth(n), late = a < 0 ? a : emit(fails, 0, a);
+    if (early < 0 || late < 0) return late;
+    const int on = emit(jump);
+    steps[size_t(early)].to = here();
+    std::vector<int> exits{late};
+    if (!jumps(n, false, exits)) return -1;
+    steps[size_t(on)].to = here();
+    for (int at : exits) alike.emplace_back(at, exits.back());
+    return exits.back();
+}
+
+} // namespace on_registers
