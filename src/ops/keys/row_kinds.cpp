@@ -1,22 +1,25 @@
 #include "ops/keys/row_kinds.h"
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <vector>
 
 #include "ops/keys/key_codes.h"
 
 namespace {
 
+constexpr int64_t places_for_each = 64; // of a bit each
+
 // Whether the keys' codes can be places in a table for so many kinds.
 bool open_places(key_codes& keys, tal_t* const* columns, int n, const row_set& rows, int64_t most) {
     return !keys.open(columns, n, rows) && !keys.hashed() && !keys.measure() && keys.range() &&
-           keys.range() <= uint64_t(std::max<int64_t>(most, 1 << 12)) * 8;
+           keys.range() <= uint64_t(std::max<int64_t>(most, 1 << 9)) * places_for_each;
 }
 
 } // namespace
 
 bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
-    constexpr uint32_t unseen = 0;
     const auto is_real = [](const tal_t* x) {
         return x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
     };
@@ -35,40 +38,50 @@ bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
         }
         if (numbers.empty() || !open_places(keys, numbers.data(), n, rows, most)) return false;
     }
-    const auto places = int64_t(keys.range());
-
-    // One more than some row that is there; any will do.
-    const auto seen = buffer<uint32_t>::zeroed(places);
-    buffer<uint32_t> number(places);
+    const int64_t words = int64_t(keys.range()) / 64 + 1;
+    const auto seen = buffer<uint64_t>::zeroed(words); // a bit for each place
+    buffer<uint32_t> kinds_before(words);
     out->of_row = tal_vec_of_len(TAL_I32, count);
-    if (!seen || !number || out->of_row.failed()) return false;
-    const auto each_code = [&](int64_t from, int64_t to, auto&& f) { // f(row, place)
-        return parallel_range(to - from, [&](uint32_t, int64_t start, int64_t end) {
+    if (!seen || !kinds_before || out->of_row.failed()) return false;
+    std::atomic<int64_t> found = 0;
+    const auto each_block = [&](auto&& f) { // f(first row, places, n)
+        return parallel_range(count, [&](uint32_t, int64_t start, int64_t end) {
             int64_t scratch[block_rows];
             uint32_t code[block_rows];
-            for (int64_t at = from + start; at < from + end; at += block_rows) {
-                const row_block b = rows.block(at, from + end, scratch);
+            for (int64_t at = start; at < end && found.load(std::memory_order_relaxed) <= most; at += block_rows) {
+                const row_block b = rows.block(at, end, scratch);
                 keys.codes(b, code);
-                for (int64_t i = 0; i < b.n; ++i) f(at + i, code[i]);
+                f(at, code, b.n);
             }
         });
     };
-    const auto mark = [&](int64_t row, uint32_t place) { // most are marked soon, and then nobody has to write
-        if (__atomic_load_n(&seen[place], __ATOMIC_RELAXED) == unseen)
-            __atomic_store_n(&seen[place], uint32_t(row + 1), __ATOMIC_RELAXED);
+    struct example {
+        int64_t row;
+        uint32_t place;
     };
-    const auto found = [&] { return places - std::count(seen.get(), seen.get() + places, unseen); };
-    // Where there are too many kinds, nearly every row of a part brings a new one.
-    const int64_t some = places > most ? most / 4 : 0;
-    if (!each_code(0, some, mark) || (some && found() > some - some / 8) || !each_code(some, count, mark)) return false;
-    out->count = found();
+    buffer<example> first(most); // of each kind, in the order in which threads came upon them
+    if (!first) return false;
+    bool ran = each_block([&](int64_t row, const uint32_t* place, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) {
+            uint64_t* const word = &seen[place[i] >> 6];
+            const uint64_t bit = uint64_t{1} << (place[i] & 63);
+            if (__atomic_load_n(word, __ATOMIC_RELAXED) & bit) continue; // most are marked soon: nobody has to write
+            if (__atomic_fetch_or(word, bit, __ATOMIC_RELAXED) & bit) continue;
+            const int64_t at = found.fetch_add(1, std::memory_order_relaxed);
+            if (at < most) first[at] = {row + i, place[i]};
+        }
+    });
+    if (!ran || found > most) return false;
+    for (int64_t w = 0, kinds = 0; w < words; kinds += std::popcount(seen[w++])) kinds_before[w] = uint32_t(kinds);
+    const auto kind_of = [bits = seen.get(), before = kinds_before.get()](uint32_t place) {
+        const uint64_t lower = (uint64_t{1} << (place & 63)) - 1;
+        return before[place >> 6] + uint32_t(std::popcount(bits[place >> 6] & lower));
+    };
+    out->count = found;
     out->example = buffer<int64_t>(out->count);
-    if (out->count > most || !out->example) return false;
-    for (int64_t p = 0, kind = 0; p < places; ++p) {
-        if (seen[p] == unseen) continue;
-        out->example[kind] = int64_t(seen[p]) - 1;
-        number[p] = uint32_t(kind++);
-    }
-    auto* const of_row = tal_data<uint32_t>(out->of_row);
-    return each_code(0, count, [&](int64_t row, uint32_t place) { of_row[row] = number[place]; });
+    if (!out->example) return false;
+    for (int64_t k = 0; k < out->count; ++k) out->example[kind_of(first[k].place)] = first[k].row;
+    return each_block([to = tal_data<uint32_t>(out->of_row), kind_of](int64_t row, const uint32_t* place, int64_t n) {
+        for (int64_t i = 0; i < n; ++i) to[row + i] = kind_of(place[i]);
+    });
 }
