@@ -75,11 +75,13 @@ const grouping::met_codes& grouping::look_at_codes() const {
     if (met.rows) return met;
     code_table table;
     uint32_t number[block_rows];
-    std::vector<int64_t> last_look;
-    int64_t look = 0;
-    met.rows = each_sample(32, [&](const uint64_t* code, int64_t n) {
+    constexpr int64_t looks = 32, most = looks * block_rows / 2;
+    buffer<int64_t> last_look(most);
+    int64_t look = 0, known = 0;
+    if (!last_look || !table.reserve(most)) return met;
+    met.rows = each_sample(looks, [&](const uint64_t* code, int64_t n) {
         if (!table.numbers(code, n, number)) return; // whoever goes on finds out
-        last_look.resize(size_t(table.count()));
+        while (known < table.count()) last_look[known++] = 0;
         ++look;
         for (int64_t i = 0; i < n; ++i) met.in_looks += std::exchange(last_look[number[i]], look) != look;
     });

@@ -289,6 +289,7 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
     if (failure problem = groups.open(by, scope, only_count)) return problem;
     if (engine && groups.count() > 0) {
         engine_phrases known;
+        known.groups = &groups;
         if (failure problem = known.open(phrases, scope, reading::packed)) return problem;
         if (failure problem = known.run(groups.numbers, values)) return problem;
     }

@@ -230,11 +230,21 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
     ref column[2];
     for (size_t i = 0; i < known.args.size(); ++i) {
         tal_t* tree = known.args[i];
-        bool reads = false;
-        if (!q_is_itemwise(tree, scope->source, &reads) || !reads) return false;
         const bool counts = rule.ops[0] == agg::count;
-        if (counts && adds_rows(tree)) return push(agg::count, ref());
-        column[i] = scope->eval(tree);
+        bool reads = false;
+        if (!q_is_itemwise(tree, scope->source, &reads)) {
+            // Large groups are sooner looked at one by one, as their rows lie together then.
+            const bool small = groups && scope->count() < groups->count() * 1024;
+            std::optional<ref> found = small && !counts ? q_by_neighbours(tree, *scope, *groups) : std::nullopt;
+            if (!found) return false;
+            column[i] = std::move(*found);
+        } else if (!reads) {
+            return false;
+        } else if (counts && adds_rows(tree)) {
+            return push(agg::count, ref());
+        } else {
+            column[i] = scope->eval(tree);
+        }
         if (column[i].failed()) return *problem = std::move(column[i]), false;
         if (!is_collection(column[i]) || column[i]->len != scope->count()) return false;
         if (counts) return push(agg::count, ref());
@@ -322,6 +332,7 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return std::nullopt;
     engine_phrases known;
+    known.groups = &groups;
     if (failure problem = known.open(q_phrase_alone(phrase), scope, reading::packed, true)) return problem;
     if (!known.has_all()) return std::nullopt;
     std::vector<ref> value(1);

@@ -61,6 +61,7 @@ enum class reading : uint8_t {
 class engine_phrases {
 public:
     bool of_new_groups = false; // whose rows nobody has numbered yet: then the largest two are better found on the way
+    const q_groups* groups = nullptr; // once they are known, aggregates of `deltas v` and the like can be had
     // `rows`: the results will be spread over the rows.
     failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false);
 
