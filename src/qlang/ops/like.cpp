@@ -28,6 +28,11 @@ ref q_like(tal_t* x, tal_t* y) {
     if (stars > 2 || (stars == 2 && (pattern.piece(0).size() || pattern.piece(2).size()))) return q_err(Q_ERR_NYI);
     if (x->type == TAL_CHARV) return tal_bool(pattern.matches(chars_of(x)));
     if (x->type == -TAL_SYM) return tal_bool(pattern.matches(tal_sym_text(x->i64)));
+    if (stars == 2) {
+        const glob_piece* const piece = &pattern.piece(1);
+        return q_str_test(
+            x, true, [piece](std::string_view subject) { return piece->find(subject, 0) != std::string_view::npos; });
+    }
     return q_str_test(x, true, [p = &pattern](std::string_view subject) { return p->matches(subject); });
 }
 

@@ -41,7 +41,7 @@ public:
     part look(tal_t* x, ref* out, bool whole = false) {
         if (!x || q_is_hole(x)) return part::refused;
         *out = share(x);
-        if (x->type == -TAL_SYM) return look_at_name(x);
+        if (x->type == -TAL_SYM) return look_at_name(x, out);
         if (x->type == TAL_SYM) return x->len == 1 && !(x->attrs & Q_SYM_LIST) ? part::atom : part::list;
         if (x->type != TAL_LIST) return constant(x);
         if (x->len < 2) return part::list;
@@ -65,10 +65,11 @@ private:
         return tal_is_vector(x) && x->type < TAL_ENUM ? part::list : part::refused;
     }
 
-    part look_at_name(const tal_t* x) {
-        if (!scope.source.has(x->i64)) { // `i` and fields such as `d.year` are no variables
+    part look_at_name(tal_t* x, ref* out) {
+        if (!scope.source.has(x->i64)) {
             const std::optional<ref> value = q_env_resolve(x->i64);
-            return value && !value->failed() ? constant(*value) : part::refused;
+            if (value) return value->failed() ? part::refused : constant(*value);
+            return tal_sym_text(x->i64) != "i" && compute(x, out) ? part::row : part::refused; // fields such as `d.year`
         }
         const tal_t* column = tal_table_get_col(scope.source.value, x->i64);
         if (!tal_is_vector(column) || !may_be_few(column->type)) return part::refused;
