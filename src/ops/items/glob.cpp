@@ -5,9 +5,8 @@
 
 #include <bit>
 #include <cstring>
-#if defined(__SSE2__)
-#include <emmintrin.h>
-#endif
+
+#include "ops/items/few_bytes.h"
 
 namespace {
 
@@ -56,48 +55,6 @@ byte_set read_set(std::string_view pattern, size_t& i, glob_dialect dialect) {
     return negated ? ~set : set;
 }
 
-#if defined(__SSE2__)
-
-// Which of up to 32 bytes are the one that is looked for, a bit for each. Two loads that overlap read all of them and
-// nothing beside them.
-class few_bytes {
-public:
-    static constexpr size_t least = 4, most = 32;
-    few_bytes(const char* t, size_t n) {
-        if (n >= 16) {
-            low = _mm_loadu_si128(reinterpret_cast<const __m128i*>(t));
-            high = _mm_loadu_si128(reinterpret_cast<const __m128i*>(t + n - 16));
-            half = 16;
-        } else if (n >= 8) {
-            low = _mm_set_epi64x(read<int64_t>(t + n - 8), read<int64_t>(t));
-            half = 8;
-        } else {
-            low = _mm_set_epi32(0, 0, read<int32_t>(t + n - 4), read<int32_t>(t));
-            half = 4;
-        }
-        overlapping = unsigned(n - half);
-    }
-    uint32_t where(char c) const {
-        const __m128i wanted = _mm_set1_epi8(c);
-        const auto found = uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi8(low, wanted)));
-        if (half == 16) return found | uint32_t(_mm_movemask_epi8(_mm_cmpeq_epi8(high, wanted))) << overlapping;
-        const uint32_t first = (1u << half) - 1;
-        return (found & first) | (found >> half & first) << overlapping;
-    }
-
-private:
-    template <class T>
-    static T read(const char* from) {
-        T word;
-        std::memcpy(&word, from, sizeof word);
-        return word;
-    }
-    __m128i low, high{};
-    unsigned half, overlapping;
-};
-
-#endif
-
 // In texts of a line or less most of memmem's time goes into its beginning. Here 16 places are looked at together,
 // whether the first and the last byte stand there; `piece` has two bytes or more.
 size_t find_in_short(std::string_view text, size_t from, std::string_view piece) {
@@ -108,16 +65,14 @@ size_t find_in_short(std::string_view text, size_t from, std::string_view piece)
     const auto is_here = [&](size_t i) {
         return t[i + 1] == piece[1] && std::memcmp(t + i + 1, piece.data() + 1, behind - 1) == 0;
     };
-#if defined(__SSE2__)
-    if (const size_t n = text.size() - from; n >= few_bytes::least && n <= few_bytes::most) {
-        const few_bytes all(t + from, n);
+    if (text.size() - from <= few_bytes::most) {
+        const few_bytes all(text.substr(from));
         for (uint32_t left = all.where(piece.front()) & all.where(piece.back()) >> behind; left; left &= left - 1) {
             const size_t at = from + size_t(std::countr_zero(left));
             if (behind == 1 || is_here(at)) return at;
         }
         return std::string_view::npos;
     }
-#endif
     const sixteen first = sixteen{} + uint8_t(piece.front()), last = sixteen{} + uint8_t(piece.back());
     const auto look = [&](size_t at) {
         sixteen a, b;
@@ -184,7 +139,10 @@ bool glob_piece::at(std::string_view text, size_t position) const {
 
 size_t find_bytes(std::string_view text, size_t from, std::string_view piece) {
     if (from > text.size()) return std::string_view::npos;
-    if (piece.size() == 1) return text.find(piece.front(), from);
+    if (piece.size() == 1) {
+        const size_t found = find_byte(text.substr(from), piece.front());
+        return found == std::string_view::npos ? found : from + found;
+    }
     if (piece.size() > 1 && text.size() - from < 256) return find_in_short(text, from, piece);
     const void* found = memmem(text.data() + from, text.size() - from, piece.data(), piece.size());
     return found ? size_t(static_cast<const char*>(found) - text.data()) : std::string_view::npos;

@@ -13,6 +13,8 @@
 #include "ops/groups/group.h"
 #include "ops/groups/leading_rows.h"
 #include "ops/index/find.h"
+#include "ops/items/few_bytes.h"
+#include "ops/items/glob.h"
 #include "ops/rows/few_items.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/evaluation.h"
@@ -122,10 +124,11 @@ q_out run::end_of_split(const q_node& self, tal_t** locals) {
         const texts from(strings);
         return val(make_texts(from.size(), [&, last = self.number != 0](int64_t i) {
             const std::string_view text = from[i];
-            if (!last) return text.substr(0, text.find(separator));
+            if (!last) return text.substr(0, find_bytes(text, 0, separator));
+            if (separator.size() == 1) return text.substr(find_last_byte(text, separator[0]) + 1);
             // Parts are cut from the left: "aaa" at "aa" ends in "a".
             size_t start = 0;
-            for (size_t next; (next = text.find(separator, start)) != text.npos;) start = next + separator.size();
+            for (size_t next; (next = find_bytes(text, start, separator)) != text.npos;) start = next + separator.size();
             return text.substr(start);
         }));
     }
