@@ -10,6 +10,7 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
+#include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
 #include "qlang/run/evaluation.h"
@@ -233,11 +234,8 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
         const bool counts = rule.ops[0] == agg::count;
         bool reads = false;
         if (!q_is_itemwise(tree, scope->source, &reads)) {
-            // Large groups are sooner looked at one by one, as their rows lie together then.
-            const bool small = groups && scope->count() < groups->count() * 1024;
-            std::optional<ref> found = small && !counts ? q_by_neighbours(tree, *scope, *groups) : std::nullopt;
-            if (!found) return false;
-            column[i] = std::move(*found);
+            column[i] = counts ? ref() : other_items(tree);
+            if (!column[i]) return false;
         } else if (!reads) {
             return false;
         } else if (counts && adds_rows(tree)) {
@@ -263,6 +261,20 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
         if (!push(rule.ops[i], std::move(made[i]))) return false;
     }
     return true;
+}
+
+// The items of `deltas v` and of `"J"$string s`, all at once; null where groups have to be looked at one by one. Then they
+// tell what fails as well.
+ref engine_phrases::other_items(tal_t* tree) {
+    if (scope->source.rows < q_few_rows || tree->type != TAL_LIST) return ref();
+    if (q_follows_from_row(tree, *scope)) {
+        ref items = scope->eval(tree);
+        return items.failed() ? ref() : std::move(items);
+    }
+    // Large groups are sooner looked at by themselves, as their rows lie together then.
+    if (!groups || scope->count() >= groups->count() * 1024) return ref();
+    std::optional<ref> items = q_by_neighbours(tree, *scope, *groups);
+    return items ? std::move(*items) : ref();
 }
 
 // Whether it has an item for each row, and can be computed: then nobody needs it to be.

@@ -82,6 +82,7 @@ public:
 private:
     failure put(ref* next, std::vector<ref>* values, const tal_t* group) const;
     bool add(tal_t* part, bool alone, failure* problem);
+    ref other_items(tal_t* tree);
     bool adds_rows(tal_t* tree);
     bool add_largest(const tal_t* phrase);
     bool add_in_place(const q_known_total& known, bool alone);

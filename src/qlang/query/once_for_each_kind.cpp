@@ -35,7 +35,8 @@ bool may_be_few(int8_t type) { // whole numbers, times, symbols
 
 class phrase_shape {
 public:
-    explicit phrase_shape(q_scope& s) : scope(s) {}
+    // Kinds are told apart by whole numbers and symbols; `any_column` admits texts and floats as well.
+    explicit phrase_shape(q_scope& s, bool any_column = false) : scope(s), any(any_column) {}
 
     // `out` receives the part, with names in the place of what the engine computes.
     part look(tal_t* x, ref* out, bool whole = false) {
@@ -72,7 +73,7 @@ private:
             return tal_sym_text(x->i64) != "i" && compute(x, out) ? part::row : part::refused; // fields such as `d.year`
         }
         const tal_t* column = tal_table_get_col(scope.source.value, x->i64);
-        if (!tal_is_vector(column) || !may_be_few(column->type)) return part::refused;
+        if (!any && (!tal_is_vector(column) || !may_be_few(column->type))) return part::refused;
         if (std::ranges::none_of(ends, [&](const auto& end) { return end.first == x->i64; }))
             ends.emplace_back(x->i64, ref());
         return part::row;
@@ -138,6 +139,7 @@ private:
     }
 
     q_scope& scope;
+    const bool any;
     std::vector<std::pair<int64_t, ref>> ends; // by name: columns, and what the engine computes
 };
 
@@ -151,6 +153,11 @@ ref as_string_vector(ref values) {
 }
 
 } // namespace
+
+bool q_follows_from_row(tal_t* phrase, q_scope& scope) {
+    ref tree;
+    return phrase_shape(scope, true).look(phrase, &tree, true) == part::row;
+}
 
 std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
     phrase_shape shape(scope);
