@@ -287,6 +287,7 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
     const bool only_count =
         engine && std::ranges::all_of(phrases, [&](const ref& p) { return q_counts_rows(p, scope.source); });
     if (failure problem = groups.open(by, scope, only_count)) return problem;
+    if (const tal_err_t status = find_starts(&groups.numbers)) return status;
     if (engine && groups.count() > 0) {
         engine_phrases known;
         known.groups = &groups;
@@ -295,10 +296,7 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
         ref& column = (*values)[k];
-        if (!column) {
-            if (const tal_err_t status = find_starts(&groups.numbers)) return status;
-            column = by_group(phrases[k], scope, groups);
-        }
+        if (!column) column = by_group(phrases[k], scope, groups);
         if (column.failed()) return std::move(column);
     }
     *keys = std::move(groups.keys);
