@@ -338,12 +338,13 @@ bool lose_first(tal_t** parts) {
     uint64_t middle;
     std::memcpy(&middle, &keys->order, sizeof middle);
     const bool plain = (middle & looked_at) == longs;
-    if (!plain && ((middle & looked_at) != (longs | TAL_ATTR_INDEX << 8) || keys->index->type != TAL_I64 ||
-                   keys->index->len))
+    if (!plain &&
+        ((middle & looked_at) != (longs | TAL_ATTR_INDEX << 8) || keys->index->type != TAL_I64 || keys->index->len))
         return false;
     if (!held_alone(values, TAL_I64) && !held_alone(values, TAL_F64)) return false;
     if (!can_move(keys) || !can_move(values)) return false;
-    if (!plain) keys->index->word[1] = std::min(keys->index->word[1], uint64_t(keys->len) - 1); // as tal_keys_remove does
+    if (!plain)
+        keys->index->word[1] = std::min(keys->index->word[1], uint64_t(keys->len) - 1); // as tal_keys_remove does
     return move(parts[0]), move(parts[1]), true;
 }
 

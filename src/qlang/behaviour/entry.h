@@ -35,7 +35,8 @@ template <val::kind Kind>
         return -1;
     }
     constexpr uint32_t counted = uint32_t(middle_for_items[val::i64]) | TAL_ATTR_INDEX << 8;
-    if (Kind != val::i64 || (head & looked_at) != counted || keys->index->type != TAL_I64 || keys->index->len) return -2;
+    if (Kind != val::i64 || (head & looked_at) != counted || keys->index->type != TAL_I64 || keys->index->len)
+        return -2;
     const uint64_t at = uint64_t(key) - words[0];
     return at < uint64_t(n) ? int64_t(at) : -1;
 }

@@ -70,7 +70,8 @@ private:
         if (!scope.source.has(x->i64)) {
             const std::optional<ref> value = q_env_resolve(x->i64);
             if (value) return value->failed() ? part::refused : constant(*value);
-            return tal_sym_text(x->i64) != "i" && compute(x, out) ? part::row : part::refused; // fields such as `d.year`
+            return tal_sym_text(x->i64) != "i" && compute(x, out) ? part::row
+                                                                  : part::refused; // fields such as `d.year`
         }
         const tal_t* column = tal_table_get_col(scope.source.value, x->i64);
         if (!any && (!tal_is_vector(column) || !may_be_few(column->type))) return part::refused;

@@ -128,7 +128,8 @@ q_out run::end_of_split(const q_node& self, tal_t** locals) {
             if (separator.size() == 1) return text.substr(find_last_byte(text, separator[0]) + 1);
             // Parts are cut from the left: "aaa" at "aa" ends in "a".
             size_t start = 0;
-            for (size_t next; (next = find_bytes(text, start, separator)) != text.npos;) start = next + separator.size();
+            for (size_t next; (next = find_bytes(text, start, separator)) != text.npos;)
+                start = next + separator.size();
             return text.substr(start);
         }));
     }

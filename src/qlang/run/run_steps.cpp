@@ -142,7 +142,8 @@ template <tal_op Op>
     constexpr bool divides = Op == tal_op::idiv || Op == tal_op::mod;
     if constexpr (Op != tal_op::div) {
         const bool fits = divides ? uint64_t(x.payload) <= UINT32_MAX : x.payload != INT64_MIN;
-        if (__builtin_expect(x.word == val::i64 && fits, 1)) return set(to, val::i64, on_one<Op>(x.payload, number)), true;
+        if (__builtin_expect(x.word == val::i64 && fits, 1))
+            return set(to, val::i64, on_one<Op>(x.payload, number)), true;
     } else if (x.word == val::i64 && x.payload != INT64_MIN) {
         return on_reals<Op>(double(x.payload), double(number), to);
     }

@@ -40,13 +40,14 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     for (const auto& [one, other] : made.alike) made.steps[size_t(one)].to = made.steps[size_t(other)].to;
     for (step& s : made.steps) {
         const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
-        const bool jumps = s.op == jump || s.op == numbers || s.op == again || s.op == holds || s.op == fails || s.op == skips || compares;
+        const bool jumps = s.op == jump || s.op == numbers || s.op == again || s.op == holds || s.op == fails ||
+                           s.op == skips || compares;
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= call_itself;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys ||
-                            s.op == collect || s.op == answer || s.op == insert || s.op == drop ||
-                            s.op == outside || calls || s.op >= by_number;
+                            s.op == collect || s.op == answer || s.op == insert || s.op == drop || s.op == outside ||
+                            calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));

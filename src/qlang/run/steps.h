@@ -79,11 +79,11 @@ enum step_kind : uint16_t {
     verbs, // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
     failing = holding + 6,
-    counting = failing + 6, // to: a + b, where b is a constant, and then the step behind, which is of `holding`
-    also = counting + 6,    // to: to and a op b
-    or_else = also + 6,     // to: to or a op b
+    counting = failing + 6,  // to: a + b, where b is a constant, and then the step behind, which is of `holding`
+    also = counting + 6,     // to: to and a op b
+    or_else = also + 6,      // to: to or a op b
     by_number = or_else + 6, // to: a op b, up to tal_op::mod, where b is the number itself and no register
-    unlike = by_number + 6, // to `to` when not a op b, with such a number
+    unlike = by_number + 6,  // to `to` when not a op b, with such a number
     all_steps = unlike + 6,
 };
 static_assert(int(tal_op::mod) == 5 && int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);

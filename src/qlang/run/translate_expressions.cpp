@@ -25,7 +25,8 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
+    if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding) &&
+        (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
