@@ -134,7 +134,11 @@ bool add_pool(heap* h) {
     p->base = static_cast<char*>(tal_vm_alloc_aligned(pool_bytes, pool_bytes));
     if (!p->base) return false;
     h->hollow = p->next;
-    if (huge_pages()) tal_vm_hugepage(p->base, pool_bytes);
+    if (huge_pages()) {
+        // A worker mostly has less than a huge page; the first heap, which has the program's values, has more.
+        const uint64_t in_small_ones = h->next ? bytes_of(huge_page_order) : 0;
+        tal_vm_hugepage(p->base + in_small_ones, pool_bytes - in_small_ones);
+    }
     p->owner = h;
     mapped_at(p->base).store(p, std::memory_order_relaxed);
     settle(h, p->units, pool_order, 0);
@@ -167,7 +171,7 @@ unit* take_units(heap* h, int order, unit_kind kind) {
     unit* u = h->stretches[from].first;
     int taken = u->taken;
     const int64_t more = std::max(0, units_in(order) - taken) * int64_t(unit_bytes);
-    if (!room_for(more)) return nullptr;
+    if (!hold(more)) return nullptr;
     h->stretches[from].remove(u);
     while (from > order) {
         const int half = units_in(--from);
@@ -176,7 +180,6 @@ unit* take_units(heap* h, int order, unit_kind kind) {
     }
     u->kind = kind;
     u->order = uint8_t(order);
-    if (more) hold(more);
     carve(int64_t(bytes_of(order)));
     return u;
 }
@@ -186,15 +189,16 @@ bool extend_units(heap* h, unit* u, int order) {
     unit* units = pool_of(u)->units;
     auto other = [&](int at) { return &units[(u - units) ^ (int64_t{1} << (at - unit_order))]; };
     if (order >= pool_order || pool_of(u)->owner != h) return false;
+    int64_t more = 0;
     for (int at = u->order; at < order; ++at) {
         if (other(at) < u || other(at)->kind != unit_free || other(at)->order != at) return false;
+        more += (units_in(at) - other(at)->taken) * int64_t(unit_bytes);
     }
-    if (!room_for(int64_t(bytes_of(order) - bytes_of(u->order)))) return false;
+    if (!hold(more)) return false;
     for (; u->order < order; ++u->order) {
         unit* next = other(u->order);
         h->stretches[u->order].remove(next);
         next->kind = unit_inner;
-        hold((units_in(u->order) - next->taken) * int64_t(unit_bytes));
         carve(int64_t(bytes_of(u->order)));
     }
     return true;

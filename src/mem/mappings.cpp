@@ -184,33 +184,41 @@ private:
 
 } // namespace
 
-void hold(int64_t bytes) {
-    keep_greatest(memory.held_peak, memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes);
-}
 void carve(int64_t bytes) {
     keep_greatest(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes);
 }
 
-bool room_for(int64_t bytes) {
+bool hold(int64_t bytes) {
     // The system gives addresses freely and kills when the pages run out, so what takes long to fill
     // is asked for beforehand.
     // Small ones ask each time that together they took as much.
     static std::atomic<int64_t> granted = 0; // `held` may grow up to here
     static refusal refused;
     const int64_t more = bytes ? std::max(bytes, worth_asking) : 0;
-    const auto is_granted = [&] {
-        const int64_t now = memory.held, known = granted.load(std::memory_order_relaxed);
-        return now + bytes <= known && known - now <= 2 * worth_asking; // else more was given back meanwhile
+    // Counted first: threads that ask at the same time are not to be given the same pages.
+    const auto take = [&] { return memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes; };
+    const auto is_granted = [&](int64_t now) {
+        const int64_t known = granted.load(std::memory_order_relaxed);
+        return now <= known && known - now + bytes <= 2 * worth_asking; // else more was given back meanwhile
     };
-    if (memory.held + bytes <= memory_limit() && is_granted()) return true;
+    const auto keep = [](int64_t now) { return keep_greatest(memory.held_peak, now), true; };
+    const int64_t at_once = take();
+    if (bytes < 0 || (at_once <= memory_limit() && is_granted(at_once))) return keep(at_once);
+    memory.held -= bytes;
     if (refused.covers(more)) return false;
     const bool fits = fits_in_the_end([&] {
-        const int64_t now = memory.held;
-        if (now + bytes > memory_limit()) return false;
-        if (is_granted()) return true;
-        if (more + spare > pages_left()) return false;
-        granted = now + more;
-        return true;
+        if (memory.held + bytes > memory_limit()) return false;
+        if (!is_granted(memory.held + bytes) && more + spare > pages_left()) return false; // others are not to be refused for its sake
+        const int64_t now = take();
+        if (now <= memory_limit()) {
+            if (is_granted(now)) return keep(now);
+            if (more - bytes + spare <= pages_left()) {
+                granted = now + more - bytes;
+                return keep(now);
+            }
+        }
+        memory.held -= bytes;
+        return false;
     });
     return refused.note(fits, more);
 }
@@ -238,7 +246,7 @@ tal_t* large_new(int order, uint64_t data_bytes) {
     large* it = dead.take(mapped);
     const bool moves = !it && (it = dead.take_oldest()) && (it = moved(it, mapped));
     int64_t had = it ? it->resident : 0;
-    if (!room_for(bytes - had)) {
+    if (!hold(bytes - had)) {
         if (it) unmap(it);
         return nullptr;
     }
@@ -248,20 +256,20 @@ tal_t* large_new(int order, uint64_t data_bytes) {
     } else {
         const auto map = [&] { return static_cast<char*>(tal_vm_alloc_aligned(mapped, pool_bytes)); };
         it = new (std::nothrow) large{map(), mapped, 0};
-        if (!it) return nullptr;
+        if (!it) return memory.held -= bytes, nullptr;
         if (!it->p) { // the addresses may be limited
             dead.empty();
             it->p = map();
         }
         if (!it->p) {
             delete it;
+            memory.held -= bytes;
             return nullptr;
         }
         if (huge_pages()) tal_vm_hugepage(it->p, mapped);
         zeroed = it->value();
     }
     it->resident = bytes;
-    hold(bytes - had);
     enter(it);
     return it->value();
 }
@@ -277,7 +285,7 @@ tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_byte
     large* it = large_at(v);
     const int64_t needed = whole_pages(data_bytes);
     int64_t resident = std::max(needed, whole_pages(used_bytes + used_bytes / 8)); // whoever grows does so again
-    const auto fits = [&] { return room_for(resident - it->resident); };
+    const auto fits = [&] { return hold(resident - it->resident); };
     if (order > last_order || (!fits() && (resident = needed, !fits()))) return nullptr;
     leave(it); // first: as soon as the pages have moved, another thread may get these addresses
     size_t mapped = mapping_bytes(order);
@@ -288,15 +296,15 @@ tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_byte
             if ((moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes))) break;
         }
         if (!moved) {
+            memory.held -= resident - it->resident;
             enter(it);
             return nullptr;
         }
         it->p = static_cast<char*>(moved);
         it->mapped = mapped;
     }
-    resident = std::min(resident, int64_t(mapped));
-    hold(resident - it->resident);
-    it->resident = resident;
+    memory.held -= std::max<int64_t>(0, resident - int64_t(mapped));
+    it->resident = std::min(resident, int64_t(mapped));
     enter(it);
     return it->value();
 }

@@ -26,9 +26,8 @@ struct memory_held {
     std::atomic<int64_t> limit; // of `held`; 0: what the machine has
 };
 extern memory_held memory;
-void hold(int64_t bytes);
 void carve(int64_t bytes);
-bool room_for(int64_t bytes); // whether so much more may be held; drops what is kept for later when it must
+bool hold(int64_t bytes);     // so much more, if there is room; drops what is kept for later when it must
 bool huge_pages();            // TAL_HEAP_HUGEPAGE=0 says no
 
 // No header yet; null when there is no memory.

@@ -4,6 +4,7 @@
 #include <numeric>
 #include <vector>
 
+#include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/joins/window.h"
 #include "ops/rows/gather.h"
@@ -178,6 +179,28 @@ ref with_zero_row(tal_t* y) {
     return out;
 }
 
+bool has_room_for(int64_t bytes) {
+    constexpr int64_t worth_asking = 64 << 20;
+    return bytes < worth_asking || tal_vm_has_room(size_t(bytes + bytes / 4));
+}
+
+// Whether there is memory for the rows that are found in the right table and for what is taken from its columns. It is
+// asked before the keys are read: those of compressed files would be expanded in vain.
+bool has_room_for_found(const tal_t* x, tal_t* y, const names& keys) {
+    int64_t width = sizeof(int64_t);
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        if (!contains(keys, tal_table_col_name(y, i))) width += tal_width(tal_table_get_col_idx(y, i));
+    }
+    return has_room_for(tal_table_nrows(x) * width);
+}
+
+// The same for a copy of the table that has so many rows more.
+bool has_room_for_longer(tal_t* table, int64_t more) {
+    int64_t width = 0;
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_width(tal_table_get_col_idx(table, i));
+    return has_room_for((tal_table_nrows(table) + more) * width);
+}
+
 // ---- the result ----------------------------------------------------------------------------------
 
 // The left table's columns, then what the right one has beyond them; `keys` are the left table's own. The rows that are
@@ -248,6 +271,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
         if (sums) large.missing = int32_t(tal_table_nrows(large.y)), large.y = sums;
         return large.answer(columns.pairs);
     }
+    if (!has_room_for_found(x, large.y, keys)) return tal_oom();
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);
@@ -265,9 +289,10 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     table_keys columns;
     if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     --columns.pairs.count;
+    if (right_time) keys.pop_back(); // the time is a column like others then
+    if (!has_room_for_found(x, y, keys)) return tal_oom();
     row_pairs rows{ref(), join_asof(columns.pairs, columns.left.back(), columns.right.back())};
     if (rows.right.failed()) return std::move(rows.right);
-    if (right_time) keys.pop_back(); // the time is a column like others then
     return build(x, y, keys, std::move(rows), rule);
 }
 
@@ -312,9 +337,6 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     ref flat = q_table_flatten(x), other = q_table_flatten(y);
     if (flat.failed()) return flat;
     if (other.failed()) return other;
-    ref out = qj_lj_core(flat, y, rule, false);
-    if (out.failed()) return out;
-
     table_keys columns;
     if (!columns.open(other, flat, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     ref rows = join_first(columns.pairs);
@@ -326,8 +348,10 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
         if (numbers(rows)[i] < 0) tal_data<int64_t>(rows)[count++] = i;
     }
     rows->len = count;
-    ref nowhere = row_range(0, count, 0);
+    if (count && !has_room_for_longer(flat, count)) return tal_oom();
+    ref nowhere = row_range(0, count, 0), out = qj_lj_core(flat, y, rule, false);
     if (nowhere.failed()) return nowhere;
+    if (out.failed()) return out;
     ref added = tal_table_new(tal_table_ncols(out));
     for (int64_t i = 0; i < tal_table_ncols(out) && !added.failed(); ++i) {
         int64_t name = tal_table_col_name(out, i);

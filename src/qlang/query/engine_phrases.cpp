@@ -331,7 +331,12 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
     if (!aggregate_admits(a)) return false;
     if (op == agg::distinct && has_atoms(column)) return false;
     std::vector<ref> kept;
-    if (scope->source.rows >= q_few_rows) add_products(program, scope->source.rows, &a, &kept, &distances);
+    // Where a phrase says the same twice, as {x*x}v cor w does, both are told by the same sums.
+    const auto said = std::ranges::find_if(aggregates, [&](const aggregate& b) {
+        return b.op == op && b.column == a.column && b.other == a.other && b.step == step && !b.keeps_two;
+    });
+    if (said != aggregates.end()) a = aggregate(*said);
+    else if (scope->source.rows >= q_few_rows) add_products(program, scope->source.rows, &a, &kept, &distances);
     aggregates.push_back(a);
     if (other) kept.push_back(std::move(other));
     for (ref& items : kept) column = tal_list_of(std::move(column), std::move(items));

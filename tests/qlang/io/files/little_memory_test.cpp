@@ -68,6 +68,26 @@ r:t ij u;r;r:0
     EXPECT_EQ(found.find("oom"), found.npos) << found;
 }
 
+// What will not fit is known before anything is expanded to find it.
+TEST(little_memory, joins_that_do_not_fit_are_refused_at_once) {
+    const memory_group group(200'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const temporary_folder folder;
+    run_code("n:6000000;.z.zd:17 2 1;`:t/ set([]k:til[n]mod 1009;v:til n;w:n#.5);"
+             "`:u/ set([]k:til 1000;v:500*til 1000;w:1000#.5;a:til 1000;b:til 1000)",
+             {.directory = folder});
+    const process_outcome found = run_shell(group.enter() + "vorlen -q -s 3", R"q(t:get`:t/;u:get`:u/
+try:{b:.Q.c.zblocks[];r:@[value;x;`$];-1 .Q.s1(r;10>.Q.c.zblocks[]-b);}
+try"aj[`k`v;t;u]"
+try"aj0[`k`v;t;u]"
+try"t lj`k`v xkey u"
+try"(`k`v xkey t)uj`k`v xkey u"
+try"count aj[`k`v;u;t]"
+)q",
+                                            {.directory = folder});
+    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;0b)\n(1000;0b)\n");
+}
+
 // DuckDB takes memory of its own beside ours, and gives it back for the next question.
 TEST(little_memory, parquet_files_are_asked_after_one_did_not_fit) {
     const memory_group group(260 << 20);
