@@ -208,7 +208,8 @@ bool hold(int64_t bytes) {
     if (refused.covers(more)) return false;
     const bool fits = fits_in_the_end([&] {
         if (memory.held + bytes > memory_limit()) return false;
-        if (!is_granted(memory.held + bytes) && more + spare > pages_left()) return false; // others are not to be refused for its sake
+        if (!is_granted(memory.held + bytes) && more + spare > pages_left())
+            return false; // others are not to be refused for its sake
         const int64_t now = take();
         if (now <= memory_limit()) {
             if (is_granted(now)) return keep(now);

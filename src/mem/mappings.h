@@ -27,8 +27,8 @@ struct memory_held {
 };
 extern memory_held memory;
 void carve(int64_t bytes);
-bool hold(int64_t bytes);     // so much more, if there is room; drops what is kept for later when it must
-bool huge_pages();            // TAL_HEAP_HUGEPAGE=0 says no
+bool hold(int64_t bytes); // so much more, if there is room; drops what is kept for later when it must
+bool huge_pages();        // TAL_HEAP_HUGEPAGE=0 says no
 
 // No header yet; null when there is no memory.
 tal_t* large_new(int order, uint64_t data_bytes);
