@@ -132,7 +132,14 @@ struct graveyard {
 
 [[gnu::noinline]] void free_with_references(tal_t* v) {
     graveyard dead;
-    dead.add(v);
+    constexpr int64_t few = 64;
+    if (v->type == TAL_LIST && v->len <= few && !(v->attrs & (TAL_ATTR_SLICE | TAL_ATTR_INDEX))) { // mostly
+        for (tal_t **item = reinterpret_cast<tal_t**>(v + 1), **end = item + v->len; item != end; ++item)
+            if (drop(*item)) dead.add(*item);
+        give_back(v);
+    } else {
+        dead.add(v);
+    }
     dead.empty();
 }
 

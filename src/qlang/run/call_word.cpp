@@ -170,7 +170,8 @@ bool quick_in(q_out x, q_out y, val& out) {
         auto* const text = reinterpret_cast<tal_t*>(x.word);
         return text->type == TAL_CHARV && (out = val(q_in(text, items)), !out.failed());
     }
-    if (!items || !is_one(x) || !quick_find(y, x, out)) return false;
+    // Beside texts or vectors like it alone, one is what is looked for.
+    if (!items || (!is_one(x) && !q_type_is_general(items)) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
 }
 // `keys!values`
@@ -344,6 +345,8 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_key>("key"),
     word_row<quick_string>("string"),
     word_row<quick_type>("type"),
+    word_row<quick_upper>("upper"),
+    word_row<quick_lower>("lower"),
     word_row<quick_enlist>("enlist"),
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),
@@ -403,23 +406,24 @@ bool is_repeatable(const q_node& call) { // the quick ones do nothing else for w
     return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
 }
 
-bool needs_no_frame(const q_node& call) {
-    return q_is_builtin(call.value) && call.row->form(call.count - 1).any_thread;
+bool only_looks_at_arguments(const q_node& call) {
+    const bool few = call.value && (call.value->type == TAL_UNARY || call.value->type == TAL_BINARY);
+    return few && q_is_builtin(call.value) && call.row->form(call.count - 1).any_thread && only_looks(call);
+}
+q_out answer_looking(const q_node& call, tal_t* const* args) {
+    tal_t* const f = call.value;
+    if (!std::all_of(args, args + call.count - 1, is_plain)) return {};
+    ref answer =
+        q_catch_full([&] { return call.count == 2 ? tal_fn_body1(f)(args[0]) : tal_fn_body2(f)(args[0], args[1]); });
+    const bool proper = answer && !answer.failed() && answer->type != TAL_STR;
+    return proper ? q_out(q_unboxed(std::move(answer))) : q_out{};
 }
 
 q_out answer_alone(const q_node& call, tal_t** args) {
     const int n = call.count - 1;
     if (!q_is_builtin(call.value)) return answer_plainly(call, word_in_q(call), args);
     if (!only_looks(call)) return {};
-    const q_op_spec& form = call.row->form(n);
-    const bool one = call.value->type == TAL_UNARY;
-    if (form.any_thread && (one || call.value->type == TAL_BINARY) && std::all_of(args, args + n, is_plain)) {
-        ref answer = q_catch_full(
-            [&] { return one ? tal_fn_body1(call.value)(args[0]) : tal_fn_body2(call.value)(args[0], args[1]); });
-        const bool proper = answer && !answer.failed() && answer->type != TAL_STR;
-        if (proper) return q_unboxed(std::move(answer));
-    }
-    const bool takes_lists = form.spread == q_spread::direct;
+    const bool takes_lists = call.row->form(n).spread == q_spread::direct;
     for (int i = 0; i < n; ++i)
         if (!is_plain(args[i]) && !(takes_lists && args[i] && args[i]->type == TAL_LIST)) return {};
     ref answer = q_catch_full([&] { return q_call_native(call.value, args, n); });

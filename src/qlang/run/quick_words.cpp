@@ -1,5 +1,7 @@
 #include "qlang/run/quick_words.h"
 
+#include <algorithm>
+
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/frame.h"
 #include "qlang/values/function_value.h"
@@ -14,7 +16,26 @@ bool as_float(q_out x, double* to) {
     return x.word == val::i64 && whole_numbers::is_finite(x.word, x.payload);
 }
 
+// A short text letter by letter.
+template <class F>
+bool of_letters(q_out x, val& out, F&& f) {
+    constexpr int64_t most = 256;
+    const auto* text = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || text->type != TAL_CHARV || text->len > most) return false;
+    ref made = tal_vec_of_len(TAL_CHARV, text->len);
+    if (made.failed()) return false;
+    std::ranges::transform(chars_of(text), tal_data<char>(made), f);
+    return out = val(std::move(made)), true;
+}
+
 } // namespace
+
+bool run::quick_upper(q_out x, val& out) {
+    return of_letters(x, out, [](char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); });
+}
+bool run::quick_lower(q_out x, val& out) {
+    return of_letters(x, out, [](char c) { return char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0)); });
+}
 
 bool run::quick_type(q_out x, val& out) {
     const int type = x.word < val::boxed ? val::type_of(x.word) : q_type_num(reinterpret_cast<tal_t*>(x.word));

@@ -10,6 +10,10 @@ bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
 bool quick_split(q_out x, q_out y, val& out); // `" "vs text`
-bool needs_no_frame(const q_node& call);      // as the word looks at nothing but its arguments
+bool quick_upper(q_out x, val& out);
+bool quick_lower(q_out x, val& out);
+
+bool only_looks_at_arguments(const q_node& call);             // a word does, which so needs no frame
+q_out answer_looking(const q_node& call, tal_t* const* args); // what it says; nothing when it has to be called properly
 
 } // namespace run

@@ -5,6 +5,7 @@
 #include "mem/last_owner.h"
 #include "mem/pages.h"
 #include "ops/items/kernels.h"
+#include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
@@ -163,11 +164,12 @@ bool registers_of::verb_beside(tal_op op, const step& s) {
 }
 
 bool registers_of::word(const step& s, q_out x) {
-    return x.word ? answers(s, s.a, x) : word_itself(s, *code->calls[s.b].node);
+    const q_out a = get(at(s.a));
+    return x.word ? keep(s.to, x) && done_with(a, s.a, s.to) : word_itself(s, code->calls[s.b]);
 }
 
 bool registers_of::pair(const step& s, q_out x) {
-    return x.word ? answers(s, s.b, x) : pair_itself(s, *code->calls[(&s)[1].b].node);
+    return x.word ? answers(s, s.b, x) : pair_itself(s, code->calls[(&s)[1].b]);
 }
 
 // `x:x,y`, which leaves the old value no other use.
@@ -213,6 +215,18 @@ bool registers_of::between(const step& s) {
     return keep(s.to, std::move(out)) && done_with(x, text, s.to);
 }
 
+bool registers_of::repeats(const step& s) {
+    if (val out; q_short_repeat(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
+    const q_node &call = *code->calls[(&s)[1].b].node, &take = *call.kids[1];
+    const ref item = this->take(s.b), count = this->take(s.a);
+    tal_t* args[] = {count, item};
+    const ref one = item.failed() ? ref() : val(run::answer_alone(*take.kids[2], args + 1)).box();
+    args[1] = one;
+    ref all = one ? val(run::answer_alone(take, args)).box() : ref();
+    args[0] = all;
+    return all && keep(s.to, run::answer_alone(call, args));
+}
+
 bool registers_of::inserts(const step& s) {
     const q_out table = at(s.to);
     q_out cells[most_collected];
@@ -252,6 +266,15 @@ bool registers_of::answers_numbers(const step& s) {
 }
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;
+    const auto is_vector = [this, &s](int i) {
+        const q_out& x = at(register_behind(s, i));
+        return x.word >= val::boxed && !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
+    };
+    int i = 0;
+    while (i < count && !is_vector(i)) ++i;
+    if (i < count && count < long_texts) { // beside a vector all others stay items
+        return keep(s.to, q_short_list(count, [&](int64_t k) { return take(register_behind(s, int(k))); }));
+    }
     ref items[most_collected];
     tal_t* all[most_collected];
     for (int i = 0; i < count; ++i) {
@@ -351,19 +374,33 @@ bool registers_of::answers(const step& s, uint16_t second, q_out x) {
     return keep(s.to, x) && done_with(a, s.a, s.to) && done_with(b, second, s.to);
 }
 
-bool registers_of::word_itself(const step& s, const q_node& call) {
-    if (!run::needs_no_frame(call)) enter_frames();
-    taken x(*this, s.a);
-    tal_t* args[] = {x.value};
-    return x.done = !x.value.failed() && keep(s.to, run::answer_alone(call, args));
+// What a word that looks at nothing but its arguments says: they stay where they are, and nobody needs a frame.
+static q_out answer_looking(const called& word, const q_out& x, const q_out& y) {
+    if (!word.looks || is_row(x) || is_row(y)) return {};
+    const auto boxed = [](const q_out& a) { return a.word < val::boxed ? val(a).box() : ref(); };
+    const auto value_of = [](const q_out& a, const ref& made) {
+        return made ? made.get() : reinterpret_cast<tal_t*>(a.word);
+    };
+    const ref a = boxed(x), b = boxed(y);
+    tal_t* args[] = {value_of(x, a), value_of(y, b)};
+    return run::answer_looking(*word.node, args);
 }
 
-bool registers_of::pair_itself(const step& s, const q_node& call) {
-    if (!run::needs_no_frame(call)) enter_frames();
+bool registers_of::word_itself(const step& s, const on_registers::called& word) {
+    if (const q_out out = answer_looking(word, at(s.a), {}); out.word) return answers(s, s.a, out);
+    enter_frames();
+    taken x(*this, s.a);
+    tal_t* args[] = {x.value};
+    return x.done = !x.value.failed() && keep(s.to, run::answer_alone(*word.node, args));
+}
+
+bool registers_of::pair_itself(const step& s, const on_registers::called& word) {
+    if (const q_out out = answer_looking(word, at(s.a), at(s.b)); out.word) return answers(s, s.b, out);
+    enter_frames();
     taken x(*this, s.a), y(*this, s.b);
     tal_t* args[] = {x.value, y.value};
     const bool made = !x.value.failed() && !y.value.failed();
-    return x.done = y.done = made && keep(s.to, run::answer_alone(call, args));
+    return x.done = y.done = made && keep(s.to, run::answer_alone(*word.node, args));
 }
 
 ref registers_of::take(uint16_t offset) {
@@ -373,6 +410,14 @@ ref registers_of::take(uint16_t offset) {
     auto* value = reinterpret_cast<tal_t*>(x.word);
     ref* made = holder(offset);
     return made && made->get() == value ? std::move(*made) : share(value);
+}
+
+void registers_of::hand_over(uint16_t offset) {
+    tal_t*& held = place(offset);
+    auto* const value = reinterpret_cast<tal_t*>(at(offset).word);
+    ref given = held == value ? ref(std::exchange(held, nullptr)) : share(value);
+    end();
+    this[-1].keep(this[-1].waits->to, std::move(given));
 }
 
 bool registers_of::keep(uint16_t to, q_out given) {

@@ -88,8 +88,8 @@ public:
         stack.top = this - 1;
         if (marks & holds_code) tal_release(lambda);
     }
-    // Whether there is nothing to look after: no frame, no values, and nobody has asked for the caller's locals.
-    bool is_bare_call() const { return marks == called && !this[-1].asked; }
+    // Whether there is nothing to look after but values: no frame, and nobody has asked for the caller's locals.
+    bool is_bare_call() const { return (marks & (called | framed)) == called && !this[-1].asked; }
     static registers_of* innermost() { return stack.top; }
 
     // A call has a frame only when somebody may look at it: before anything else than steps runs.
@@ -139,7 +139,9 @@ public:
     bool pair(const step& s, q_out x);
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
-    bool between(const step& s);
+    // Fused words.
+    static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
+    static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
     bool inserts(const step& s); // `t,:enlist`a`b!(x;y)`, where the record need not be made
     bool collect(const step& s); // a list of registers
     bool collect_values(const step& s);
@@ -175,6 +177,8 @@ public:
     ref take(uint16_t offset);                      // what a register has, owned: what was made for it is given away
     q_out given(const step& call, uint16_t offset); // an argument that is no number
     q_out last_value(uint16_t offset);              // the same where nothing needs the register any more
+    void hand_over(uint16_t offset); // what a bare call answers, if it is no number, to the caller; the call ends
+    void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
     int changes_global(const step& s);
     bool changes_item(const q_node& n, const q_out& y, const q_out& index);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
@@ -234,8 +238,8 @@ private:
         return &owner(owners()[offset / sizeof(q_out)]);
     }
     bool answers(const step& s, uint16_t second, q_out x);
-    bool word_itself(const step& s, const q_node& call);
-    bool pair_itself(const step& s, const q_node& call);
+    bool word_itself(const step& s, const on_registers::called& word);
+    bool pair_itself(const step& s, const on_registers::called& word);
 
     // Few numbers or letters stay where they are, since the next round writes as many over them.
     static bool is_room(const tal_t* v) {
@@ -272,6 +276,8 @@ private:
         };
         return held_alone(x, TAL_LIST) && x->len && is_row(tal_items(const_cast<tal_t*>(x))[0]) && is_row(y);
     }
+    bool between(const step& s);
+    bool repeats(const step& s);
     bool joins(tal_t*& x, uint16_t offset, bool whole);
     bool grows(const step& s);
 };

@@ -186,7 +186,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&between_,   &&collect_,   &&answer_,    &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&fused_,   &&collect_,   &&answer_,    &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -388,8 +388,9 @@ part_:
     GO(at + 1);
 length_: {
     const q_out x = r(at->a);
-    if (x.word < val::boxed || !is_collection(reinterpret_cast<tal_t*>(x.word)) || to_let_go(at->a)) goto word_;
+    if (x.word < val::boxed || !is_collection(reinterpret_cast<tal_t*>(x.word))) goto word_;
     set(r(at->to), val::i64, reinterpret_cast<tal_t*>(x.word)->len);
+    if (to_let_go(at->a)) now->let_go_of(at->a);
     GO(at + 1);
 }
 keys_: {
@@ -428,8 +429,8 @@ among_: {
     if (next == registers_of::failed) goto failed;
     GO(at + 2);
 }
-between_:
-    if (!now->between(*at)) goto aside_;
+fused_:
+    if (!now->code->calls[at[1].b].fused(*now, *at)) goto aside_;
     GO(at + 2);
 collect_:
     if (!now->collect(*at)) goto aside_;
@@ -510,7 +511,16 @@ leave_:
         set(r(at->to), number.word, number.payload);
         GO(at + at->a);
     }
-    if (__builtin_expect(x.word >= val::boxed, 0)) x = now->last_value(at->a);
+    if (x.word >= val::boxed) {
+        if (now->is_bare_call() && !is_row(x)) {
+            now->hand_over(at->a);
+            --now;
+            base = reinterpret_cast<uint8_t*>(now->r);
+            at = now->waits;
+            GO(at + at->a);
+        }
+        x = now->last_value(at->a);
+    }
     goto leave;
 left:
     x = now->answer;

@@ -141,23 +141,26 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
     if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
-    const auto part = [list](int64_t i) { return plain_vector({uintptr_t(tal_items(list)[i]), 0}); };
+    tal_t* const* const parts = tal_items(list);
     int64_t length = 0;
     for (int64_t i = 0; i < list->len; ++i) {
-        const tal_t* v = part(i);
-        if (!v || v->type != part(0)->type) return false;
+        const bool same = i && parts[i] == parts[i - 1];
+        const tal_t* v = same ? parts[i] : plain_vector({uintptr_t(parts[i]), 0});
+        if (!v || v->type != parts[0]->type) return false;
         length += v->len;
     }
-    const int64_t width = tal_width(part(0));
-    ref all = length * width <= most_bytes ? tal_vec_of_len(part(0)->type, length) : ref();
+    const int64_t width = tal_width(parts[0]);
+    ref all = length * width <= most_bytes ? tal_vec_of_len(parts[0]->type, length) : ref();
     if (!all || all.failed()) return false;
     char* to = tal_data<char>(all);
+    uint8_t marks = 0;
     for (int64_t i = 0; i < list->len; ++i) {
-        const int64_t bytes = part(i)->len * width;
-        copy_few(to, reinterpret_cast<const char*>(part(i) + 1), bytes);
+        const int64_t bytes = parts[i]->len * width;
+        copy_few(to, reinterpret_cast<const char*>(parts[i] + 1), bytes);
         to += bytes;
-        all->attrs |= part(i)->attrs;
+        marks |= parts[i]->attrs;
     }
+    all->attrs = marks;
     return out = val(std::move(all)), true;
 }
 
@@ -192,11 +195,10 @@ bool repeat_items(int64_t n, tal_t* list, val& out) {
     tal_t* const* const items = tal_items(list);
     if (list->attrs || !list->len || n < 1 || n >= std::min(few_items, long_texts)) return false;
     if (!std::all_of(items, items + std::min(n, list->len), is_short_vector)) return false;
-    ref all = tal_vec_of_len(TAL_LIST, n);
-    if (all.failed()) return false;
-    for (int64_t i = 0, from = 0; i < n; ++i, from = from + 1 == list->len ? 0 : from + 1)
-        tal_items(all)[i] = share(items[from]).detach();
-    return out = val(std::move(all)), true;
+    ref all = q_short_list(n, [items, from = int64_t(0), last = list->len - 1](int64_t) mutable {
+        return share(items[from == last ? std::exchange(from, 0) : from++]);
+    });
+    return !all.failed() && (out = val(std::move(all)), true);
 }
 
 // `7#"ab"`
@@ -214,6 +216,12 @@ bool repeat_vector(int64_t n, const tal_t* v, val& out) {
 }
 
 } // namespace
+
+bool q_short_repeat(val_out n, val_out x, val& out) {
+    const tal_t* v = plain_vector(x);
+    const bool few = v && v->len && n.word == val::i64 && n.payload > 0 && n.payload <= most_bytes;
+    return few && n.payload * v->len * tal_width(v) <= most_bytes && repeat_vector(n.payload * v->len, v, out);
+}
 
 bool q_short_take(val_out n, val_out x, val& out) {
     const tal_t* v = plain_vector(x);

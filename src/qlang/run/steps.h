@@ -60,7 +60,7 @@ enum step_kind : uint16_t {
     one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
     join,     // as `pair`, for the word `,`
     among,    // to: a in b,c, with c and the number of the call in the step behind
-    between,  // to: a#b _ c, with c and the number of the call in the step behind
+    fused,    // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
     answer,   // the same for a function's answer, with `leave` behind that
     call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
@@ -98,6 +98,7 @@ struct step {
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
 
 inline int64_t number_in(const step& s) { return int16_t(s.b); } // from `by_number` on
+class registers_of;
 
 // What a step calls, or the variable that it reads.
 struct called {
@@ -109,6 +110,8 @@ struct called {
     };
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.
     mutable const struct step_code* last = nullptr;
+    bool looks = false;                                  // the word looks at nothing but its arguments
+    bool (*fused)(registers_of&, const step&) = nullptr; // false where the step has to go aside
 };
 
 // Where a step goes on after it went aside.

@@ -1,4 +1,6 @@
 // The steps of expressions and conditions. What has none answers -1, and its statement runs as a node.
+#include "qlang/run/quick_words.h"
+#include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
 
 namespace on_registers {
@@ -99,6 +101,14 @@ int translation::value_of(const q_node& n, int want) {
     }
     if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
     if (n.run == run::list) return collected(n.kids, n.count, want);
+    if (const q_node* all = inner_name(n) == "raze" ? n.kids[1] : nullptr;
+        all && all->count == 3 && is_word(*all, "#") && inner_name(*all->kids[2]) == "enlist" && !calling()) {
+        const int x = expression(*all->kids[2]->kids[1]), count = x < 0 ? x : expression(*all->kids[1]);
+        if (count < 0) return count;
+        const int to = one_step(fused, want, count, x);
+        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::repeated}));
+        return to;
+    }
     if (n.count == 2 && run::is_repeatable(n)) {
         if (const q_node* compared = calling() ? nullptr : opposite(n)) {
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
@@ -107,15 +117,19 @@ int translation::value_of(const q_node& n, int want) {
         const int a = expression(*n.kids[1]);
         const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
         const int op = inner_name(n) == "count" ? length : want < 0 && inner_name(n) == "key" ? keys : word;
-        return a < 0 ? a : one_step(op, want, a, call_number({.node = &n, .word = quick ? quick : none}));
+        return a < 0 ? a
+                     : one_step(
+                           op, want, a,
+                           call_number(
+                               {.node = &n, .word = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));
     }
     if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
         dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
         const int x = expression(*dropped->kids[2]), from = x < 0 ? x : expression(*dropped->kids[1]);
         const int count = from < 0 ? from : expression(*n.kids[1]);
         if (count < 0) return count;
-        const int to = one_step(between, want, count, from);
-        emit(aside, 0, x, call_number({&n}));
+        const int to = one_step(fused, want, count, from);
+        emit(aside, 0, x, call_number({.node = &n, .fused = registers_of::part_of_text}));
         return to;
     }
     if (const q_node* two = n.count == 3 && is_word(n, "in") ? n.kids[2] : nullptr;
@@ -132,7 +146,8 @@ int translation::value_of(const q_node& n, int want) {
         if (a < 0) return a;
         const int to = one_step(is_word(n, ",") ? join : pair, want, a, b);
         const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
-        emit(aside, 0, 0, call_number({.node = &n, .pair = quick ? quick : none}));
+        emit(aside, 0, 0,
+             call_number({.node = &n, .pair = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));
         return to;
     }
     // Data at an index. A function there is found out when it goes aside.
