@@ -3,6 +3,7 @@
 #include "qlang/run/call.h"
 #include "qlang/run/computed.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/registers.h"
 #include "qlang/values/word_row.h"
@@ -97,16 +98,41 @@ int registers_of::finds(const step& s) {
     return keep(s.to, std::move(list)) ? index_of(s) + 2 : fails_with(val(q_err(Q_ERR_WSFULL)));
 }
 
-int registers_of::calls(const step& s) {
+int registers_of::begins_as_calls(const step& s) {
+    const point& p = point_at(&s);
+    const q_out x = at(s.a);
+    const bool is_function = x.word >= val::boxed && !is_row(x) && q_is_fn(reinterpret_cast<tal_t*>(x.word));
+    if (!p.calls_instead || !is_function) return 0;
+    if (p.changed >= 0 && index_of(s) >= p.since) restore(p.changed, p.before);
+    let_go(code->first_temporary / sizeof(q_out));
+    code->steps[p.first].op = on_registers::as_calls;
+    return p.calls_instead;
+}
+
+bool registers_of::calls_plainly(const step& s, tal_t* f) {
+    const bool two = s.b == 2, data = f && f->type >= 0 && f->type <= TAL_DICT;
+    if (s.b > 2 || (!data && !q_is_builtin(f))) return false;
+    const uint16_t first = (&s)[2].to, second = two ? (&s)[2].a : first;
+    const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second)};
+    q_out answer = !data ? q_look_word(f, given, s.b) : two ? cell_of(list, given[0], given[1]) : item_of(list, given[0]);
+    if (data && answer.word >= val::boxed) answer = val(share(reinterpret_cast<tal_t*>(answer.word)));
+    if (!keep(s.to, answer)) return false;
+    done_with(given[0], first, s.to);
+    return done_with(given[1], second, s.to);
+}
+
+int registers_of::calls(const step& s, tal_t* f) {
+    if (calls_plainly(s, f)) return index_of(s) + s.a;
     enter_frames();
     const step& function = (&s)[1];
-    const q_node &call = *code->calls[function.b].node, &head = *call.kids[0];
+    const q_node& call = *code->calls[function.b].node;
     q_bare_arguments all;
     for (int i = 0; i < s.b; ++i) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    return takes_answer(s, run::call_given(call, head.kind >= Q_RUN_CONST ? at(function.to) : q_out{}, all));
+    const bool held = s.op == call_held;
+    return takes_answer(s, run::call_given(call, held ? at(function.to) : q_out{}, all));
 }
 int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);

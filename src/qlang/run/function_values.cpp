@@ -134,6 +134,17 @@ bool call_derived(tal_t* f, q_out* given, int n, q_out* answer) {
 
 } // namespace
 
+q_out q_look_word(const tal_t* f, const q_out* given, int n) {
+    const word_call& word = words[f->spare][n == 1 ? 0 : 1];
+    if (n > 2 || word.f != f) return {};
+    if (word.verb) {
+        val answer;
+        const bool numbers = given[0].word < val::boxed && given[1].word < val::boxed;
+        return numbers && word.verb(val(given[0]), val(given[1]), answer) ? q_out(std::move(answer)) : q_out{};
+    }
+    return n == 1 && word.one ? word.one(given[0]) : word.two ? word.two(given[0], given[1]) : q_out{};
+}
+
 bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
     if (q_is_builtin(f)) return call_word(f, given, n, answer);
     if (const q_code* code = q_code_taking(f, n)) {

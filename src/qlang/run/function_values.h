@@ -13,4 +13,7 @@ bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer);
 // What a lambda of nothing but arithmetic answers for numbers; nothing for any other call.
 q_out q_compute(const q_code& code, q_bare_arguments& given);
 
+// What a word answers for arguments that it only has to look at; nothing where it has to be called.
+q_out q_look_word(const tal_t* f, const q_out* given, int n);
+
 void q_learn_words(); // once all words are there: how each is called quickly

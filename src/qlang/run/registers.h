@@ -183,8 +183,11 @@ public:
     bool changes_item(const q_node& n, const q_out& y, const q_out& index);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
     registers_of* enters_projection(const step& s, tal_t* f);
+    // The steps that the statement has for functions, where one stands in the place of data; 0 for all else.
+    int begins_as_calls(const step& s);
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
-    int calls(const step& s);
+    int calls(const step& s, tal_t* f);
+    bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int finds(const step& s); // `a in b,c`
     int takes_answer(const step& s, q_out given);
 

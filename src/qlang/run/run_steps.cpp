@@ -186,7 +186,9 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&fused_,   &&collect_,   &&answer_,    &&call_,      &&call_local_, &&call_itself_, &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&fused_,   &&collect_,   &&answer_,
+        &&call_,      &&call_held_, &&call_itself_, &&as_calls_,
+        &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -305,13 +307,13 @@ global_: {
 item_: {
     const q_out x = item_of(r(at->a), r(at->b));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
-    else if (!(x.word ? now->keeps_part(*at, x) : now->items(*at))) goto aside_;
+    else if (!(x.word ? now->keeps_part(*at, x) : now->items(*at))) goto no_data;
     GO(at + 1);
 }
 cell_: {
     const q_out x = cell_of(r(at->a), r(at->b), r(at[1].a));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
-    else if (!now->keeps_part(*at, x)) goto aside_;
+    else if (!now->keeps_part(*at, x)) goto no_data;
     GO(at + 2);
 }
 row_: {
@@ -384,7 +386,7 @@ drop_: {
     GO(at + 1);
 }
 part_:
-    if (!now->part(*at)) goto aside_;
+    if (!now->part(*at)) goto no_data;
     GO(at + 1);
 length_: {
     const q_out x = r(at->a);
@@ -445,7 +447,7 @@ answer_:
 call_:
     f = now->variable(*now->code->calls[at[1].b].head);
     goto enter;
-call_local_:
+call_held_:
     f = r(at[1].to).word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(r(at[1].to).word);
     if (at->b == 1 && f && f->type <= TAL_DICT) { // it is data
         x = item_of(r(at[1].to), r(at[2].to));
@@ -493,7 +495,7 @@ call_properly:
         base = reinterpret_cast<uint8_t*>(now->r);
         GO(now->code->steps);
     }
-    next = now->calls(*at);
+    next = now->calls(*at, f);
     if (next == registers_of::failed) goto failed;
     GO(now->code->steps + next);
 outside_:
@@ -563,6 +565,13 @@ holds_:
 again_:
     if (r(at->a).payload-- > 0) goto turn;
     GO(at + 1);
+
+as_calls_:
+    GO(now->code->steps + now->code->points[now->code->point_of[at - now->code->steps]].calls_instead);
+no_data: // but perhaps a function
+    next = now->begins_as_calls(*at);
+    if (!next) goto aside_;
+    GO(now->code->steps + next);
 
 shared:
     if (now->copies(at->a)) GO(at);

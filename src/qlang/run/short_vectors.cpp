@@ -236,8 +236,8 @@ bool q_short_take(val_out n, val_out x, val& out) {
 }
 bool q_short_drop(val_out n, val_out x, val& out) {
     const tal_t* v = plain_vector(x);
-    if (!v || n.word != val::i64 || n.payload <= -v->len) return false;
-    if (n.payload >= v->len) { // nothing is left
+    if (!v || n.word != val::i64 || n.payload == INT64_MIN) return false;
+    if (std::abs(n.payload) >= v->len) { // nothing is left
         ref none = tal_vec_of_len(v->type, 0);
         return !none.failed() && (out = val(std::move(none)), true);
     }

@@ -10,16 +10,57 @@ void translation::keep_rows() {
         return std::ranges::find(all, slot) != all.end();
     };
     const bool globals_stay = !call_functions() && std::ranges::find(steps, outside, &step::op) == steps.end();
-    std::vector<uint8_t> rows;
     for (size_t i = 0; i < steps.size(); ++i) {
         step& s = steps[i];
         if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
         const bool stays = s.a < most_locals ? !has(assigned, s.a) && !has(grows, s.a)
                                              : i && steps[i - 1].op == global && steps[i - 1].to == s.a && globals_stay;
-        if (stays) s.op = row, add(rows, s.to);
+        if (!stays) continue;
+        rows_of_globals |= s.a >= most_locals;
+        s.op = row, add(rows, s.to);
     }
+    read_fields();
+}
+
+void translation::read_fields() {
     for (step& s : steps)
-        if (s.op == item && s.a < most_locals && has(rows, s.a)) s.op = field;
+        if (s.op == item && s.a < most_locals && std::ranges::find(rows, s.a) != rows.end()) s.op = field;
+}
+
+bool translation::as_calls_of(const point& p) {
+    begin({.node = p.node, .loop = p.loop, .yes = p.yes, .no = p.no, .condition = p.condition, .answers = p.answers, .next = p.next});
+    if (p.condition) {
+        const bool loops = p.loop != nullptr;
+        const int at = branch(*p.node, loops);
+        if (at < 0) return false;
+        steps[size_t(at)].to = loops ? p.yes : p.no;
+        emit(jump, loops ? p.no : p.yes);
+        return true;
+    }
+    if (p.answers) return answers_value(*p.node);
+    const size_t first = steps.size();
+    const bool done = assignment(*p.node);
+    if (done) emit(jump, p.yes), done_by(*p.node, first);
+    return done;
+}
+
+void translation::add_calls() {
+    count = int(steps.size());
+    if (rows_of_globals) return; // what is called may change them
+    takes_functions = true;
+    for (size_t i = 0, all = points.size(); i < all; ++i) {
+        const point p = points[i];
+        const bool has_steps = p.first < count && point_of[p.first] == i && steps[p.first].op != aside;
+        if (p.calls || !has_steps || p.node == p.loop || !may_call(*p.node)) continue;
+        if (int(steps.size()) == count) emit(aside); // the end of a loop
+        const size_t first = steps.size(), known = points.size();
+        temporary = p.temporary;
+        const bool done = as_calls_of(p) && !full && steps.size() < INT16_MAX;
+        if (done) points[i].calls_instead = uint16_t(first);
+        else forget(first, known);
+        full = false;
+    }
+    read_fields();
 }
 
 // Puts what was made into the store. Of the registers only those lie side by side that are needed: so many locals.
@@ -53,7 +94,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
     made.node_of.resize(made.steps.size());
     code->steps = kept(made.steps);
-    code->count = int(made.steps.size());
+    code->count = made.count;
     code->point_of = kept(made.point_of);
     code->node_of = kept(made.node_of);
     code->points = kept(made.points);
@@ -77,6 +118,7 @@ q_node* q_on_registers(q_node* n, const q_function_slots& functions, node_store&
     translation made(functions);
     if (!made.loop(*n)) return n;
     made.keep_rows();
+    made.add_calls();
     auto* loop = store.make<number_loop>();
     if (!loop) return nullptr;
     static_cast<q_node&>(*loop) = *n;
@@ -94,6 +136,7 @@ const step_code* q_function_on_registers(const q_code& code, const q_function_sl
     translation made(functions);
     if (code.slots > most_locals || !made.function(code)) return nullptr;
     made.keep_rows();
+    made.add_calls();
     made.take_arguments(code.params);
     auto* kept = store.make<step_code>();
     if (!kept) return nullptr;

@@ -66,8 +66,9 @@ enum step_kind : uint16_t {
     call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
           // and those behind it the registers, two in each. Its `a` says that nothing needs `to` any more, where that
           // is an argument, too. The function is a global, here
-    call_local, // the register that `to` names there
+    call_held,   // one that the register holds which `to` names there
     call_itself,
+    as_calls,     // a statement that had found a function in the place of data: it runs as calls from then on
     outside, // the global of call b: to, at index a where it has one
     leave,   // the function, with a
     own,     // a owns its value, as what is called next may change where that lies
@@ -126,10 +127,12 @@ struct point {
     bool calls = false;
     bool answers = false; // its value is the function's
     uint16_t next = 0;    // the statement of the function behind this one; 0 behind the last
+    uint16_t first = 0, calls_instead = 0; // its first step, and that of the same statement as calls; 0 without any
+    uint8_t temporary = 0;                 // registers in use before it
 };
 
 struct step_code {
-    const step* steps;
+    step* steps;                  // of which only `as_calls` is ever written
     int count;                    // one more behind them ends it
     const uint16_t* point_of;     // by step
     const q_node* const* node_of; // by step, what it does

@@ -12,8 +12,12 @@ bool translation::calls_function(const q_node& n) const {
     if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
     if (n.value || n.run != run::call_of(head, given)) return false;
     if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA;
-    return head.kind == Q_RUN_LOCAL ? functions.has(head.slot)
-                                    : head.run == run::self || (head.run == run::global && names_function(head));
+    if (head.run == run::self) return true;
+    if (head.run == run::global) return names_function(head);
+    if (head.kind == Q_RUN_LOCAL && functions.has(head.slot)) return true;
+    const bool is_row = std::ranges::find(rows, head.slot) != rows.end();
+    const bool taken_out = head.kind == Q_RUN_OTHER && head.count > 1 && !head.value && functions.lists_functions(*head.kids[0]);
+    return n.run != run::apply && &n != data && ((takes_functions && !is_row) || given > 2 || taken_out);
 }
 
 bool translation::may_call(const q_node& n) const {
@@ -39,14 +43,20 @@ int translation::called_function(const q_node& n, int want) {
     for (int i = count - 1; i >= 0; --i) {
         const q_node& given = *n.kids[i + 1];
         from[i] = given.kind == Q_RUN_CONST ? constant(look_at(given.value)) // also `::`, in `f[]`
-                                            : kept(expression(given), n.kids + 1, i);
+                                            : kept(expression(given), n.kids, i + 1);
         if (from[i] < 0) return -1;
     }
     const q_node& head = *n.kids[0];
+    const bool computed = head.kind == Q_RUN_OTHER && head.run != run::self && head.run != run::global;
     const bool last_use = want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
     const bool written = head.kind == Q_RUN_CONST;
-    const int f = written ? constant({uintptr_t(head.value), 0}) : head.kind == Q_RUN_LOCAL ? look(head.slot) : 0;
-    const int op = head.kind >= Q_RUN_CONST ? call_local : head.run == run::self ? call_itself : call;
+    const int f = written                    ? constant({uintptr_t(head.value), 0})
+                  : head.kind == Q_RUN_LOCAL ? (add(whole, head.slot), look(head.slot))
+                  : computed                 ? listed_function(head)
+                                             : 0;
+    if (f < 0) return f;
+    const bool held = computed || head.kind >= Q_RUN_CONST;
+    const int op = held ? call_held : head.run == run::self ? call_itself : call;
     const int to = one_step(op, want, 2 + (count + 1) / 2, count);
     emit(aside, f, last_use, call_number({.node = &n, .head = &head}));
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
@@ -72,6 +82,12 @@ bool translation::takes_number(tal_op op, const q_node& y, int& number) {
     number = int(y.value->i64);
     if (op == idiv || op == mod) return number >= 2 && number <= most_divisor;
     return op == div ? number != 0 : op < div || is_compare(op);
+}
+
+int translation::listed_function(const q_node& n) {
+    const q_node* const before = std::exchange(data, &n);
+    const int f = expression(n);
+    return data = before, f;
 }
 
 int translation::expression(const q_node& n, int want) {

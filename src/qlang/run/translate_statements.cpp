@@ -109,11 +109,29 @@ bool translation::answers(const q_node& n) {
         return n.count % 2 ? answers(*n.kids[n.count - 1]) : answers_with({uintptr_t(&__tal_null), 0});
     }
     begin({.node = &n, .answers = true});
-    const int x = expression(n);
+    const bool done = answers_value(n);
     temporary = before;
+    return done;
+}
+
+bool translation::answers_value(const q_node& n) {
+    const int x = n.run == run::join_last ? joined_last(n) : expression(n);
     if (n.run == run::list && x >= 0) steps[steps.size() - 1 - size_t(n.count + 1) / 2].op = answer; // was `collect`
     if (x >= 0) emit(leave, 0, x), done_by(n, steps.size() - 1);
     return x >= 0;
+}
+
+int translation::joined_last(const q_node& n) {
+    const int y = expression(*n.kids[2]);
+    if (y < 0 || n.slot >= most_locals) return -1;
+    add(whole, n.slot), add(grows, n.slot);
+    const int x = target(n.slot);
+    q_node joins = n;
+    joins.run = run::apply;
+    run::call_directly(joins, 2);
+    emit(join, x, x, y);
+    emit(aside, 0, 0, call_number({.node = &n, .pair = run::quick_pair_of(joins)}));
+    return x;
 }
 
 bool translation::answers_with(q_out x) { return emit(leave, 0, constant(x)), true; }
@@ -140,11 +158,7 @@ bool translation::statement(const q_node& n, bool always) {
     }
     temporary = before;
     if (done || full || always) return done && !full;
-    steps.resize(length);
-    point_of.resize(length);
-    node_of.resize(length);
-    std::erase_if(alike, [length](const auto& pair) { return size_t(pair.first) >= length; });
-    points.resize(known);
+    forget(length, known);
     begin({&n});
     emit(aside);
     points.back().yes = here();

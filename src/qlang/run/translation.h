@@ -21,6 +21,7 @@ public:
     std::vector<q_out> constants;
     std::vector<uint8_t> used, assigned;
     std::vector<std::pair<int, int>> alike; // steps that jump to where another one does
+    int count = 0;                          // of the steps before `add_calls`
     int most_used = first_temporary;        // behind the last register
     const q_function_slots& functions;
 
@@ -41,12 +42,21 @@ public:
     // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read.
     void keep_rows();
 
+    // `x i` is taken for an item unless the text tells that x is a function. Such statements get other steps as well,
+    // which call: whoever finds a function there begins the statement anew.
+    void add_calls();
+
 private:
     bool is_function = false;
     int temporary = first_temporary;
     int loops = 0;              // around what is made now
     int branching = 0;          // what is made now is not always run
     bool full = false;          // more registers would be needed
+    bool takes_functions = false;  // for `add_calls`
+    const q_node* data = nullptr; // indexed there in any case
+    std::vector<uint8_t> rows;  // locals that hold rows of tables
+    bool rows_of_globals = false;
+    void read_fields(); // of such rows
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
         read;                   // that the statement has looked at so far
@@ -56,7 +66,9 @@ private:
 
     uint16_t here() const { return uint16_t(steps.size()); }
     void begin(point p) {
-        p.calls = p.node != p.loop && may_call(*p.node);
+        p.calls = takes_functions || (p.node != p.loop && may_call(*p.node));
+        p.first = here();
+        p.temporary = uint8_t(temporary);
         points.push_back(p);
         read.clear();
     }
@@ -66,6 +78,13 @@ private:
         node_of.resize(steps.size());
         for (size_t i = first; i < steps.size(); ++i)
             if (!node_of[i]) node_of[i] = &n;
+    }
+    void forget(size_t first, size_t point) { // steps from there on, and points
+        steps.resize(first);
+        point_of.resize(first);
+        node_of.resize(first);
+        std::erase_if(alike, [first](const auto& pair) { return size_t(pair.first) >= first; });
+        points.resize(point);
     }
     int emit(int op, int to = 0, int a = 0, int b = 0) {
         steps.push_back({uint16_t(op), uint16_t(to), uint16_t(a), uint16_t(b)});
@@ -114,6 +133,8 @@ private:
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);
     int called_function(const q_node& n, int want);
+    int listed_function(const q_node& n); // `f[i]` in `f[i][x]`
+    bool as_calls_of(const point& p);
 
     // A verb whose other operand is a small number, which the step has itself; null for all others. `op` is the one to
     // take with the number on the right.
@@ -187,6 +208,8 @@ private:
     // What a function answers with its last statement, or wherever it leaves.
     bool answers(const q_node& n);
     bool answers_with(q_out x);
+    bool answers_value(const q_node& n); // of an expression
+    int joined_last(const q_node& n);    // `x,y`, where x has no other use
 
     // What a statement does. One that always runs has to have steps of its own.
     bool statement(const q_node& n, bool always);
