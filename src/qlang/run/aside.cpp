@@ -114,7 +114,9 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
     if (s.b > 2 || (!data && !q_is_builtin(f))) return false;
     const uint16_t first = (&s)[2].to, second = two ? (&s)[2].a : first;
     const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second)};
-    q_out answer = !data ? q_look_word(f, given, s.b) : two ? cell_of(list, given[0], given[1]) : item_of(list, given[0]);
+    q_out answer = !data ? q_look_word(f, given, s.b)
+                   : two ? cell_of(list, given[0], given[1])
+                         : item_of(list, given[0]);
     if (data && answer.word >= val::boxed) answer = val(share(reinterpret_cast<tal_t*>(answer.word)));
     if (!keep(s.to, answer)) return false;
     done_with(given[0], first, s.to);

@@ -514,7 +514,8 @@ bool q_function_slots::lists_functions(const q_node& n) const {
     if (n.kind == Q_RUN_CONST) return begins_with_function(n.value);
     if (n.run == run::global) return begins_with_function(q_env_cell_get(&n.cell, n.name));
     if (n.run == run::list) return n.count && n.kids[0]->kind == Q_RUN_CONST && q_is_fn(n.kids[0]->value);
-    return n.kind == Q_RUN_OTHER && n.count == 3 && n.row && n.row->name == std::string_view("!") && lists_functions(*n.kids[2]);
+    return n.kind == Q_RUN_OTHER && n.count == 3 && n.row && n.row->name == std::string_view("!") &&
+           lists_functions(*n.kids[2]);
 }
 
 void q_function_slots::note(int slot, const q_node& given) {

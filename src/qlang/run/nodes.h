@@ -217,12 +217,12 @@ std::optional<ref> q_quick_in_place(const q_op_row* row, ref& x, ref& y);
 // Locals of a lambda that hold functions, as far as its text tells.
 struct q_function_slots {
     static constexpr int most = 32;
-    int8_t rank[most] = {};  // 0 for all others
-    bool lists[most] = {};   // that hold lists or dictionaries of functions
+    int8_t rank[most] = {}; // 0 for all others
+    bool lists[most] = {};  // that hold lists or dictionaries of functions
 
     bool has(int slot) const { return slot >= 0 && slot < most && rank[slot]; }
     bool lists_functions(const q_node& n) const; // whether it is such a list
-    void note(int slot, const q_node& given); // an assignment
+    void note(int slot, const q_node& given);    // an assignment
     // Arguments that are only called, or indexed, are taken for functions.
     void note_arguments(const q_code& code);
 };

@@ -188,7 +188,7 @@ public:
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s, tal_t* f);
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
-    int finds(const step& s); // `a in b,c`
+    int finds(const step& s);                    // `a in b,c`
     int takes_answer(const step& s, q_out given);
 
     // ---- aside (aside.cpp) ----

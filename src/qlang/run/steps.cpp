@@ -28,7 +28,13 @@ void translation::read_fields() {
 }
 
 bool translation::as_calls_of(const point& p) {
-    begin({.node = p.node, .loop = p.loop, .yes = p.yes, .no = p.no, .condition = p.condition, .answers = p.answers, .next = p.next});
+    begin({.node = p.node,
+           .loop = p.loop,
+           .yes = p.yes,
+           .no = p.no,
+           .condition = p.condition,
+           .answers = p.answers,
+           .next = p.next});
     if (p.condition) {
         const bool loops = p.loop != nullptr;
         const int at = branch(*p.node, loops);

@@ -66,15 +66,15 @@ enum step_kind : uint16_t {
     call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
           // and those behind it the registers, two in each. Its `a` says that nothing needs `to` any more, where that
           // is an argument, too. The function is a global, here
-    call_held,   // one that the register holds which `to` names there
+    call_held, // one that the register holds which `to` names there
     call_itself,
-    as_calls,     // a statement that had found a function in the place of data: it runs as calls from then on
-    outside, // the global of call b: to, at index a where it has one
-    leave,   // the function, with a
-    own,     // a owns its value, as what is called next may change where that lies
-    turns,   // to: a as a number of turns
-    again,   // to `to` while a is not 0 yet
-    holds,   // to `to` when a is true
+    as_calls, // a statement that had found a function in the place of data: it runs as calls from then on
+    outside,  // the global of call b: to, at index a where it has one
+    leave,    // the function, with a
+    own,      // a owns its value, as what is called next may change where that lies
+    turns,    // to: a as a number of turns
+    again,    // to `to` while a is not 0 yet
+    holds,    // to `to` when a is true
     fails,
     skips, // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
     verbs, // to: a op b, by tal_op
@@ -125,8 +125,8 @@ struct point {
     uint16_t before = 0, since = 0; // the register that has what it was
     // It may call functions, so that it can't begin anew: a step that goes aside does its own work there, and no other.
     bool calls = false;
-    bool answers = false; // its value is the function's
-    uint16_t next = 0;    // the statement of the function behind this one; 0 behind the last
+    bool answers = false;                  // its value is the function's
+    uint16_t next = 0;                     // the statement of the function behind this one; 0 behind the last
     uint16_t first = 0, calls_instead = 0; // its first step, and that of the same statement as calls; 0 without any
     uint8_t temporary = 0;                 // registers in use before it
 };

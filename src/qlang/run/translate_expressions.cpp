@@ -16,7 +16,8 @@ bool translation::calls_function(const q_node& n) const {
     if (head.run == run::global) return names_function(head);
     if (head.kind == Q_RUN_LOCAL && functions.has(head.slot)) return true;
     const bool is_row = std::ranges::find(rows, head.slot) != rows.end();
-    const bool taken_out = head.kind == Q_RUN_OTHER && head.count > 1 && !head.value && functions.lists_functions(*head.kids[0]);
+    const bool taken_out =
+        head.kind == Q_RUN_OTHER && head.count > 1 && !head.value && functions.lists_functions(*head.kids[0]);
     return n.run != run::apply && &n != data && ((takes_functions && !is_row) || given > 2 || taken_out);
 }
 

@@ -49,14 +49,14 @@ public:
 private:
     bool is_function = false;
     int temporary = first_temporary;
-    int loops = 0;              // around what is made now
-    int branching = 0;          // what is made now is not always run
-    bool full = false;          // more registers would be needed
-    bool takes_functions = false;  // for `add_calls`
+    int loops = 0;                // around what is made now
+    int branching = 0;            // what is made now is not always run
+    bool full = false;            // more registers would be needed
+    bool takes_functions = false; // for `add_calls`
     const q_node* data = nullptr; // indexed there in any case
-    std::vector<uint8_t> rows;  // locals that hold rows of tables
+    std::vector<uint8_t> rows;    // locals that hold rows of tables
     bool rows_of_globals = false;
-    void read_fields(); // of such rows
+    void read_fields();         // of such rows
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
         read;                   // that the statement has looked at so far
