@@ -1,10 +1,11 @@
-// What does not fit into memory, one question after the other in one session: how long each takes, the most memory that the
-// process then has for itself, and whether it is answered or refused. Marked is what should not be: a question that ends the
+// What does not fit into memory, one question after the other in one session: how long each takes, the seconds of all cores
+// together (which tell more on a busy machine), the most memory that the process then has for itself, and whether it is
+// answered or refused. Marked is what should not be: a question that ends the
 // process, takes long to be refused, leaves a table changed or memory taken, or does not hear Ctrl-C.
 //   tools/build release vorlen && node bench/little_memory.mjs [MEGABYTES] [THREADS] [addresses] [disk|compressed] [share=PART] [WORD]
 // The limit is one for a control group, which root can make; `addresses` limits them instead, as `ulimit -v` does. The
-// tables take a third of it, and on the disk they are twice as large as it, unless `share` says otherwise. With a word, only the questions that it matches as a
-// regular expression.
+// tables take a third of it, and on the disk they are twice as large as it, unless `share` says otherwise. With a word, only
+// the questions that it matches as a regular expression.
 import { spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -189,19 +190,28 @@ async function open() {
     return one;
 }
 const status = (pid, name) => Number((readFileSync(`/proc/${pid}/status`, 'latin1').match(`${name}:\\s*(\\d+)`) ?? [0, 0])[1]) / 1024;
-const rest = async one => (await one.ask('r:0;x:0;.Q.gc[];-1"";'), status(one.pid, 'RssAnon'));
+// Without symbols, which stay for ever: some 70 bytes each.
+async function rest(one) {
+    const symbols = await one.ask('r:0;x:0;.Q.gc[];-1 string .Q.w[]`syms;');
+    return status(one.pid, 'RssAnon') - symbols * 70 / 2 ** 20;
+}
 const seconds = from => (Date.now() - from) / 1000;
+function cores(pid) {
+    try { return readFileSync(`/proc/${pid}/stat`, 'latin1').split(') ')[1].split(' ').slice(11, 13).reduce((a, x) => a + x / 100, 0); }
+    catch { return NaN; }
+}
 
 const patience = 2, forgotten = 30; // seconds
 async function question(text) {
     const quoted = JSON.stringify(text), line = `tell[ask;${quoted}]`;
     const notes = [];
-    let from = Date.now(), most = 0, silent = false;
+    const from = Date.now(), before = cores(side.pid);
+    let most = 0;
     const look = setInterval(() => {
         try { most = Math.max(most, status(side.pid, 'RssAnon')); } catch { }
         if (seconds(from) > 4 * forgotten) side.kill();
     }, 5);
-    const outcome = await side.ask(line), time = seconds(from);
+    const outcome = await side.ask(line), time = seconds(from), worked = cores(side.pid) - before;
     clearInterval(look);
     if (outcome !== 'answered' && time > patience) notes.push('REFUSED LATE');
     if (time > forgotten) notes.push('SILENT');
@@ -238,7 +248,7 @@ async function question(text) {
             if (await side.ask('tell[check;::]') !== side.whole) await side.end(), side = await open();
         }
     }
-    console.log(`${text.slice(0, 50).padEnd(50)} ${time.toFixed(2).padStart(7)} s ${most.toFixed(0).padStart(6)} MB  ` +
+    console.log(`${text.slice(0, 50).padEnd(50)} ${time.toFixed(2).padStart(7)} s ${worked.toFixed(1).padStart(5)} ${most.toFixed(0).padStart(6)} MB  ` +
         `${outcome.slice(0, 60).padEnd(10)}${heard && `  stops in${heard}`}${notes.map(x => '  ' + x).join('')}`);
 }
 

@@ -74,9 +74,10 @@ tal_err_t lock(const tal_file& file, int how) {
     return answer(status == 0 || (file && (errno == ENOLCK || errno == EOPNOTSUPP || errno == ENOSYS)));
 }
 
+constexpr size_t at_once = 4 << 20;
+
 template <class F>
 tal_err_t write_all(const void* bytes, size_t n, F&& write_some) {
-    constexpr size_t at_once = 4 << 20;
     constexpr int patience = 100;
     auto* at = static_cast<const char*>(bytes);
     int touched = 0;
@@ -176,6 +177,19 @@ tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, i
     });
 }
 
+tal_err_t tal_file_fill(const tal_file& file, const void* bytes, size_t n, int64_t offset) {
+    const auto* from = static_cast<const char*>(bytes);
+    for (size_t at = 0; at < n; at += at_once) {
+        if (at && tal_interrupted()) return errno = EINTR, TAL_ERR_IO;
+        const size_t some = std::min(n - at, at_once);
+        const tal_err_t status = offset < 0 ? tal_file_write(file, from + at, some)
+                                            : tal_file_write_at(file, from + at, some, offset + int64_t(at));
+        if (status) return status;
+        if (n > at_once) sync_file_range(file.get(), 0, 0, SYNC_FILE_RANGE_WRITE); // the disk begins
+    }
+    return TAL_OK;
+}
+
 // The time of the last change to anything: others can set that of the content back, and a file that may be read again has
 // the content that it had.
 static tal_file_stamp stamp_of(const struct stat& about) {
@@ -262,7 +276,7 @@ tal_new_file::~tal_new_file() {
     if (!beside.empty()) unlink(beside.c_str());
 }
 
-tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_write(file, bytes, n); }
+tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_fill(file, bytes, n); }
 tal_err_t tal_new_file::finish() { return tal_file_sync(file); }
 
 tal_err_t tal_new_file::take_place(bool sync_directory) {

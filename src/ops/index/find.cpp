@@ -7,6 +7,7 @@
 #include <string>
 
 #include "mem/extremes.h"
+#include "mem/pages.h"
 #include "ops/expression/member_set.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
@@ -461,6 +462,15 @@ static tal_err_t open_rows(key_rows& keys, tal_t* x, equality same) {
     return keys.open(table ? tal_items(tal_items(x)[1]) : &x, table ? int(tal_table_ncols(x)) : 1, same);
 }
 
+// Whether there is memory for the rows of a table that differ, as far as a short look can tell.
+static bool has_room_for_distinct(const tal_t* table, const key_rows& keys) {
+    constexpr int64_t worth_asking = 64 << 20;
+    int64_t width = sizeof(int64_t); // of a row's number
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_width(tal_table_get_col_idx(table, i));
+    return keys.len() * width < worth_asking || tal_vm_has_room(size_t(keys.len() * width)) ||
+           tal_vm_has_room(size_t(surely_different(keys) * width));
+}
+
 ref distinct_rows(tal_t* x, equality same) {
     if (const tal_t* index = index_of_rows(x); index && mark_of_index(index) == index_mark::unique) {
         index_asked(index_route::distinct, true);
@@ -476,6 +486,7 @@ ref distinct_rows(tal_t* x, equality same) {
     key_rows keys;
     row_groups groups;
     tal_err_t status = open_rows(keys, x, same);
+    if (!status && x->type == TAL_TABLE && !has_room_for_distinct(x, keys)) return tal_oom();
     if (!status) status = find_first_rows(keys, &groups);
     if (status) return failure(status);
     return groups.count == x->len && x->type != TAL_TABLE ? share(x) : gather(x, groups.first.get(), groups.count);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cmath>
 #include <vector>
 
 #include "ops/rows/row_set.h"
@@ -34,6 +35,18 @@ bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
         }
         return all;
     });
+}
+
+// Of so many that are equally frequent, the looks would have met some again. They take stretches, which files give at once.
+int64_t surely_different(const key_rows& rows) {
+    constexpr int64_t looks = 64, stretch = 1024;
+    const int64_t n = rows.len();
+    if (n < looks * stretch) return 0;
+    std::vector<uint64_t> seen(size_t(looks * stretch));
+    for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, stretch, &seen[size_t(i * stretch)]);
+    std::ranges::sort(seen);
+    const double all = double(seen.size()), again = double(std::ranges::unique(seen).size());
+    return int64_t(std::min(double(n), all * all / 2 / (again + 3 * std::sqrt(again + 1) + 3)));
 }
 
 tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slots_of_rows) {

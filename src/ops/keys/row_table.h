@@ -18,6 +18,9 @@
 // The smallest and the largest word of all rows, as signed numbers. False when it was interrupted.
 bool word_range(const key_rows& rows, int64_t* low, int64_t* high);
 
+// How many rows differ at least, in all likelihood. Looks at some of them.
+int64_t surely_different(const key_rows& rows);
+
 class row_table {
 public:
     // Enters all rows; of equal ones the first stands for all. The keys must outlive the table.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "mem/pages.h"
 #include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
@@ -40,6 +41,7 @@ public:
             more.push_back({std::move(items), whole});
         }
         if (failure problem = own_columns(table)) return problem;
+        if (!has_room_for_copies()) return tal_oom();
         for (size_t k = 0; k < more.size(); ++k) {
             addition& it = more[k];
             tal_t* written = over ? tal_table_get_col_idx(over, int64_t(k)) : nullptr;
@@ -84,6 +86,17 @@ private:
         ref items;
         bool whole; // they are the column from now on
     };
+    // Columns of files are copied: the first ones would stay in memory when the last had no room.
+    bool has_room_for_copies() const {
+        constexpr int64_t worth_asking = 64 << 20;
+        int64_t bytes = 0;
+        for (size_t k = 0; k < more.size(); ++k) {
+            if (!more[k].whole && tal_mmod(columns[k]) == TAL_MMOD_MAPPED)
+                bytes += (columns[k]->len + added) * tal_width(columns[k]);
+        }
+        return bytes < worth_asking || tal_vm_has_room(size_t(bytes));
+    }
+
     std::vector<addition> more;
     int64_t added = 0;
     tal_t* grown = nullptr;

@@ -116,7 +116,7 @@ failure q_file_growth::write() {
     for (const grown& g : files) {
         const byte_span more = g.more();
         const bool whole = (g.length <= g.size || ftruncate(g.file.get(), g.size) == 0) &&
-                           !tal_file_write_at(g.file, more.data(), more.size(), g.size);
+                           !tal_file_fill(g.file, more.data(), more.size(), g.size);
         if (!whole) return io_error();
     }
     if (failure damage = q_damage()) return damage;

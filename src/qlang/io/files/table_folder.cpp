@@ -164,7 +164,7 @@ failure q_table_writer::write(const std::vector<whole_file>& files) {
             size_t bytes = 0;
             for (byte_span piece : files[from + i].pieces) {
                 bytes += piece.size();
-                if (tal_file_write(open[i], piece.data(), piece.size())) return refuse(i);
+                if (tal_file_fill(open[i], piece.data(), piece.size())) return refuse(i);
             }
             // The disk begins at once, while others are still copied.
             if (n > 1 && bytes >= long_file && tal_file_sync(open[i])) refuse(i);

@@ -88,6 +88,25 @@ try"count aj[`k`v;u;t]"
     EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;0b)\n(1000;0b)\n");
 }
 
+// A table of files is larger than the memory: nothing of it stays there when a copy was refused, and how many of its rows
+// differ is seen before they are looked for.
+TEST(little_memory, copies_that_do_not_fit_leave_nothing) {
+    const memory_group group(300'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const temporary_folder folder;
+    run_code("n:15000000;`:t/ set([]a:til n;b:n#til 1009;c:n#.5)", {.directory = folder});
+    const process_outcome found = run_shell(group.enter() + "vorlen -q -s 3", R"q(t:get`:t/
+own:{"J"$(first system"grep RssAnon /proc/",string[.z.i],"/status")inter .Q.n}
+try:{b:own[];r:@[value;x;`$];.Q.gc[];-1 .Q.s1(r;20000>own[]-b);}
+try"t,:t"
+try"`t upsert 10#t"
+try"count distinct t"
+try"count distinct select b,c from t"
+)q",
+                                            {.directory = folder});
+    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1009;1b)\n");
+}
+
 // DuckDB takes memory of its own beside ours, and gives it back for the next question.
 TEST(little_memory, parquet_files_are_asked_after_one_did_not_fit) {
     const memory_group group(260 << 20);
