@@ -131,6 +131,10 @@ int translation::value_of(const q_node& n, int want) {
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
             return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
         }
+        if (counts_local(n)) {
+            for (const measured& known : lengths)
+                if (known.slot == n.kids[1]->slot) return known.at;
+        }
         const int a = expression(*n.kids[1]);
         const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
         const int op = inner_name(n) == "count" ? length : want < 0 && inner_name(n) == "key" ? keys : word;

@@ -4,14 +4,34 @@
 namespace on_registers {
 
 bool translation::loop(const q_node& n) {
+    const size_t known = lengths.size();
     ++loops;
     const bool done = turns_of(n);
     --loops;
+    lengths.resize(known);
     return done;
+}
+
+// Whether it assigns the local, or may do so.
+static bool changes(const q_node& n, int slot) {
+    if (n.kind >= Q_RUN_CONST) return false;
+    if (n.slot == slot && !q_quick_of(n) && !run::is_choice(n)) return true; // these two look at it
+    return n.kids && std::any_of(n.kids, n.kids + n.count, [slot](auto* kid) { return changes(*kid, slot); });
+}
+
+void translation::measure(const q_node& condition, const q_node& loop) {
+    constexpr int spare = 8; // registers that the loop itself may need
+    if (condition.kind >= Q_RUN_CONST || !condition.kids || temporary > registers - spare) return;
+    if (!counts_local(condition)) {
+        std::for_each_n(condition.kids, condition.count, [&](auto* kid) { measure(*kid, loop); });
+    } else if (const int slot = condition.kids[1]->slot; !changes(loop, slot)) {
+        lengths.push_back({slot, expression(condition)});
+    }
 }
 
 bool translation::turns_of(const q_node& n) {
     const int before = temporary;
+    const size_t known = lengths.size();
     const bool counts = plain_run(n) == run::do_;
     int left = -1;
     if (counts) {
@@ -20,7 +40,12 @@ bool translation::turns_of(const q_node& n) {
         left = new_register();
         if (times < 0) return false;
         emit(turns, left, times);
+    } else {
+        begin({&n});
+        measure(*n.kids[0], n);
+        if (lengths.size() == known) points.pop_back();
     }
+    const bool prepares = counts || lengths.size() > known;
     const size_t first_point = points.size() - 1;
     const int entry = emit(jump);
     for (int i = 1; i < n.count; ++i)
@@ -35,7 +60,7 @@ bool translation::turns_of(const q_node& n) {
     }
     if (!counts) join_counter(steps[size_t(entry)].to);
     points.back().no = here();
-    if (counts) points[first_point].yes = here();
+    if (prepares) points[first_point].yes = here();
     temporary = before;
     return steps.size() < INT16_MAX && !full;
 }

@@ -61,6 +61,16 @@ private:
         grows,                  // that change where they lie
         read;                   // that the statement has looked at so far
 
+    // `count x` is worked out before a loop whose condition asks for it, where the loop leaves x alone.
+    struct measured {
+        int slot, at; // the local, and the register that has its length
+    };
+    std::vector<measured> lengths;
+    void measure(const q_node& condition, const q_node& loop);
+    static bool counts_local(const q_node& n) {
+        return inner_name(n) == "count" && n.kids[1]->kind == Q_RUN_LOCAL && run::is_repeatable(n);
+    }
+
     // `i+:1` at the end of `while[i<n;...]` goes on with the condition by itself.
     void join_counter(int condition);
 
