@@ -38,8 +38,20 @@ int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
     return place < 0 ? -1 : place_of_word(items, place, searches);
 }
 
+// A text of several letters among a few texts and letters: those in `("the";"a";"of")` may be meant by one letter alone.
+int64_t place_of_text(tal_t* items, const tal_t* wanted) {
+    if (items->type != TAL_LIST || items->len > few || wanted->type != TAL_CHARV || wanted->len < 2) return unknown;
+    tal_t** const all = tal_items(items);
+    const auto is_text = [](const tal_t* x) { return x && (x->type == TAL_CHARV || x->type == -TAL_CHARV); };
+    if (!std::all_of(all, all + items->len, is_text)) return unknown;
+    const std::string_view text = chars_of(wanted);
+    const auto at = std::find_if(all, all + items->len,
+                                 [text](const tal_t* x) { return x->type == TAL_CHARV && chars_of(x) == text; });
+    return at == all + items->len ? -1 : at - all;
+}
+
 int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
-    if (!q_holds_only_like(items, wanted)) return unknown; // a letter, too, may be meant by a text
+    if (!q_holds_only_like(items, wanted)) return place_of_text(items, wanted);
     if (items->len > few) return keyed_rows_find_one(items, wanted);
     if (wanted->type != TAL_CHARV) {
         tal_t** const all = tal_items(items);

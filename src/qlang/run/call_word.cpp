@@ -11,7 +11,7 @@
 #include "qlang/run/nodes.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/register_items.h"
-#include "qlang/run/short_vectors.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -326,7 +326,8 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   pair_row<quick_in>("in"),
     pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
     pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
-    pair_row<q_short_join>(","),   pair_row<quick_fill>("^"),   pair_row<quick_split>("vs")};
+    pair_row<q_short_join>(","),   pair_row<quick_fill>("^"),   pair_row<quick_split>("vs"),
+    pair_row<quick_search>("ss")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -352,7 +353,9 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_real<logarithm>>("log"),
     word_row<quick_ceiling>("ceiling"),
     word_row<q_short_sum>("sum"),
-    word_row<q_short_raze>("raze")};
+    word_row<q_short_raze>("raze"),
+    word_row<q_short_flip>("flip"),
+    word_row<q_short_reverse>("reverse")};
 
 template <class Row>
 auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {

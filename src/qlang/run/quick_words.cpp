@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ops/items/glob.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/frame.h"
 #include "qlang/values/function_value.h"
@@ -14,6 +16,13 @@ bool as_float(q_out x, double* to) {
     if (x.word == val::f64) return *to = std::bit_cast<double>(x.payload), *to == *to;
     *to = double(x.payload);
     return x.word == val::i64 && whole_numbers::is_finite(x.word, x.payload);
+}
+
+// A text, or a letter as one; empty for all else.
+std::string_view text_of(const q_out& x, const char& letter) {
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word == val::c8) return std::string_view(&letter, 1);
+    return x.word >= val::boxed && v->type == TAL_CHARV ? chars_of(v) : std::string_view();
 }
 
 // A short text letter by letter.
@@ -73,11 +82,6 @@ bool run::quick_power(q_out x, q_out y, val& out) {
 }
 
 bool run::quick_split(q_out x, q_out y, val& out) {
-    const auto text_of = [](const q_out& a, const char& letter) {
-        const auto* v = reinterpret_cast<const tal_t*>(a.word);
-        if (a.word == val::c8) return std::string_view(&letter, 1);
-        return a.word >= val::boxed && v->type == TAL_CHARV ? chars_of(v) : std::string_view();
-    };
     const char letter = char(x.payload);
     const std::string_view separator = text_of(x, letter);
     if (separator.empty() || y.word < val::boxed || reinterpret_cast<const tal_t*>(y.word)->type != TAL_CHARV)
@@ -85,4 +89,20 @@ bool run::quick_split(q_out x, q_out y, val& out) {
     ref pieces = q_catch_full(
         [&] { return q_str_split(TAL_CHARV, chars_of(reinterpret_cast<const tal_t*>(y.word)), separator); });
     return !pieces.failed() && (out = val(std::move(pieces)), true);
+}
+
+bool run::quick_search(q_out x, q_out y, val& out) {
+    const char letter = char(y.payload);
+    const std::string_view text = text_of(x, letter), part = text_of(y, letter);
+    if (x.word < val::boxed || part.empty() || part.find_first_of("*?[") != part.npos) return false;
+    int64_t starts[few_items];
+    int64_t n = 0;
+    for (size_t at = 0; (at = find_bytes(text, at, part)) != text.npos; at += part.size()) {
+        if (n == few_items) return false;
+        starts[n++] = int64_t(at);
+    }
+    ref all = tal_vec_of_len(TAL_I64, n);
+    if (all.failed()) return false;
+    std::copy_n(starts, n, tal_data<int64_t>(all));
+    return out = val(std::move(all)), true;
 }

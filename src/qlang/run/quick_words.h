@@ -9,7 +9,8 @@ bool quick_cast(q_out x, q_out y, val& out); // `` `long$c ``, `` `minute$t ``, 
 bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
-bool quick_split(q_out x, q_out y, val& out); // `" "vs text`
+bool quick_split(q_out x, q_out y, val& out);  // `" "vs text`
+bool quick_search(q_out x, q_out y, val& out); // `text ss"ab"`
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);
 

@@ -12,6 +12,7 @@
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/values/items.h"
 
 namespace on_registers {
@@ -266,15 +267,17 @@ bool registers_of::answers_numbers(const step& s) {
 }
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;
-    const auto is_vector = [this, &s](int i) {
+    // A vector, or an atom of another kind than the first, keeps them all apart.
+    const uintptr_t first = count ? at(register_behind(s, 0)).word : val::none;
+    const auto keeps_apart = [this, &s, first](int i) {
         const q_out& x = at(register_behind(s, i));
-        return x.word >= val::boxed && !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
+        if (x.word < val::boxed) return first < val::boxed && x.word != first;
+        return !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
     };
     int i = 0;
-    while (i < count && !is_vector(i)) ++i;
-    if (i < count && count < long_texts) { // beside a vector all others stay items
+    while (i < count && !keeps_apart(i)) ++i;
+    if (i < count && count < long_texts)
         return keep(s.to, q_short_list(count, [&](int64_t k) { return take(register_behind(s, int(k))); }));
-    }
     ref items[most_collected];
     tal_t* all[most_collected];
     for (int i = 0; i < count; ++i) {
@@ -344,6 +347,10 @@ bool registers_of::adds_to(const step& s) {
     if (!items || (items->type != TAL_LIST && items->type != TAL_STR) || !items->len) return false;
     taken item(*this, s.to);
     if (item.value.failed() || !is_plain(item.value)) return false;
+    if (held_alone(items, TAL_LIST) && item.value->type > 0 && items->len + 1 < long_texts && !is_full(items)) {
+        tal_items(items)[items->len++] = std::exchange(item.value, ref()).detach();
+        return item.done = true;
+    }
     const failure problem =
         replace(owner(items), q_catch_full([&] { return q_append(std::move(owner(items)), item.value); }));
     return item.done = !problem;

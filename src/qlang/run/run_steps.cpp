@@ -423,7 +423,7 @@ join_:
     GO(at + 2);
 among_: {
     const q_out &a = r(at->a), &b = r(at->b), &c = r(at[1].a);
-    if (__builtin_expect(a.word == val::i64 && b.word == val::i64 && c.word == val::i64, 1)) {
+    if (__builtin_expect(a.word == b.word && a.word == c.word && a.word < val::boxed && a.word != val::f64, 1)) {
         set(r(at->to), val::b8, a.payload == b.payload || a.payload == c.payload);
         GO(at + 2);
     }

@@ -1,19 +1,12 @@
-#include "qlang/run/short_vectors.h"
+#include "qlang/run/short_lists.h"
 
 #include <cstring>
 
-#include "ops/rows/texts.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
 #include "qlang/run/whole_numbers.h"
 
 namespace {
-
-const tal_t* plain_vector(const val_out& x) { // whose items lie in it, without a mark on them but that of nulls
-    const auto* v = reinterpret_cast<const tal_t*>(x.word);
-    const bool plain = x.word >= val::boxed && v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM;
-    return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
-}
 
 bool is_null(const val_out& atom) {
     const double real = std::bit_cast<double>(atom.payload);
@@ -30,7 +23,7 @@ struct side {
     side(const val_out& x, val::kind kind) {
         if (x.word == kind) {
             items = reinterpret_cast<const item*>(&x.payload);
-        } else if (const tal_t* v = plain_vector(x); v && v->type == T::code && !v->attrs) {
+        } else if (const tal_t* v = q_plain_vector(x); v && v->type == T::code && !v->attrs) {
             items = tal_data<item>(v);
             count = v->len;
         }
@@ -77,10 +70,8 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
     return compute<type_row<TAL_I64>, uint64_t>(op, x, y, val::i64, room);
 }
 
-constexpr int64_t most_bytes = 4096; // of what is made by copying: a longer one is better changed where it lies
-
 bool q_short_sum(val_out x, val& out) {
-    const tal_t* v = plain_vector(x);
+    const tal_t* v = q_plain_vector(x);
     if (!v || v->attrs || v->len > few_items) return false;
     if (v->type == TAL_I64) {
         uint64_t sum = 0;
@@ -113,7 +104,7 @@ void copy_few(char* to, const char* from, int64_t bytes) {
 } // namespace
 
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
-    const tal_t *v = plain_vector(x), *w = plain_vector(y);
+    const tal_t *v = q_plain_vector(x), *w = q_plain_vector(y);
     const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
     const int type = v ? v->type : w ? w->type : -val::type_of(atom);
     const auto is_one = [type](const val_out& a) { return a.word < val::boxed && val::type_of(a.word) == -type; };
@@ -138,34 +129,8 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     return true;
 }
 
-bool q_short_raze(val_out x, val& out) {
-    const auto* list = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
-    tal_t* const* const parts = tal_items(list);
-    int64_t length = 0;
-    for (int64_t i = 0; i < list->len; ++i) {
-        const bool same = i && parts[i] == parts[i - 1];
-        const tal_t* v = same ? parts[i] : plain_vector({uintptr_t(parts[i]), 0});
-        if (!v || v->type != parts[0]->type) return false;
-        length += v->len;
-    }
-    const int64_t width = tal_width(parts[0]);
-    ref all = length * width <= most_bytes ? tal_vec_of_len(parts[0]->type, length) : ref();
-    if (!all || all.failed()) return false;
-    char* to = tal_data<char>(all);
-    uint8_t marks = 0;
-    for (int64_t i = 0; i < list->len; ++i) {
-        const int64_t bytes = parts[i]->len * width;
-        copy_few(to, reinterpret_cast<const char*>(parts[i] + 1), bytes);
-        to += bytes;
-        marks |= parts[i]->attrs;
-    }
-    all->attrs = marks;
-    return out = val(std::move(all)), true;
-}
-
 bool q_short_part(val_out n, val_out from, val_out x, val& out) {
-    const tal_t* v = plain_vector(x);
+    const tal_t* v = q_plain_vector(x);
     if (!v || n.word != val::i64 || from.word != val::i64 || from.payload < 0 || n.payload < 1) return false;
     if (n.payload > v->len || from.payload > v->len - n.payload) return false;
     const size_t width = tal_width(v);
@@ -188,19 +153,6 @@ bool repeat_atom(int64_t n, const val_out& x, val& out) {
     return out = val(std::move(all)), true;
 }
 
-bool is_short_vector(const tal_t* v) { return v && v->type > 0 && v->type <= TAL_TIME; }
-
-// `3#enlist"ab"`: the items of a list again and again, which stays one
-bool repeat_items(int64_t n, tal_t* list, val& out) {
-    tal_t* const* const items = tal_items(list);
-    if (list->attrs || !list->len || n < 1 || n >= std::min(few_items, long_texts)) return false;
-    if (!std::all_of(items, items + std::min(n, list->len), is_short_vector)) return false;
-    ref all = q_short_list(n, [items, from = int64_t(0), last = list->len - 1](int64_t) mutable {
-        return share(items[from == last ? std::exchange(from, 0) : from++]);
-    });
-    return !all.failed() && (out = val(std::move(all)), true);
-}
-
 // `7#"ab"`
 bool repeat_vector(int64_t n, const tal_t* v, val& out) {
     ref all = tal_vec_of_len(v->type, n);
@@ -218,25 +170,29 @@ bool repeat_vector(int64_t n, const tal_t* v, val& out) {
 } // namespace
 
 bool q_short_repeat(val_out n, val_out x, val& out) {
-    const tal_t* v = plain_vector(x);
+    const tal_t* v = q_plain_vector(x);
     const bool few = v && v->len && n.word == val::i64 && n.payload > 0 && n.payload <= most_bytes;
     return few && n.payload * v->len * tal_width(v) <= most_bytes && repeat_vector(n.payload * v->len, v, out);
 }
 
 bool q_short_take(val_out n, val_out x, val& out) {
-    const tal_t* v = plain_vector(x);
+    const tal_t* v = q_plain_vector(x);
     if (n.word != val::i64) return false;
     if (x.word < val::boxed) return uint64_t(n.payload) <= few_items && repeat_atom(n.payload, x, out);
     if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST)
-        return repeat_items(n.payload, list, out);
+        return q_short_items(list, 0, n.payload, out);
     if (v && v->len && n.payload > v->len)
         return n.payload * tal_width(v) <= most_bytes && repeat_vector(n.payload, v, out);
     if (!v || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
     return n.payload >= -v->len && q_short_part({val::i64, -n.payload}, {val::i64, v->len + n.payload}, x, out);
 }
 bool q_short_drop(val_out n, val_out x, val& out) {
-    const tal_t* v = plain_vector(x);
-    if (!v || n.word != val::i64 || n.payload == INT64_MIN) return false;
+    if (n.word != val::i64 || n.payload == INT64_MIN) return false;
+    if (auto* list = reinterpret_cast<tal_t*>(x.word); x.word >= val::boxed && list->type == TAL_LIST)
+        return std::abs(n.payload) < list->len &&
+               q_short_items(list, std::max<int64_t>(n.payload, 0), list->len - std::abs(n.payload), out);
+    const tal_t* v = q_plain_vector(x);
+    if (!v) return false;
     if (std::abs(n.payload) >= v->len) { // nothing is left
         ref none = tal_vec_of_len(v->type, 0);
         return !none.failed() && (out = val(std::move(none)), true);

@@ -5,17 +5,13 @@
 #include "interpreter/machine.h"
 
 constexpr int64_t few_items = 64;
+constexpr int64_t most_bytes = 4096; // of what is made by copying: a longer one is better changed where it lies
 
-// A list of what `item(i)` answers: a value, or an error, which then is the answer.
-template <class F>
-ref q_short_list(int64_t n, F&& item) {
-    ref list = tal_list_new(n);
-    for (int64_t i = 0; i < n && !list.failed(); ++i) {
-        ref made = item(i);
-        if (made.failed()) return made;
-        tal_items(list)[list->len++] = made.detach();
-    }
-    return list;
+// A vector whose items lie in it, without a mark on them but that of nulls; null for symbols and all other values.
+inline const tal_t* q_plain_vector(const val_out& x) {
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    const bool plain = x.word >= val::boxed && v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM;
+    return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
 }
 
 // Longs or floats without nulls, one of them alone, added, subtracted or multiplied. The answer is written over `room`
@@ -29,7 +25,6 @@ inline bool q_short_join(val_out x, val_out y, val& out) {
     ref joined;
     return q_short_join(x, y, joined) && (out = val(std::move(joined)), true);
 }
-bool q_short_raze(val_out x, val& out);
 bool q_short_repeat(val_out n, val_out x, val& out); // `raze n#enlist x`
 // `n#x`, `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
 bool q_short_take(val_out n, val_out x, val& out);

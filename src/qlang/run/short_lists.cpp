@@ -1,0 +1,94 @@
+#include "qlang/run/short_lists.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "ops/rows/texts.h"
+
+namespace {
+
+tal_t* short_list(const val_out& x) {
+    auto* list = reinterpret_cast<tal_t*>(x.word);
+    const bool plain = x.word >= val::boxed && list->type == TAL_LIST && !list->attrs;
+    return plain && list->len && list->len <= few_items ? list : nullptr;
+}
+
+} // namespace
+
+bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out) {
+    const auto is_vector = [](const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; };
+    tal_t* const* const items = tal_items(list);
+    if (list->attrs || !list->len || n < 1 || n >= std::min(few_items, long_texts)) return false;
+    if (!std::all_of(items + from, items + std::min(from + n, list->len), is_vector)) return false;
+    if (from + n > list->len && !std::all_of(items, items + from, is_vector)) return false;
+    ref all = q_short_list(n, [items, from, last = list->len - 1](int64_t) mutable {
+        return share(items[from == last ? std::exchange(from, 0) : from++]);
+    });
+    return !all.failed() && (out = val(std::move(all)), true);
+}
+
+bool q_short_raze(val_out x, val& out) {
+    const auto* list = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
+    tal_t* const* const parts = tal_items(list);
+    int64_t length = 0;
+    for (int64_t i = 0; i < list->len; ++i) {
+        const bool same = i && parts[i] == parts[i - 1];
+        const tal_t* v = same ? parts[i] : q_plain_vector({uintptr_t(parts[i]), 0});
+        if (!v || v->type != parts[0]->type) return false;
+        length += v->len;
+    }
+    const int64_t width = tal_width(parts[0]);
+    ref all = length * width <= most_bytes ? tal_vec_of_len(parts[0]->type, length) : ref();
+    if (!all || all.failed()) return false;
+    char* to = tal_data<char>(all);
+    uint8_t marks = 0;
+    for (int64_t i = 0; i < list->len; ++i) {
+        const int64_t bytes = parts[i]->len * width;
+        std::memcpy(to, parts[i] + 1, size_t(bytes));
+        to += bytes;
+        marks |= parts[i]->attrs;
+    }
+    all->attrs = marks;
+    return out = val(std::move(all)), true;
+}
+
+bool q_short_flip(val_out x, val& out) {
+    const tal_t* const list = short_list(x);
+    const tal_t* const first = list ? q_plain_vector({uintptr_t(tal_items(list)[0]), 0}) : nullptr;
+    if (!first || !first->len || first->len >= std::min(few_items, long_texts)) return false;
+    uint8_t marks = 0;
+    for (int64_t k = 0; k < list->len; ++k) {
+        const tal_t* v = q_plain_vector({uintptr_t(tal_items(list)[k]), 0});
+        if (!v || v->type != first->type || v->len != first->len) return false;
+        marks |= v->attrs;
+    }
+    return with_width(tal_width(first), [&]<class Item>(type_tag<Item>) {
+        ref rows = q_short_list(first->len, [&](int64_t i) {
+            ref row = tal_vec_of_len(first->type, list->len);
+            if (row.failed()) return row;
+            for (int64_t k = 0; k < list->len; ++k)
+                reinterpret_cast<Item*>(row.get() + 1)[k] = reinterpret_cast<const Item*>(tal_items(list)[k] + 1)[i];
+            if (marks) tal_vec_mark_nulls(row);
+            return row;
+        });
+        return !rows.failed() && (out = val(std::move(rows)), true);
+    });
+}
+
+bool q_short_reverse(val_out x, val& out) {
+    if (tal_t* const list = short_list(x)) {
+        ref all = q_short_list(list->len, [list](int64_t i) { return share(tal_items(list)[list->len - 1 - i]); });
+        return !all.failed() && (out = val(std::move(all)), true);
+    }
+    const tal_t* const v = q_plain_vector(x);
+    if (!v || v->len * tal_width(v) > most_bytes) return false;
+    ref all = tal_vec_of_len(v->type, v->len);
+    if (all.failed()) return false;
+    with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
+        const auto* from = reinterpret_cast<const Item*>(v + 1);
+        std::reverse_copy(from, from + v->len, reinterpret_cast<Item*>(all.get() + 1));
+    });
+    all->attrs = v->attrs;
+    return out = val(std::move(all)), true;
+}

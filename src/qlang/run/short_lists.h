@@ -1,0 +1,24 @@
+// Lists of a few values, made and taken apart in loops. Each answers false for other values, which go the general way to the
+// same answer.
+#pragma once
+
+#include "qlang/run/short_vectors.h"
+
+// A list of what `item(i)` answers: a value, or an error, which then is the answer.
+template <class F>
+ref q_short_list(int64_t n, F&& item) {
+    ref list = tal_list_new(n);
+    for (int64_t i = 0; i < n && !list.failed(); ++i) {
+        ref made = item(i);
+        if (made.failed()) return made;
+        tal_items(list)[list->len++] = made.detach();
+    }
+    return list;
+}
+
+// Items of a list again and again from one on, where they are vectors, so that it stays a list.
+bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
+
+bool q_short_raze(val_out x, val& out);
+bool q_short_flip(val_out x, val& out);
+bool q_short_reverse(val_out x, val& out); // also of a vector
