@@ -128,20 +128,23 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     return has_rows ? nullptr : own_part(x, i);
 }
 
+// A letter beside items of other types.
+[[gnu::noinline]] inline bool store_letter(tal_t* record, int64_t i, const q_out& x) {
+    if (!tal_items(record)[i] || !stays_list(record, i, -TAL_CHARV)) return false;
+    record->word[1] = 0; // what it knew of the kinds of its items
+    return owner(tal_items(record)[i]) = val(x).box(), true;
+}
 // A field of a record keeps its atom, as a counter does.
 [[gnu::always_inline]] inline bool store_field(tal_t* record, int64_t i, const q_out& x) {
     if (!held_alone(record, TAL_LIST) || uint64_t(i) >= uint64_t(record->len)) return false;
     tal_t*& item = reinterpret_cast<tal_t**>(record + 1)[i];
-    tal_t* value = reinterpret_cast<tal_t*>(x.word);
-    if (x.word == val::c8) {
-        if (!item || !stays_list(record, i, -TAL_CHARV)) return false;
-        value = &letter_atoms[uint8_t(x.payload)];
-    } else if (x.word < val::boxed) {
-        return item && held_alone(item, uint8_t(val::type_of(x.word))) && (item->i64 = x.payload, true);
-    } else if (is_row(x) || !item || value->type <= TAL_LIST || value->type > TAL_TIME) {
-        return false;
+    if (x.word < val::boxed) {
+        if (item && held_alone(item, uint8_t(val::type_of(x.word)))) return item->i64 = x.payload, true;
+        return x.word == val::c8 && store_letter(record, i, x);
     }
-    record->word[1] = 0; // what it knew of the kinds of its items
+    auto* const value = reinterpret_cast<tal_t*>(x.word);
+    if (is_row(x) || !item || value->type <= TAL_LIST || value->type > TAL_TIME) return false;
+    record->word[1] = 0;
     return owner(item) = share(value), true;
 }
 
