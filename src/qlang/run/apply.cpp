@@ -353,7 +353,7 @@ q_out q_enter_slowly(tal_t* lambda, const q_code& code, q_bare_arguments& given)
 }
 
 q_out q_enter_few(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
-    const q_out computed = code.bare ? q_compute(code, given) : q_out{};
+    const q_out computed = code.computes ? q_compute(code, given) : q_out{};
     if (computed.word) return computed;
     switch (code.params) {
     case 1: return q_enter<1>(lambda, code, given);

@@ -15,6 +15,16 @@ void registers_of::restore(int slot, int from) { // what a local had before the 
     if (r[slot].word >= val::boxed) owner(local(slot)) = share(reinterpret_cast<tal_t*>(r[slot].word));
 }
 
+bool registers_of::takes_field(const step& s) {
+    const uint16_t offset = (&s)[1].to;
+    if (const q_out x = field_of(at(offset), at((&s)[2].to)); x.word - 1 < val::boxed - 1)
+        return set(at(s.to), x.word, x.payload), true;
+    tal_t*& slot = local(offset / int(sizeof(q_out)));
+    owner(slot) = q_table_row_at(table_of(at(offset)), at(offset).payload);
+    at(offset) = {uintptr_t(slot), 0};
+    return false;
+}
+
 q_out registers_of::last_value(uint16_t offset) {
     if (offset >= code->first_constant || is_row(at(offset))) return val(take(offset));
     ref value = std::exchange(owner(local(offset / sizeof(q_out))), share(&q_empty_list));
@@ -133,7 +143,7 @@ int registers_of::calls(const step& s, tal_t* f) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    const bool held = s.op == call_held;
+    const bool held = s.op == call_held || s.op == call_field;
     return takes_answer(s, run::call_given(call, held ? at(function.to) : q_out{}, all));
 }
 int registers_of::takes_answer(const step& s, q_out given) {

@@ -8,6 +8,7 @@
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/plain_numbers.h"
+#include "qlang/run/register_items.h"
 #include "qlang/values/word_row.h"
 
 using bare_fn = q_out (*)(const bare_node& self, q_bare_arguments& x);
@@ -185,6 +186,26 @@ q_out in_two(const bare_node& self, q_bare_arguments& x) {
     return list.failed() ? std::move(list) : val(run::finish_pair(*self.node, std::move(given[0]), std::move(list)));
 }
 
+// ---- `@[x;i;+;y]` and `x,y` of the function's own x ----
+//
+// It is changed where it lies, and given back. These do nothing for other values, so they are for calls without a frame.
+
+q_out amend_own(const bare_node& self, q_bare_arguments& x) {
+    const q_out y = self.kids[1]->run(*self.kids[1], x), i = self.kids[0]->run(*self.kids[0], x);
+    const auto leaves = [](auto&&...) { return false; };
+    q_out& own = x.all[self.left];
+    if (!y.word || !i.word || !on_registers::amend_at(tal_op(self.node->number - 1), own, i, y, leaves)) return {};
+    return std::exchange(own, q_out{});
+}
+q_out extend_own(const bare_node& self, q_bare_arguments& x) {
+    const q_out y = self.kids[0]->run(*self.kids[0], x);
+    auto* own = reinterpret_cast<tal_t*>(x.all[self.left].word);
+    if (!y.word || x.all[self.left].word < val::boxed || !append_number(own, y)) return {};
+    x.all[self.left] = {};
+    return {uintptr_t(own), 0};
+}
+bool changes_own(const bare_node& only) { return only.run == amend_own || only.run == extend_own; }
+
 // ---- calls ----
 
 [[gnu::noinline]] q_out failed_inside(q_out answer) {
@@ -258,6 +279,14 @@ private:
         if (run::is_choice(n))
             return n.count == 3 && kids_of(made, n.kids, 3) && choice(made, *n.kids[0]) && (compute(made, 3), true);
         if (q_quick_of(n)) return kids_of(made, n.kids + 1, 2) && operands(made, n) && (compute(made, 2), true);
+        if (n.run == run::amend_last || n.run == run::join_last) { // of the lambda's statement
+            const bool amends = n.run == run::amend_last;
+            const q_node* const parts[] = {n.kids[2], amends ? n.kids[4] : nullptr};
+            if ((amends && !n.number) || !kids_of(made, parts, 1 + amends)) return false;
+            made.run = amends ? amend_own : extend_own;
+            made.left = n.slot;
+            return compute(made, 1 + amends), made.computes;
+        }
         const int given = n.count - 1;
         if (run::calls_word(n)) {
             made.run = given == 1 ? one_word : word_of_two;
@@ -311,10 +340,12 @@ private:
 } // namespace
 
 q_out q_compute(const q_code& code, q_bare_arguments& given) {
-    const auto is_number = [](const q_out& x) { return x.word < val::boxed; };
-    if (!code.bare->computes || !std::all_of(given.all, given.all + code.params, is_number)) return {};
+    const bare_node& only = *code.computes;
+    const int own = changes_own(only) ? only.left : -1;
+    for (int i = 0; i < code.params; ++i)
+        if (given.all[i].word >= val::boxed && i != own) return {};
     given.name_all = nullptr;
-    return code.bare->run(*code.bare, given);
+    return only.run(only, given);
 }
 
 template <int N>
@@ -332,6 +363,9 @@ template q_out q_enter_bare<6>(tal_t*, const q_code&, q_bare_arguments&);
 template q_out q_enter_bare<7>(tal_t*, const q_code&, q_bare_arguments&);
 template q_out q_enter_bare<8>(tal_t*, const q_code&, q_bare_arguments&);
 
-const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store) {
-    return translation(store, params).node(statement);
+void q_on_bare_arguments(q_code& code, node_store& store) {
+    const bare_node* only = translation(store, code.params).node(*code.only);
+    if (!only) return;
+    if (only->computes) code.computes = only;
+    if (!changes_own(*only)) code.bare = only;
 }

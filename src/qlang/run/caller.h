@@ -9,6 +9,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/register_items.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
@@ -60,9 +61,20 @@ public:
         if (!code || held) return call_other(args);
         q_bare_arguments given;
         for (int i = 0; i < n; ++i) given.set(i, std::move(args[i]));
+        if (code->computes) {
+            if (const q_out answer = q_compute(*code, given); answer.word) return answer;
+        }
         return q_enter_safely(f, *code, given);
     }
     val operator()(val x) { return (*this)(&x); }
+
+    // An item, and a value that stands whole beside others, as this function takes them best: a lambda without atoms.
+    val item(tal_t* x, int64_t i) const {
+        const bool plain = code && x->type > TAL_LIST && x->type < TAL_STR && val::kind_of(-x->type);
+        return plain && x->type != TAL_I64 && x->type != TAL_F64 ? val(on_registers::other_item({x, i}))
+                                                                 : q_item_val(x, i);
+    }
+    val whole(tal_t* x) const { return code ? val::from(x) : val(share(x)); }
 
 private:
     [[gnu::noinline]] val call_other(val* args) {

@@ -108,6 +108,22 @@ bool call_composition(tal_t* f, q_out* given, int n, q_out* answer) {
 }
 
 bool call_derived(tal_t* f, q_out* given, int n, q_out* answer) {
+    return q_call_iterated({q_fn_iter(f), q_slot(f, Q_DERIV_FN), q_fn_row(f), f}, given, n, answer);
+}
+
+} // namespace
+
+// An error that nobody has seen yet.
+static val failed_iterator(const q_iterated& what, ref error, tal_t** args, int n) {
+    if (what.whole && q_carrier(what.whole) != Q_DERIVED) { // `f each x`
+        tal_t* both[] = {what.f, args[0]};
+        return val(q_dbg_filter(std::move(error), what.whole, both, 2));
+    }
+    const ref made = what.whole ? share(what.whole) : q_derived_new(what.iter, what.f, what.row);
+    return val(q_dbg_filter(std::move(error), made, args, n));
+}
+
+bool q_call_iterated(const q_iterated& what, q_out* given, int n, q_out* answer) {
     const q_call_level level;
     const auto is_plain = [](const q_out& x) {
         return is_there(x) && (x.word < val::boxed || !q_provider_carrier_is(reinterpret_cast<tal_t*>(x.word)));
@@ -116,23 +132,19 @@ bool call_derived(tal_t* f, q_out* given, int n, q_out* answer) {
     q_call_args args(n);
     for (int i = 0; i < n; ++i) args[i] = given[i];
     tal_t* now[q_bare_arguments::most];
-    const q_iter_id iter = q_fn_iter(f);
-    tal_t* const operand = q_slot(f, Q_DERIV_FN);
     val out;
-    if (iter == Q_OVER || iter == Q_SCAN) {
-        out = q_over(operand, q_fn_row(f), args, n, iter == Q_SCAN);
+    if (what.iter == Q_OVER || what.iter == Q_SCAN) {
+        out = q_over(what.f, what.row, args, n, what.iter == Q_SCAN);
     } else {
         q_box(args, n, now);
-        out = q_unboxed(q_iterate(iter, operand, q_fn_row(f), now, n));
+        out = q_unboxed(q_iterate(what.iter, what.f, what.row, now, n));
     }
     if (out.failed()) {
         q_box(args, n, now);
-        out = val(q_dbg_filter(std::move(out).box(), f, now, n));
+        out = failed_iterator(what, std::move(out).box(), now, n);
     }
     return *answer = std::move(out), true;
 }
-
-} // namespace
 
 q_out q_look_word(const tal_t* f, const q_out* given, int n) {
     const word_call& word = words[f->spare][n == 1 ? 0 : 1];

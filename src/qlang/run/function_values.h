@@ -10,7 +10,16 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer);
 // The same for verbs, where memory that ends below is an error.
 bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer);
 
-// What a lambda of nothing but arithmetic answers for numbers; nothing for any other call.
+// What an iterator makes of a function, without that value: `f/` or, where `whole` is such a word, `f each`.
+struct q_iterated {
+    q_iter_id iter;
+    tal_t* f;
+    const q_op_row* row;
+    tal_t* whole = nullptr; // the function value or word that was called, for who looks at an error
+};
+bool q_call_iterated(const q_iterated& what, q_out* given, int n, q_out* answer); // as above
+
+// What a lambda that computes answers for numbers; nothing for other values, which stay where they are.
 q_out q_compute(const q_code& code, q_bare_arguments& given);
 
 // What a word answers for arguments that it only has to look at; nothing where it has to be called.

@@ -142,14 +142,14 @@ val fold(tal_t* f, const q_op_row* row, val now, tal_t** lists, int64_t k, bool 
     q_results all(n);
     int64_t i = 0;
     if (!seeded) {
-        now = q_item_val(from[0], i++);
+        now = call.item(from[0], i++);
         if (scan && !all.add(now.copy())) return val(all.done());
     }
     for (; i < n; ++i) {
         if ((i & 1023) == 1023 && tal_interrupted()) return val(q_err(Q_ERR_STOP));
         args[0] = std::move(now);
         for (int64_t j = 0; j < k; ++j) {
-            args[j + 1] = q_iterates(from[j]) ? q_item_val(from[j], i) : val(share(from[j]));
+            args[j + 1] = q_iterates(from[j]) ? call.item(from[j], i) : call.whole(from[j]);
             if (args[j + 1].failed()) return std::move(args[j + 1]);
         }
         now = call(args);
@@ -249,7 +249,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
         if ((k & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
         for (int64_t i = 0; i < n; ++i) {
             if (i == 0 && by_row) now[i] = val(rows.at(k));
-            else now[i] = is_taken(i) ? q_item_val(from[i], k) : val(share(from[i]));
+            else now[i] = is_taken(i) ? call.item(from[i], k) : call.whole(from[i]);
             if (now[i].failed()) return std::move(now[i]).box();
         }
         if (!results.add(call(now))) break;
@@ -316,7 +316,7 @@ ref prior_each(tal_t* f, const q_op_row* row, tal_t* seed, tal_t* x) {
     val previous(std::move(before));
     for (int64_t i = 0; i < n; ++i) {
         if ((i & 1023) == 1023 && tal_interrupted()) return q_err(Q_ERR_STOP);
-        val item = q_item_val(x, i);
+        val item = call.item(x, i);
         if (item.failed()) return std::move(item).box();
         if (first_alone && i == 0) {
             if (!results.add(tal_bool(false))) break;

@@ -605,7 +605,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
                        !q_fn_is_restricted(lambda);
     if (steps) l.functions.note_arguments(*code);
     if (steps) code->on_registers = q_function_on_registers(*code, l.functions, l.store);
-    if (bare) code->bare = q_on_bare_arguments(*code->only, int(params), l.store);
+    if (bare) q_on_bare_arguments(*code, l.store);
     return l.store.finish();
 }
 

@@ -76,7 +76,8 @@ struct q_code {
     const int64_t* types;  // declared types of the parameters; null without any
     // The only statement of a lambda, where it isn't a return: most calls.
     const q_node* only;
-    const struct bare_node* bare; // the same for arguments without atoms, where it can be done (bare_calls.cpp)
+    const struct bare_node* bare;     // the same for arguments without atoms, where it can be done (bare_calls.cpp)
+    const struct bare_node* computes; // the same without a frame, where it is nothing but arithmetic
     mutable const on_registers::step_code* on_registers; // all of it, or null
 };
 
@@ -235,8 +236,8 @@ const on_registers::step_code* q_function_on_registers(const q_code& code, const
                                                        node_store& store);
 q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 
-// The only statement of a lambda as one that takes arguments without atoms; null where it can't be done.
-const bare_node* q_on_bare_arguments(const q_node& statement, int params, node_store& store);
+// The only statement of a lambda as one that takes arguments without atoms, where it can be done.
+void q_on_bare_arguments(q_code& code, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments

@@ -44,7 +44,7 @@ constinit thread_local q_out registers_of::answer;
 static_assert(sizeof(registers_of) == 64);
 
 bool registers_of::grow() {
-    constexpr size_t levels = 2 * (q_frame_limit + 1), places = levels * (registers + 1);
+    constexpr size_t levels = 2 * (q_frame_limit + 1), places = levels * (registers + 1 + room_for_rounds / sizeof(q_out));
     constexpr size_t bytes = levels * sizeof(registers_of) + places * (sizeof(q_out) + sizeof(tal_t*));
     struct owned_memory {
         void* memory = nullptr;
@@ -75,6 +75,7 @@ bool registers_of::takes_over(tal_t* function) {
 }
 
 void registers_of::let_go(int first) {
+    if (marks & has_rounds) end_rounds(); // memory has ended
     if (!(marks & owns)) return;
     tal_t **const all = owners(), **const end = all + code->end / sizeof(q_out);
     for (tal_t** place = all + first; place != end; ++place) // what constants have beside them is always empty

@@ -15,6 +15,8 @@
 #include "qlang/run/short_vectors.h"
 #include "qlang/values/bare_arguments.h"
 
+class q_rounds;
+
 namespace on_registers {
 
 // In two halves, as it was written: a load of both at once would have to wait for both stores.
@@ -36,11 +38,13 @@ public:
     tal_t* lambda;
     const step* waits; // the call that it waits for
     enum : uint32_t {
-        called = 1,     // by a step, and not from outside
-        framed = 2,     // it has a frame
-        owns = 4,       // there are values beside its registers
-        gives_up = 8,   // too much has gone aside
-        holds_code = 16 // it keeps the function alive, which nobody else does
+        called = 1,      // by a step, and not from outside
+        framed = 2,      // it has a frame
+        owns = 4,        // there are values beside its registers
+        gives_up = 8,    // too much has gone aside
+        holds_code = 16, // it keeps the function alive, which nobody else does
+        in_rounds = 32,  // an iterator calls it again
+        has_rounds = 64  // there is such an iterator behind its registers
     };
     uint32_t marks;
     int32_t asides;
@@ -56,7 +60,7 @@ public:
     [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code) {
         return behind(last, code, last->r_behind());
     }
-    q_out* r_behind() const { return reinterpret_cast<q_out*>(reinterpret_cast<char*>(r) + code->end); }
+    q_out* r_behind() const { return reinterpret_cast<q_out*>(reinterpret_cast<char*>(r) + code->behind); }
     [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code, q_out* r) {
         registers_of* made = last + 1;
         made->r = r;
@@ -84,12 +88,12 @@ public:
     static const registers_of* set_deepest(const registers_of* x) { return std::exchange(stack.deepest, x); }
     const registers_of* deepest_from_here() const { return this + (q_frame_limit - q_frame_depth()); }
     void end() {
-        if (__builtin_expect(marks & owns, 0)) let_go(0);
+        if (__builtin_expect(marks & (owns | has_rounds), 0)) let_go(0);
         stack.top = this - 1;
         if (marks & holds_code) tal_release(lambda);
     }
     // Whether there is nothing to look after but values: no frame, and nobody has asked for the caller's locals.
-    bool is_bare_call() const { return (marks & (called | framed)) == called && !this[-1].asked; }
+    bool is_bare_call() const { return (marks & (called | framed | in_rounds)) == called && !this[-1].asked; }
     static registers_of* innermost() { return stack.top; }
 
     // A call has a frame only when somebody may look at it: before anything else than steps runs.
@@ -181,6 +185,8 @@ public:
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
     int changes_global(const step& s);
     bool changes_item(const q_node& n, const q_out& y, const q_out& index);
+    // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
+    bool takes_field(const step& s);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
     registers_of* enters_projection(const step& s, tal_t* f);
     // The steps that the statement has for functions, where one stands in the place of data; 0 for all else.
@@ -188,7 +194,9 @@ public:
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s, tal_t* f);
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
-    int finds(const step& s);                    // `a in b,c`
+    int iterates(const step& s);
+    int goes_on(q_out answer); // with what this function has answered, which an iterator called
+    int finds(const step& s);  // `a in b,c`
     int takes_answer(const step& s, q_out given);
 
     // ---- aside (aside.cpp) ----
@@ -281,6 +289,11 @@ private:
     }
     bool between(const step& s);
     bool repeats(const step& s);
+    q_rounds& rounds() const;
+    void end_rounds();
+    int next_round(const step& s, registers_of* last = nullptr); // of the same function
+    void begin_again();
+    int iterates_properly(const step& s, ref f, q_bare_arguments& all);
     bool joins(tal_t*& x, uint16_t offset, bool whole);
     bool grows(const step& s);
 };

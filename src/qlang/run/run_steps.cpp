@@ -187,7 +187,7 @@ q_out run_steps(registers_of* now) {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&fused_,   &&collect_,   &&answer_,
-        &&call_,      &&call_held_, &&call_itself_, &&as_calls_,
+        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -201,6 +201,8 @@ q_out run_steps(registers_of* now) {
     static_assert(std::size(places) == all_steps);
     static_assert(val::i64 == 1 && val::f64 == 2 && val::b8 == 3);
     const own_registers at_end{now};
+    const void* const* table = places;
+    asm("" : "+r"(table)); // so that it stays in a register, and isn't worked out before each jump
     uint8_t* base = reinterpret_cast<uint8_t*>(now->r);
 #define r(offset) (*reinterpret_cast<q_out*>(base + (offset)))
     const step* at = now->code->steps;
@@ -214,7 +216,7 @@ q_out run_steps(registers_of* now) {
 #define GO(where)                                                                                                      \
     do {                                                                                                               \
         at = (where);                                                                                                  \
-        goto* places[at->op];                                                                                          \
+        goto* table[at->op];                                                                                           \
     } while (false)
     GO(at);
 
@@ -447,6 +449,8 @@ answer_:
 call_:
     f = now->variable(*now->code->calls[at[1].b].head);
     goto enter;
+call_field_:
+    if (is_row(r(at[1].to)) && now->takes_field(*at)) GO(at + at->a);
 call_held_:
     f = r(at[1].to).word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(r(at[1].to).word);
     if (at->b == 1 && f && f->type <= TAL_DICT) { // it is data
@@ -469,7 +473,7 @@ enter: {
         asm("" : "+r"(last)); // else the compiler waits for what has been found, as both are the same
     }
     const step_code& code = *last;
-    q_out* const inner_r = reinterpret_cast<q_out*>(base + now->code->end);
+    q_out* const inner_r = reinterpret_cast<q_out*>(base + now->code->behind);
     registers_of* const inner = registers_of::behind(now, code, inner_r);
     inner->lambda = f;
     now->waits = at;
@@ -498,6 +502,15 @@ call_properly:
     next = now->calls(*at, f);
     if (next == registers_of::failed) goto failed;
     GO(now->code->steps + next);
+iterate_:
+    next = now->iterates(*at);
+round: // in the function that it calls, or behind the step
+    now = registers_of::innermost();
+    base = reinterpret_cast<uint8_t*>(now->r);
+    at = now->code->steps + next;
+    if (next != registers_of::failed) GO(at);
+    at = now->waits;
+    goto failed;
 outside_:
     next = now->changes_global(*at);
     if (next == registers_of::failed) goto failed;
@@ -531,6 +544,10 @@ leave:
         if (!(now->marks & registers_of::called)) return x;
         if (now->marks & registers_of::framed) now->leave_frame();
         if (q_is_error(x)) x = q_failed_call(x, now->lambda);
+        if (now->marks & registers_of::in_rounds) {
+            next = now->goes_on(x);
+            goto round;
+        }
     }
     now->end();
     --now;

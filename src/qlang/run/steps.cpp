@@ -5,11 +5,13 @@
 
 using namespace on_registers;
 
-void translation::keep_rows() {
+void translation::keep_rows(int arguments) {
     const auto has = [](const std::vector<uint8_t>& all, int slot) {
         return std::ranges::find(all, slot) != all.end();
     };
     const bool globals_stay = !call_functions() && std::ranges::find(steps, outside, &step::op) == steps.end();
+    for (int i = 0; i < arguments; ++i)
+        if (has(used, i) && !has(whole, i) && !has(grows, i) && !has(assigned, i)) add(rows, i), rows_taken |= 1u << i;
     for (size_t i = 0; i < steps.size(); ++i) {
         step& s = steps[i];
         if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
@@ -23,8 +25,11 @@ void translation::keep_rows() {
 }
 
 void translation::read_fields() {
-    for (step& s : steps)
-        if (s.op == item && s.a < most_locals && std::ranges::find(rows, s.a) != rows.end()) s.op = field;
+    const auto is_row = [this](int x) { return x < most_locals && std::ranges::find(rows, x) != rows.end(); };
+    for (step& s : steps) {
+        if (s.op == item && is_row(s.a)) s.op = field;
+        if (s.op == call_held && is_row((&s)[1].to)) s.op = call_field;
+    }
 }
 
 bool translation::as_calls_of(const point& p) {
@@ -90,7 +95,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool jumps = s.op == jump || s.op == numbers || s.op == again || s.op == holds || s.op == fails ||
                            s.op == skips || compares;
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
-        const bool calls = s.op >= call && s.op <= call_itself;
+        const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == word || s.op == length || s.op == keys ||
                             s.op == collect || s.op == answer || s.op == insert || s.op == drop || s.op == outside ||
@@ -117,6 +122,9 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     code->first_constant = place(first_constant);
     code->first_temporary = place(first_temporary);
     code->end = place(made.most_used + 1); // the last one is for a number that a step has itself
+    const bool iterates = std::ranges::any_of(made.steps, [](const step& s) { return s.op == iterate; });
+    code->behind = uint16_t(code->end + (iterates ? room_for_rounds : 0));
+    code->takes_rows = made.rows_taken;
     code->may_call = made.call_functions();
 }
 
@@ -141,7 +149,7 @@ q_node* q_on_registers(q_node* n, const q_function_slots& functions, node_store&
 const step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions, node_store& store) {
     translation made(functions);
     if (code.slots > most_locals || !made.function(code)) return nullptr;
-    made.keep_rows();
+    made.keep_rows(code.params);
     made.add_calls();
     made.take_arguments(code.params);
     auto* kept = store.make<step_code>();

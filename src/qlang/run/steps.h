@@ -28,6 +28,7 @@ constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few
 constexpr int most_collected = 16;                                        // items of a list that is made
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
 constexpr int registers = first_temporary + most_temporary;
+constexpr int room_for_rounds = 256; // bytes behind the registers of a function with iterators
 
 enum step_kind : uint16_t {
     aside,    // always
@@ -68,13 +69,15 @@ enum step_kind : uint16_t {
           // is an argument, too. The function is a global, here
     call_held, // one that the register holds which `to` names there
     call_itself,
-    as_calls, // a statement that had found a function in the place of data: it runs as calls from then on
-    outside,  // the global of call b: to, at index a where it has one
-    leave,    // the function, with a
-    own,      // a owns its value, as what is called next may change where that lies
-    turns,    // to: a as a number of turns
-    again,    // to `to` while a is not 0 yet
-    holds,    // to `to` when a is true
+    call_field, // as call_held, but there may be a row in that register
+    iterate,    // to: what an iterator makes of a function for b registers; the steps behind are those of a call
+    as_calls,   // a statement that had found a function in the place of data: it runs as calls from then on
+    outside,    // the global of call b: to, at index a where it has one
+    leave,      // the function, with a
+    own,        // a owns its value, as what is called next may change where that lies
+    turns,      // to: a as a number of turns
+    again,      // to `to` while a is not 0 yet
+    holds,      // to `to` when a is true
     fails,
     skips, // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
     verbs, // to: a op b, by tal_op
@@ -107,12 +110,16 @@ struct called {
     q_quick_word word = nullptr;
     union {
         q_quick_pair pair = nullptr;
-        const q_node* head; // of a call
+        const q_node* head; // of a call; of an iterator, its function
     };
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.
     mutable const struct step_code* last = nullptr;
     bool looks = false;                                  // the word looks at nothing but its arguments
     bool (*fused)(registers_of&, const step&) = nullptr; // false where the step has to go aside
+    q_iter_id iter = Q_NO_ITER;
+    tal_t* whole = nullptr;       // the constant that an iterator has made
+    const q_node* part = nullptr; // where `f[;y]` is what the iterator has: arguments for it come first
+    uint8_t held = 0;             // which they are of those that f takes
 };
 
 // Where a step goes on after it went aside.
@@ -142,10 +149,12 @@ struct step_code {
     const uint8_t *used, *assigned; // locals
     int initial_count, used_count, assigned_count;
     uint16_t first_initial, first_constant, first_temporary, end; // of the registers, in bytes
-    bool may_call;                                                // functions, which may ask for the locals by name
-    mutable bool given_up;                                        // it went aside too often
-    const q_code* function;                                       // that it is the whole of
-    mutable int asides;                                           // of a function, so far
+    uint16_t behind;                                              // where those of a function that is called begin
+    uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table
+    bool may_call;          // functions, which may ask for the locals by name
+    mutable bool given_up;  // it went aside too often
+    const q_code* function; // that it is the whole of
+    mutable int asides;     // of a function, so far
 
     void give_up() const {
         given_up = true;

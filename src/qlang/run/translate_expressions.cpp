@@ -23,7 +23,8 @@ bool translation::calls_function(const q_node& n) const {
 
 bool translation::may_call(const q_node& n) const {
     if (n.kind >= Q_RUN_CONST || !n.kids) return false;
-    return calls_function(n) || std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
+    if (calls_function(n) || iteration_of(n).f) return true;
+    return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
 }
 
 int translation::kept(int x, const q_node* const* next, int count) {
@@ -32,36 +33,46 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > call_itself) && op != word && op != pair && (op < verbs || op >= holding) &&
+    if (calls && (op < call || op > iterate) && op != word && op != pair && (op < verbs || op >= holding) &&
         (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
 
+bool translation::arguments(const q_node* const* kids, int first, int count, int* from) {
+    for (int i = count - 1; i >= 0; --i) {
+        const q_node& given = *kids[first + i];
+        from[i] = given.kind == Q_RUN_CONST ? constant(look_at(given.value)) // also `::`, in `f[]`
+                                            : kept(expression(given), kids, first + i);
+        if (from[i] < 0) return false;
+    }
+    return true;
+}
+
+int translation::call_steps(int op, const called& what, int f, const int* from, int count, int want) {
+    const bool last_use = want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
+    const int to = one_step(op, want, 2 + (count + 1) / 2, count);
+    emit(aside, f, last_use, call_number(what));
+    for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
+    return to;
+}
+
 int translation::called_function(const q_node& n, int want) {
     int from[q_bare_arguments::most + 1] = {};
     const int count = n.count - 1;
-    for (int i = count - 1; i >= 0; --i) {
-        const q_node& given = *n.kids[i + 1];
-        from[i] = given.kind == Q_RUN_CONST ? constant(look_at(given.value)) // also `::`, in `f[]`
-                                            : kept(expression(given), n.kids, i + 1);
-        if (from[i] < 0) return -1;
-    }
-    const q_node& head = *n.kids[0];
+    if (!arguments(n.kids, 1, count, from)) return -1;
+    const q_node &head = *n.kids[0], &last = *n.kids[count];
     const bool computed = head.kind == Q_RUN_OTHER && head.run != run::self && head.run != run::global;
-    const bool last_use = want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
-    const bool written = head.kind == Q_RUN_CONST;
-    const int f = written                    ? constant({uintptr_t(head.value), 0})
-                  : head.kind == Q_RUN_LOCAL ? (add(whole, head.slot), look(head.slot))
+    const bool names_field = count == 1 && last.kind == Q_RUN_CONST && last.value->type == -TAL_SYM;
+    if (head.kind == Q_RUN_LOCAL && !names_field) add(whole, head.slot);
+    const int f = head.kind == Q_RUN_CONST   ? constant({uintptr_t(head.value), 0})
+                  : head.kind == Q_RUN_LOCAL ? look(head.slot)
                   : computed                 ? listed_function(head)
                                              : 0;
     if (f < 0) return f;
     const bool held = computed || head.kind >= Q_RUN_CONST;
     const int op = held ? call_held : head.run == run::self ? call_itself : call;
-    const int to = one_step(op, want, 2 + (count + 1) / 2, count);
-    emit(aside, f, last_use, call_number({.node = &n, .head = &head}));
-    for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
-    return to;
+    return call_steps(op, {.node = &n, .head = &head}, f, from, count, want);
 }
 
 const q_node* translation::beside_number(const q_node& verb, tal_op& op, int& number) {
@@ -91,6 +102,64 @@ int translation::listed_function(const q_node& n) {
     return data = before, f;
 }
 
+translation::iteration translation::iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count) {
+    const auto at_hand = [](const q_node& f) {
+        return f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::self;
+    };
+    if (at_hand(f)) return {iter, &f, args, count};
+    const bool holds = f.run == run::apply && (f.flags & ~Q_NODE_UNUSED) == Q_NODE_HOLES && !q_is_builtin(f.value) &&
+                       at_hand(*f.kids[0]) && f.count - 1 + count <= q_bare_arguments::most;
+    return holds ? iteration{iter, f.kids[0], args, count, nullptr, &f} : iteration{};
+}
+
+translation::iteration translation::iteration_of(const q_node& n) {
+    const int given = n.count - 1;
+    if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return {};
+    const q_node& head = *n.kids[0];
+    if (n.run == run::apply) { // `f each x`
+        const q_op_row* word = given == 2 && head.kind == Q_RUN_CONST ? q_registry_row_of(head.value, 2) : nullptr;
+        const bool iterates = word && word->iterator != Q_NO_ITER;
+        return iterates ? iterated(word->iterator, *n.kids[1], n.kids + 2, 1) : iteration{};
+    }
+    if (given > q_bare_arguments::most || n.run != run::call_of(head, given)) return {};
+    if (head.kind == Q_RUN_CONST && q_carrier(head.value) == Q_DERIVED && !q_fn_is_restricted(head.value))
+        return {q_fn_iter(head.value), &head, n.kids + 1, given, head.value};
+    return head.run == run::derive ? iterated(q_iter_id(head.slot), *head.kids[0], n.kids + 1, given) : iteration{};
+}
+
+int translation::iterates(const q_node& n, const iteration& what, int want) {
+    called made{.node = &n, .word = quick_fold(what), .head = what.f, .iter = what.iter, .whole = what.whole};
+    std::vector<const q_node*> all;
+    made.part = what.part;
+    for (int i = 1; what.part && i < what.part->count; ++i)
+        if (what.part->kids[i]->kind != Q_RUN_HOLE)
+            all.push_back(what.part->kids[i]), made.held |= uint8_t(1 << (i - 1));
+    all.insert(all.end(), what.args, what.args + what.count);
+    int from[q_bare_arguments::most + 1] = {};
+    if (!arguments(all.data(), 0, int(all.size()), from)) return -1;
+    const q_node& head = *what.f;
+    if (head.kind == Q_RUN_LOCAL) add(whole, head.slot);
+    const int f = what.whole                 ? constant({uintptr_t(q_slot(what.whole, Q_DERIV_FN)), 0})
+                  : head.kind == Q_RUN_CONST ? constant({uintptr_t(head.value), 0})
+                  : head.kind == Q_RUN_LOCAL ? look(head.slot)
+                                             : 0;
+    return call_steps(iterate, made, f, from, int(all.size()), want);
+}
+
+// `+/` of a few numbers is their sum.
+q_quick_word translation::quick_fold(const iteration& what) {
+    const q_op_row* verb = what.whole && what.iter == Q_OVER && what.count == 1 ? q_fn_row(what.whole) : nullptr;
+    const q_word_fold fold = verb ? q_registry_fold(verb, false) : q_word_fold{};
+    if (!fold.f) return nullptr;
+    q_node call;
+    call.run = run::apply;
+    call.value = fold.f;
+    call.row = fold.word;
+    call.count = 2;
+    run::call_directly(call, 1);
+    return run::quick_word_of(call);
+}
+
 int translation::expression(const q_node& n, int want) {
     const size_t first = steps.size();
     const int to = value_of(n, want);
@@ -106,6 +175,7 @@ int translation::value_of(const q_node& n, int want) {
     if (run::is_choice(n)) return choice(n, want);
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
     if (calls_function(n)) return called_function(n, want);
+    if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (q_quick_of(n)) {
         tal_op op;
         int number;

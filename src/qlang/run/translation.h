@@ -39,8 +39,10 @@ public:
         for (int i = 0; i < count; ++i) target(i);
     }
 
-    // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read.
-    void keep_rows();
+    // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read. So can
+    // those that are given as an argument of which only fields are asked for.
+    void keep_rows(int arguments = 0);
+    uint32_t rows_taken = 0;
 
     // `x i` is taken for an item unless the text tells that x is a function. Such statements get other steps as well,
     // which call: whoever finds a function there begins the statement anew.
@@ -145,6 +147,21 @@ private:
     int called_function(const q_node& n, int want);
     int listed_function(const q_node& n); // `f[i]` in `f[i][x]`
     bool as_calls_of(const point& p);
+    // `x f/y`, `+/[x]`, `f each x`, where the function is at hand; no iterator for anything else.
+    struct iteration {
+        q_iter_id iter = Q_NO_ITER;
+        const q_node* f = nullptr;
+        const q_node* const* args = nullptr;
+        int count = 0;
+        tal_t* whole = nullptr;       // a constant
+        const q_node* part = nullptr; // `f[;y]`, which holds arguments of f
+    };
+    static iteration iteration_of(const q_node& n);
+    static iteration iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count);
+    int iterates(const q_node& n, const iteration& what, int want);
+    static q_quick_word quick_fold(const iteration& what);
+    bool arguments(const q_node* const* kids, int first, int count, int* from); // from the last to the first
+    int call_steps(int op, const called& what, int f, const int* from, int count, int want);
 
     // A verb whose other operand is a small number, which the step has itself; null for all others. `op` is the one to
     // take with the number on the right.

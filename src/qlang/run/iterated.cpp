@@ -1,0 +1,158 @@
+// The step that calls what an iterator makes of a function. One that has steps itself runs like any that is called; one of
+// nothing but arithmetic needs no registers.
+#include "qlang/run/computed.h"
+#include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
+#include "qlang/run/lambda.h"
+#include "qlang/run/registers.h"
+#include "qlang/run/rounds.h"
+#include "qlang/values/word_row.h"
+
+namespace on_registers {
+
+static_assert(sizeof(q_rounds) <= room_for_rounds);
+
+// Its own functions are none of the words written in q.
+static const q_op_row* row_of(const tal_t* f) {
+    const q_code* code = f->type == TAL_QFN ? q_known_code(f) : nullptr;
+    return code && code->on_registers ? nullptr : q_registry_operand_row(f);
+}
+
+// `f[;y]` as a value. What it is given is consumed.
+static ref holds_some(const ref& f, const on_registers::called& what, q_out* given) {
+    const int n = what.part->count - 1;
+    ref items[q_bare_arguments::most];
+    tal_t* args[q_bare_arguments::most];
+    for (int i = 0; i < n; ++i) {
+        if (what.held >> i & 1) items[i] = val(*given++).box();
+        args[i] = what.held >> i & 1 ? items[i].get() : n == 1 ? &q_hole_obj : nullptr;
+    }
+    q_works(*what.part);
+    return q_apply_row(f, q_is_builtin(f) ? q_registry_row_of(f, n) : nullptr, args, n);
+}
+
+q_rounds& registers_of::rounds() const { return *reinterpret_cast<q_rounds*>(reinterpret_cast<char*>(r) + code->end); }
+void registers_of::end_rounds() {
+    rounds().~q_rounds();
+    marks &= ~uint32_t(has_rounds);
+}
+
+int registers_of::iterates(const step& s) {
+    waits = &s;
+    const step& function = (&s)[1];
+    const on_registers::called& what = code->calls[function.b];
+    const q_node& head = *what.head;
+    if (const q_out x = at(register_behind(function, 0)); what.word && x.word >= val::boxed) {
+        const q_out answer =
+            reinterpret_cast<tal_t*>(x.word)->len ? what.word(x) : q_out{}; // no items are the verb's matter
+        if (answer.word) {
+            keep(s.to, answer);
+            return done_with(x, register_behind(function, 0), s.to), index_of(s) + s.a;
+        }
+    }
+    q_bare_arguments all;
+    for (int i = 0; i < s.b; ++i) {
+        const uint16_t offset = register_behind(function, i);
+        all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
+    }
+    const bool named = head.run == run::global;
+    tal_t* const f = named                                ? variable(head)
+                     : head.run == run::self              ? lambda
+                     : at(function.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(function.to).word)
+                                                          : nullptr;
+    if (f && q_carrier(f) == Q_LAMBDA) {
+        failure problem;
+        const q_code* callee = q_lambda_code(f, &problem);
+        q_rounds* made = new (&rounds()) q_rounds;
+        marks |= has_rounds;
+        if (callee && made->begin(what.iter, f, *callee, all.all, s.b, what.held)) return next_round(s);
+        end_rounds();
+    }
+    const bool asks = named && (!f || q_carrier(f) == Q_VIEW);
+    return iterates_properly(s, asks ? q_run(head, nullptr).box() : f ? share(f) : val(at(function.to)).box(), all);
+}
+
+// Constants are there still.
+void registers_of::begin_again() {
+    if (marks & owns) let_go(0);
+    marks = called | in_rounds;
+    asides = 0;
+    asked = false;
+    q_out* to = &at(code->first_initial);
+    for (const q_out* x = code->initial; to < &at(code->first_constant); ++x, ++to) set(*to, x->word, x->payload);
+}
+
+int registers_of::next_round(const step& s, registers_of* last) {
+    q_rounds& all = rounds();
+    q_bare_arguments given;
+    while (const q_code* callee = all.next(given.all)) {
+        if (callee->computes) {
+            if (const q_out answer = q_compute(*callee, given); answer.word) {
+                all.take(answer);
+                continue;
+            }
+        }
+        registers_of* inner = std::exchange(last, nullptr);
+        if (inner && inner->code == callee->on_registers) {
+            inner->begin_again();
+        } else {
+            if (inner) inner->end();
+            inner = callee->on_registers && may_call() ? behind(this, *callee->on_registers) : nullptr;
+            if (inner) inner->marks |= in_rounds;
+        }
+        if (inner) {
+            for (int i = 0; i < callee->params; ++i) {
+                if (is_row(given.all[i])) inner->r[i] = given.all[i]; // of a table that is held here
+                else inner->give(i, given.all[i]);
+            }
+            inner->lambda = all.function();
+            return 0;
+        }
+        if (is_row(given.all[0])) given.all[0] = val(q_table_row_at(table_of(given.all[0]), given.all[0].payload));
+        enter_frames();
+        q_works(*code->calls[(&s)[1].b].node);
+        all.take(q_enter_few(all.function(), *callee, given));
+    }
+    if (last) last->end();
+    val answer = all.result();
+    end_rounds();
+    return takes_answer(s, std::move(answer));
+}
+
+int registers_of::goes_on(q_out answer) {
+    registers_of& caller = this[-1];
+    caller.rounds().take(answer);
+    return caller.next_round(*caller.waits, this);
+}
+
+int registers_of::iterates_properly(const step& s, ref f, q_bare_arguments& all) {
+    enter_frames();
+    const on_registers::called& what = code->calls[(&s)[1].b];
+    const q_node& call = *what.node;
+    if (f.failed()) {
+        for (int i = 0; i < s.b; ++i) val unused(all.all[i]);
+        return fails_with(val(std::move(f)));
+    }
+    q_out* given = all.all;
+    int n = s.b;
+    if (what.part) {
+        f = holds_some(f, what, given);
+        const int held = std::popcount(what.held);
+        given += held, n -= held;
+        if (f.failed()) {
+            for (int i = 0; i < n; ++i) val unused(given[i]);
+            return fails_with(val(std::move(f)));
+        }
+    }
+    q_works(call);
+    const bool word = call.run == run::apply;
+    const q_op_row* row = what.whole ? q_fn_row(what.whole) : word && !q_is_builtin(f) ? nullptr : row_of(f);
+    q_out answer;
+    if (q_is_fn(f) && q_call_iterated({what.iter, f, row, word ? call.value : what.whole}, given, n, &answer))
+        return takes_answer(s, answer);
+    if (word) return takes_answer(s, run::finish_pair(call, val(std::move(f)), val(given[0])));
+    const ref derived = what.whole ? share(what.whole) : q_derived_new(what.iter, f, row);
+    return takes_answer(s, run::call_other(call, derived, given, n));
+}
+
+} // namespace on_registers
