@@ -37,9 +37,10 @@ bool word_range(const key_rows& rows, int64_t* low, int64_t* high) {
     });
 }
 
-// Of so many that are equally frequent, the looks would have met some again. They take stretches, which files give at once.
+// Of so many that are equally frequent, the looks would have met some again. They take few stretches, as files are expanded
+// for each.
 int64_t surely_different(const key_rows& rows) {
-    constexpr int64_t looks = 64, stretch = 1024;
+    constexpr int64_t looks = 8, stretch = 8192;
     const int64_t n = rows.len();
     if (n < looks * stretch) return 0;
     std::vector<uint64_t> seen(size_t(looks * stretch));

@@ -337,6 +337,9 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     ref flat = q_table_flatten(x), other = q_table_flatten(y);
     if (flat.failed()) return flat;
     if (other.failed()) return other;
+    const q_large_join left{flat, tal_dict_vals(y), keys, false};
+    if (!left.is_too_large() && !has_room_for_found(flat, left.y, keys)) return tal_oom();
+
     table_keys columns;
     if (!columns.open(other, flat, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     ref rows = join_first(columns.pairs);

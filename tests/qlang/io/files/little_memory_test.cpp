@@ -85,7 +85,7 @@ try"(`k`v xkey t)uj`k`v xkey u"
 try"count aj[`k`v;u;t]"
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;0b)\n(1000;0b)\n");
+    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n");
 }
 
 // A table of files is larger than the memory: nothing of it stays there when a copy was refused, and how many of its rows
