@@ -8,6 +8,7 @@
 
 #include "ops/items/kernels.h"
 #include "ops/items/lane_cast.h"
+#include "ops/items/temporal.h"
 #include "ops/rows/fill.h"
 #include "runtime/calendar.h"
 
@@ -54,6 +55,7 @@ public:
     bool refused = false;
     convert_fn correct = nullptr; // looks at the block as it was, last of all
 
+    bool is_open() const { return count > 0; }
     void convert(convert_fn fn) {
         if (fn) steps[count++] = {fn, nullptr, 0};
     }
@@ -102,7 +104,9 @@ void route_times(route& r, kind from, kind to, cast_rule rule) {
         else if (from.is(TAL_TIMESTAMP)) r.convert(loop_of<datetime_of>);
         else r.convert(lane_cast(TAL_F64, in, false));
     } else if (from.instant() && to.instant()) {
-        if (from.is(TAL_TIMESTAMP) && to.is(TAL_DATE)) return r.convert(loop_of<date_of>);
+        if (from.is(TAL_TIMESTAMP) && !to.is(TAL_TIMESTAMP)) r.convert(loop_of<date_of>);
+        if (to.is(TAL_MONTH) && !from.is(TAL_DATETIME)) r.convert(months_of_dates);
+        if (r.is_open()) return;
         if (from.is(TAL_MONTH)) r.convert(months_to_days(TAL_I64));
         else if (from.is(TAL_DATETIME)) r.convert(loop_of<timestamp_of>);
         else r.convert(lane_cast(TAL_I64, in, false));

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <ctime>
 
+#include "ops/items/cast.h"
+#include "ops/items/lanes.h"
 #include "vec/sym.h"
 
 namespace {
@@ -14,7 +16,63 @@ ref extract(tal_t* x, time_part part) {
     return map_moments<TAL_I64>(x, [=](day_time at) { return part_of(at, part); });
 }
 
+// As civil_from_days does it, but all in 32 bits and without a branch, so that a processor takes many dates at a time.
+// False when one of them is outside the years 0 to 2,000,000: then what was written is of no use.
+template <class Part>
+FOR_EACH_PROCESSOR bool parts_of_near_dates(int32_t* out, const int32_t* dates, int64_t n, Part part) {
+    constexpr int32_t null = type_row<TAL_DATE>::null();
+    uint32_t outside = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        const uint32_t days = uint32_t(dates[i]) + 730425, quarters = 4 * days + 3, century = quarters / 146097;
+        const uint64_t scaled = uint64_t(2939745) * (quarters % 146097 | 3);
+        const uint32_t day_of_year = uint32_t(scaled) / 2939745 / 4, month_day = 2141 * day_of_year + 197913;
+        const uint32_t next_year = day_of_year >= 306;
+        const bool lacks = dates[i] == null;
+        const auto made = int32_t(part(100 * century + uint32_t(scaled >> 32) + next_year,
+                                       (month_day >> 16) - 12 * next_year, (month_day & 0xffff) / 2141 + 1));
+        outside |= lacks ? 0 : days >> 30;
+        out[i] = lacks ? null : made;
+    }
+    return !outside;
+}
+
+template <class Part>
+void parts_of_dates(int32_t* out, const int32_t* dates, int64_t n, Part part) {
+    constexpr int64_t at_once = 1024;
+    int32_t made[at_once]; // `out` may be the dates
+    for (int64_t start = 0; start < n; start += at_once) {
+        const int64_t some = std::min(at_once, n - start);
+        if (!parts_of_near_dates(made, dates + start, some, part)) {
+            for (int64_t i = 0; i < some; ++i) {
+                const civil_date date = civil_from_days(dates[start + i]);
+                const bool lacks = type_row<TAL_DATE>::is_null(dates[start + i]);
+                made[i] = lacks ? type_row<TAL_I32>::null() : int32_t(part(date.year, date.month, date.day));
+            }
+        }
+        std::copy_n(made, some, out + start);
+    }
+}
+
 } // namespace
+
+void months_of_dates(void* out, const void* dates, int64_t n) {
+    parts_of_dates(static_cast<int32_t*>(out), static_cast<const int32_t*>(dates), n,
+                   [](auto year, auto month, auto) { return year * 12 + month - 24001; });
+}
+
+ref part_of_each(const tal_t* days, time_part part) {
+    const ref dates = cast_items(TAL_DATE, days, cast_rule::cut);
+    if (dates.failed()) return dates.share();
+    return make_items(TAL_I32, dates->len, [&](char* to, int64_t start, int64_t end) {
+        int32_t* const out = reinterpret_cast<int32_t*>(to) + start;
+        const int32_t* const from = tal_data<int32_t>(dates) + start;
+        const int64_t n = end - start;
+        if (part == time_part::year) parts_of_dates(out, from, n, [](auto year, auto, auto) { return year; });
+        else if (part == time_part::month) parts_of_dates(out, from, n, [](auto, auto month, auto) { return month; });
+        else parts_of_dates(out, from, n, [](auto, auto, auto day) { return day; });
+        return lane_has_null(TAL_I32, out, n);
+    });
+}
 
 ref truncate_fn(tal_t* x, tal_t* unit) {
     if (!has_moments(x->type))

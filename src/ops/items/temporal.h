@@ -61,6 +61,11 @@ ref map_moments(const tal_t* x, F&& f) {
     });
 }
 
+// The years, months or days of a vector of dates or timestamps, as ints.
+ref part_of_each(const tal_t* days, time_part part);
+// The months of n dates, which may stand where they stood. Both are ints, counted from 2000.
+void months_of_dates(void* out, const void* dates, int64_t n);
+
 // Whether the engine's words below know atoms or vectors of a type.
 inline bool has_moments(int8_t type) {
     type = std::abs(type);

@@ -104,6 +104,8 @@ ref read_part(tal_t* x, int part) {
         return map_moments<TAL_DATE>(
             x, [offset = int(q_setting.week_offset)](day_time at) { return week_start(at.day, offset); });
     }
+    if ((x->type == TAL_DATE || x->type == TAL_TIMESTAMP) && part <= int(time_part::day))
+        return part_of_each(x, time_part(part));
     return map_moments<TAL_I32>(x, [=](day_time at) { return part_of(at, time_part(part)); });
 }
 
