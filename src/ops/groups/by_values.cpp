@@ -79,9 +79,10 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
     row_set all = row_set::all(rows);
     tal_err_t status = keys.open(columns, n, all);
     if (keys.hashed()) return TAL_ERR_TYPE; // a table of the rows themselves is quicker, as all of them are looked up
-    if (!status) status = find_groups(keys, n, group_order::keys, plan, all, nullptr, &groups);
+    if (!status)
+        status = find_groups(keys, n, values ? group_order::keys : group_order::any, plan, all, nullptr, &groups);
     if (!status) status = number_rows(keys, groups, all, out);
-    for (int k = 0; k < n && !status; ++k) {
+    for (int k = 0; k < n && !status && values; ++k) {
         values->push_back(groups.key(keys, k));
         if (values->back().failed()) status = tal_err_from_obj(values->back());
     }

@@ -27,7 +27,8 @@ private:
 
 // Fills in `group`, by row in force, and `start`.
 tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
-// The same for the groups of some key columns, in ascending order; `values` receives what each column has in them.
+// The same for the groups of some key columns, in ascending order; `values` receives what each column has in them. Without
+// `values` they are in any order.
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out);
 
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.

@@ -39,10 +39,9 @@ ref q_fby(tal_t* x, tal_t* keys) {
         if (column.failed()) return column;
         const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
         aggregate wanted{rule.ops[0], column};
-        std::vector<ref> distinct;
         row_groups numbers;
         if (aggregate_admits(wanted) &&
-            number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
+            number_groups(columns.data(), int(columns.size()), n, nullptr, &numbers) == TAL_OK) {
             tal_t* group = numbers.group;
             std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
             if (got && got->failed()) return std::move(*got);
@@ -51,9 +50,8 @@ ref q_fby(tal_t* x, tal_t* keys) {
     }
     if (!q_query_plain && n >= q_few_rows && word && word->family == q_family::map && is_collection(values)) {
         const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-        std::vector<ref> distinct;
         row_groups numbers;
-        if (number_groups(columns.data(), int(columns.size()), n, &distinct, &numbers) == TAL_OK) {
+        if (number_groups(columns.data(), int(columns.size()), n, nullptr, &numbers) == TAL_OK) {
             if (std::optional<ref> got = q_run_by_group(f, nullptr, share(values), numbers)) return std::move(*got);
         }
     }

@@ -65,10 +65,9 @@ std::optional<ref> flags_of_leading(int64_t count, const tal_t* ranked, tal_t* k
     if (count < 1 || !column || !tal_is_vector(column) || column->type > TAL_TIME || column->len != n || n < few_rows)
         return std::nullopt;
     const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-    std::vector<ref> distinct;
     row_groups groups;
     buffer<int64_t> rows;
-    if (number_groups(columns.data(), int(columns.size()), n, &distinct, &groups) || !wanted.are_few(n, groups.count) ||
+    if (number_groups(columns.data(), int(columns.size()), n, nullptr, &groups) || !wanted.are_few(n, groups.count) ||
         wanted.find(column, groups, &rows))
         return std::nullopt;
     ref flags = tal_vec_of_len(TAL_B8, n);
