@@ -23,6 +23,7 @@ namespace {
 constexpr int64_t guess_from = 1 << 21; // rows from which on some of them stand for all
 constexpr int64_t sampled_blocks = 64;
 constexpr int64_t worth_steps = 1 << 14; // rows, and the values that they may have
+constexpr double finest_units = 10'000;
 
 constexpr uint64_t top_bit = uint64_t{1} << 63;
 
@@ -54,6 +55,21 @@ FOR_EACH_PROCESSOR word_range range_of(const typename T::item* x, int64_t n) {
         if (low <= high) r = {key_word<T>(low), key_word<T>(high)};
     }
     return r;
+}
+
+// Counts floats in units, if they are decimals that come back from it to the last bit; false when one is not, and for nulls
+// that are not expected.
+template <class T>
+FOR_EACH_PROCESSOR bool count_units(const typename T::item* x, int64_t n, double units, bool nulls, int64_t* out) {
+    constexpr double shift = 0x1.8p52; // where floats are a whole number apart
+    uint64_t odd = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        const double value = x[i], scaled = value * units, shifted = scaled + shift;
+        const bool null = value != value, fits = (shifted - shift) / units == value && std::fabs(scaled) < 0x1p50;
+        odd |= uint64_t(null ? !nulls : !fits);
+        out[i] = null ? type_row<TAL_I64>::null() : std::bit_cast<int64_t>(shifted) - std::bit_cast<int64_t>(shift);
+    }
+    return !odd;
 }
 
 template <class T>
@@ -174,22 +190,54 @@ tal_err_t key_codes::fit(bool look_at_all) {
     return TAL_OK;
 }
 
-// How far the words of some rows lie apart, in steps from the lowest.
-uint64_t key_codes::step_from(const digit& d, uint64_t low) const {
+// f(type, items, n) for some rows from all over, until it answers false. Words of floats are numbers of units.
+template <class F>
+void key_codes::each_sample(const digit& d, F&& f) const {
     const int64_t extent = set->extent(), apart = extent / sampled_blocks / 64 * 64;
-    uint64_t step = 0;
-    with_key_items(d.column, [&]<class T>(type_tag<T>) {
-        if constexpr (T::cls != type_class::guid && !T::is_float) {
+    with_key_items(d.column, [&]<class T>(type_tag<T> type) {
+        if constexpr (T::cls != type_class::guid) {
             int64_t rows[block_rows];
             alignas(64) typename T::item scratch[block_rows];
-            for (int64_t b = 0; b < sampled_blocks && step != 1; ++b) {
+            for (int64_t b = 0; b < sampled_blocks; ++b) {
                 const row_block some = set->block(b * apart, std::min(extent, b * apart + block_rows / 16), rows);
-                auto* x = static_cast<const typename T::item*>(block_items(d.column, some, scratch));
-                for (int64_t i = 0; i < some.n && step != 1; ++i) {
-                    const uint64_t distance = T::is_null(x[i]) ? 0 : key_word<T>(x[i]) - low;
-                    if (distance && (!step || distance % step)) step = std::gcd(step, distance);
-                }
+                if (!f(type, static_cast<const typename T::item*>(block_items(d.column, some, scratch)), some.n)) return;
             }
+        }
+    });
+}
+
+// The coarsest units that some rows are counted in; 0 for other columns.
+double key_codes::units_of(const digit& d) const {
+    double units = 1;
+    each_sample(d, [&]<class T>(type_tag<T>, const auto* x, int64_t n) {
+        if constexpr (T::is_float) {
+            int64_t whole[block_rows];
+            while (units && !count_units<T>(x, n, units, d.nulls, whole)) units = units == 1 ? finest_units : 0;
+        } else {
+            units = 0;
+        }
+        return units != 0;
+    });
+    return units;
+}
+
+// How far the words of some rows lie apart, in steps from the lowest.
+uint64_t key_codes::step_from(const digit& d, uint64_t low) const {
+    uint64_t step = 0;
+    const auto look = [&]<class T>(type_tag<T>, const typename T::item* x, int64_t n) {
+        for (int64_t i = 0; i < n && step != 1; ++i) {
+            const uint64_t distance = T::is_null(x[i]) ? 0 : key_word<T>(x[i]) - low;
+            if (distance && (!step || distance % step)) step = std::gcd(step, distance);
+        }
+        return step != 1;
+    };
+    each_sample(d, [&]<class T>(type_tag<T> type, const auto* x, int64_t n) {
+        if constexpr (!T::is_float) return look(type, x, n);
+        else if (!d.units) return false;
+        else {
+            int64_t whole[block_rows];
+            count_units<T>(x, n, d.units, d.nulls, whole);
+            return look(type_tag<type_row<TAL_I64>>(), whole, n);
         }
     });
     return std::max<uint64_t>(step, 1);
@@ -229,6 +277,13 @@ tal_err_t key_codes::fit(digit& d, bool guess, bool may_step) const {
     });
     if (!ran) return TAL_ERR_CANCEL;
     if (all_rows.low > all_rows.high) all_rows = {1, 1}; // no value at all
+    d.units = may_step && extent >= worth_steps ? units_of(d) : 0;
+    if (d.units) {
+        const auto in_units = [&](uint64_t word) {
+            return key_word<type_row<TAL_I64>>(std::llround(key_item<type_row<TAL_F64>>(word) * d.units));
+        };
+        all_rows = {in_units(all_rows.low), in_units(all_rows.high)};
+    }
     uint64_t span = all_rows.high - all_rows.low;
     d.beyond = 0;
     d.met = double(span) + 1;
@@ -274,24 +329,32 @@ bool key_codes::codes(const row_block& block, Code* out) const {
     if (count != 1) memset(out, 0, block.n * sizeof *out);
     for (int k = 0; k < count; ++k) {
         const digit& d = digits[k];
-        beyond |= d.beyond & with_key_items(d.column, [&]<class T>(type_tag<T>) {
-                      if constexpr (T::cls == type_class::guid) {
-                          return uint64_t{0};
-                      } else {
-                          auto* x = static_cast<const typename T::item*>(block_items(d.column, block, scratch));
-                          if (d.step != 1) {
-                              if (count == 1) memset(out, 0, block.n * sizeof *out);
-                              const auto add = d.nulls ? add_steps<T, true, Code> : add_steps<T, false, Code>;
-                              return add(x, block.n, d.base, d.step, d.inverse, count == 1 ? 1 : d.stride, out);
-                          }
-                          if (count == 1) {
-                              return d.nulls ? add_digit<T, true, true>(x, block.n, d.base, 1, out)
-                                             : add_digit<T, false, true>(x, block.n, d.base, 1, out);
-                          }
-                          return d.nulls ? add_digit<T, true, false>(x, block.n, d.base, d.stride, out)
-                                         : add_digit<T, false, false>(x, block.n, d.base, d.stride, out);
-                      }
-                  });
+        const auto add = [&]<class T>(type_tag<T>, const typename T::item* x) {
+            if (d.step != 1) {
+                if (count == 1) memset(out, 0, block.n * sizeof *out);
+                const auto add = d.nulls ? add_steps<T, true, Code> : add_steps<T, false, Code>;
+                return add(x, block.n, d.base, d.step, d.inverse, count == 1 ? 1 : d.stride, out);
+            }
+            if (count == 1) {
+                return d.nulls ? add_digit<T, true, true>(x, block.n, d.base, 1, out)
+                               : add_digit<T, false, true>(x, block.n, d.base, 1, out);
+            }
+            return d.nulls ? add_digit<T, true, false>(x, block.n, d.base, d.stride, out)
+                           : add_digit<T, false, false>(x, block.n, d.base, d.stride, out);
+        };
+        beyond |= with_key_items(d.column, [&]<class T>(type_tag<T> type) {
+            if constexpr (T::cls == type_class::guid) {
+                return uint64_t{0};
+            } else {
+                auto* x = static_cast<const typename T::item*>(block_items(d.column, block, scratch));
+                if constexpr (T::is_float) {
+                    int64_t whole[block_rows];
+                    if (d.units && !count_units<T>(x, block.n, d.units, d.nulls, whole)) return ~uint64_t{0};
+                    if (d.units) return d.beyond & add(type_tag<type_row<TAL_I64>>(), whole);
+                }
+                return d.beyond & add(type, x);
+            }
+        });
     }
     return beyond == 0;
 }
@@ -318,7 +381,9 @@ ref key_codes::decode(int k, const uint64_t* codes, int64_t n) const {
                     bool is_null = d.nulls && value == 0;
                     any |= is_null;
                     if (d.step != 1) value = (value - d.nulls) * d.step;
-                    items[i] = is_null ? T::null() : key_item<T>(value + d.base);
+                    if (T::is_float && d.units && !is_null)
+                        items[i] = typename T::item(double(key_item<type_row<TAL_I64>>(value + d.base)) / d.units);
+                    else items[i] = is_null ? T::null() : key_item<T>(value + d.base);
                 }
             }
             if (any) null.store(true, std::memory_order_relaxed);

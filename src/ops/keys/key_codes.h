@@ -66,7 +66,8 @@ public:
 
 private:
     // digit = word - base, where the word of a value grows with it; nulls have digit 0. Where some rows say that words lie
-    // steps apart, as bars of time do, the steps are counted.
+    // steps apart, as bars of time do, the steps are counted. Floats that seem to be whole, or prices in cents, have numbers
+    // of units for words: those are as close together as longs.
     struct digit {
         tal_t* column; // borrowed
         uint64_t base;
@@ -77,10 +78,14 @@ private:
         bool nulls;
         uint64_t step = 1;
         uint64_t inverse = 1; // of the step's odd factor, modulo 2^64
+        double units = 0;     // in 1, where floats are counted in such units
     };
     tal_err_t fit(bool look_at_all);
     tal_err_t fit(digit& d, bool guess, bool may_step) const; // all but the stride
     uint64_t step_from(const digit& d, uint64_t low) const;
+    double units_of(const digit& d) const;
+    template <class F>
+    void each_sample(const digit& d, F&& f) const;
 
     void hash(const row_block& block, uint64_t* out) const;
 
