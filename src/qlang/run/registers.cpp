@@ -40,7 +40,7 @@ private:
 };
 
 constinit thread_local registers_of::stacks registers_of::stack;
-constinit thread_local q_out registers_of::answer;
+constinit thread_local q_out registers_of::answer{};
 static_assert(sizeof(registers_of) == 64);
 
 bool registers_of::grow() {
