@@ -193,6 +193,18 @@ const queries = {
     'largest sum of each day': ['select max v by d365 from select sum v by d365,s100 from t', 'select d365, max(v) from (select d365, s100, sum(v) v from t group by d365, s100) group by d365'],
     'largest of two keys, updated': ['update m:max v by s10k,d365 from select s10k,d365,v from t', 'select s10k, d365, v, max(v) over (partition by s10k, d365) from t'],
     'values by symbol, as a dictionary': ['exec v by s100 from t', 'select s100, list(v) from t group by s100'],
+    // Keys and conditions as they come in reports
+    'sum by year and month': ['select sum v by d365.year,m:d365.mm from t', 'select year(d365) y, month(d365) m, sum(v) from t group by y, m'],
+    'histogram of floats, many bars': ['select count i by 10 xbar w from t', 'select floor(w/10)*10 b, count(*) from t group by b'],
+    'sum by float': ['select sum v by w from t', 'select w, sum(v) from t group by w'],
+    'largest step by symbol and day': ['select max deltas v by s100,d365 from t', 'select s100, d365, max(d) from (select s100, d365, v-lag(v, 1, 0) over (partition by s100, d365 order by rowid) d from t) group by s100, d365'],
+    'rows that share two keys': ['select v,w from t where 1<(count;i)fby([]k10k;d365)', 'select v, w from t qualify count(*) over (partition by k10k, d365)>1'],
+    'visits by symbol': ['select count i by s100,b from update b:sums 0D00:00:00.1<tm-prev tm by s100 from select s100,tm from t',
+        "select s100, b, count(*) from (select s100, sum((coalesce(g, interval 0 day)>interval 100 millisecond)::int) over (partition by s100 order by tm) b from (select s100, tm, tm-lag(tm) over (partition by s100 order by tm) g from t)) group by s100, b"],
+    'first days and later ones': ['select count distinct k10k by f,d365.mm from update f:min d365.mm by k10k from select k10k,d365 from t',
+        'select f, m, count(distinct k10k) from (select k10k, month(d365) m, min(month(d365)) over (partition by k10k) f from t) group by f, m'],
+    'numbers within texts by symbol': ['select sum"J"$last each"1"vs/:text by s100 from t', "select s100, sum(nullif(string_split(text, '1')[-1], '')::bigint) from t group by s100"],
+    'texts like one of several': ['exec count i from t where any text like/:("*12*";"*34*";"*56*")', "select count(*) from t where text like '%12%' or text like '%34%' or text like '%56%'"],
     // Of texts, joins and whole columns
     'place in texts': ['select x:first each text ss\\:"12" from t', "select instr(text,'12') x from t"],
     'texts reversed': ['select x:reverse each text from t', 'select reverse(text) x from t'],
@@ -242,7 +254,7 @@ for (const million of numbers.length ? numbers : [10, 100]) {
     const chosen = Object.entries(queries).filter(([name]) => name.match(word)), texts = chosen.flatMap(([, both]) => both);
     const whole = texts.some(query => /^select(\[.*?\])? from|select from/.test(query));
     const read = Object.keys(columns).filter(name => whole || texts.some(query => new RegExp(`\\b${name}\\b`).test(query)));
-    const grouped = texts.some(query => query.includes('from u')) ? ['u'] : [];
+    const grouped = texts.some(query => /from u\b/.test(query)) ? ['u'] : [];
     const vorlen = spawn(root + 'build/release/bench/queries', [String(rows), ...read, ...grouped], { stdio: ['pipe', 'pipe', 'inherit'] });
     const answers = createInterface({ input: vorlen.stdout })[Symbol.asyncIterator]();
     await answers.next();

@@ -46,7 +46,7 @@ int64_t surely_different(const key_rows& rows) {
     std::vector<uint64_t> seen(size_t(looks * stretch));
     for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, stretch, &seen[size_t(i * stretch)]);
     std::ranges::sort(seen);
-    const double all = double(seen.size()), again = double(std::ranges::unique(seen).size());
+    const double all = double(seen.size()), again = double(seen.end() - std::unique(seen.begin(), seen.end()));
     return int64_t(std::min(double(n), all * all / 2 / (again + 3 * std::sqrt(again + 1) + 3)));
 }
 

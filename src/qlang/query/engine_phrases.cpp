@@ -266,8 +266,8 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
 // The items of `deltas v` and of `"J"$string s`, all at once; null where groups have to be looked at one by one. Then they
 // tell what fails as well.
 ref engine_phrases::other_items(tal_t* tree) {
-    if (scope->source.rows < q_few_rows || tree->type != TAL_LIST) return ref();
-    if (q_follows_from_row(tree, *scope)) {
+    if (scope->source.rows < q_few_rows) return ref();
+    if (q_follows_from_row(tree, *scope)) { // so do fields such as `d.year`
         ref items = scope->eval(tree);
         return items.failed() ? ref() : std::move(items);
     }
