@@ -200,7 +200,8 @@ void key_codes::each_sample(const digit& d, F&& f) const {
             alignas(64) typename T::item scratch[block_rows];
             for (int64_t b = 0; b < sampled_blocks; ++b) {
                 const row_block some = set->block(b * apart, std::min(extent, b * apart + block_rows / 16), rows);
-                if (!f(type, static_cast<const typename T::item*>(block_items(d.column, some, scratch)), some.n)) return;
+                if (!f(type, static_cast<const typename T::item*>(block_items(d.column, some, scratch)), some.n))
+                    return;
             }
         }
     });

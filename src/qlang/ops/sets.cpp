@@ -88,7 +88,8 @@ ref q_union(tal_t* x, tal_t* y) {
 static bool repeat_often(const std::vector<tal_t*>& columns, int64_t n) {
     key_rows rows;
     if (rows.open(columns.data(), int(columns.size()))) return false;
-    if (!rows.can_stay()) return surely_different(rows) < n / 4; // looks all over them would expand them again and again
+    if (!rows.can_stay())
+        return surely_different(rows) < n / 4; // looks all over them would expand them again and again
     const int64_t looks = std::min(4 * int64_t(std::sqrt(double(n))), int64_t{1} << 14);
     std::vector<uint64_t> words(static_cast<size_t>(looks));
     for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, 1, &words[size_t(i)]);

@@ -44,7 +44,8 @@ constinit thread_local q_out registers_of::answer{};
 static_assert(sizeof(registers_of) == 64);
 
 bool registers_of::grow() {
-    constexpr size_t levels = 2 * (q_frame_limit + 1), places = levels * (registers + 1 + room_for_rounds / sizeof(q_out));
+    constexpr size_t levels = 2 * (q_frame_limit + 1),
+                     places = levels * (registers + 1 + room_for_rounds / sizeof(q_out));
     constexpr size_t bytes = levels * sizeof(registers_of) + places * (sizeof(q_out) + sizeof(tal_t*));
     struct owned_memory {
         void* memory = nullptr;
