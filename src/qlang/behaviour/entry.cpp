@@ -248,13 +248,28 @@ bool q_add_entry(tal_t* dict, val_out key, val_out y) {
 bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells) {
     if (!held_alone(table, TAL_TABLE) || table->word[0] || table->word[1]) return false; // where it is stored
     const tal_t *held = tal_items(table)[0], *columns = tal_items(table)[1];
-    if (held->len != names->len || names->type != TAL_SYM || !held_alone(columns, TAL_LIST)) return false;
+    if (names && (held->len != names->len || names->type != TAL_SYM)) return false;
+    if (!held_alone(columns, TAL_LIST)) return false;
     for (int64_t k = 0; k < held->len; ++k) {
-        if (tal_data<int64_t>(held)[k] != tal_sym_at(names, k) || !takes_behind(tal_items(columns)[k], cells[k]))
-            return false;
+        if (names && tal_data<int64_t>(held)[k] != tal_sym_at(names, k)) return false;
+        if (!takes_behind(tal_items(columns)[k], cells[k])) return false;
     }
     for (int64_t k = 0; k < held->len; ++k) write_behind(tal_items(columns)[k], cells[k]);
     return true;
+}
+
+bool q_add_keyed_row(tal_t* dict, val_out key, const tal_t* names, const val_out* cells) {
+    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
+    if (!held_alone(dict, TAL_DICT)) return false;
+    const bool keyed = keys->type == TAL_TABLE;
+    const bool one_column = keyed && held_alone(keys, TAL_TABLE) && !keys->word[0] && !keys->word[1] &&
+                            tal_table_ncols(keys) == 1 && held_alone(tal_items(keys)[1], TAL_LIST);
+    if (keyed && !one_column) return false;
+    ref& column = owner(keyed ? tal_items(tal_items(keys)[1])[0] : tal_items(dict)[0]);
+    if (tal_is_shared(column) || !q_is_word_of(column, key) || !q_add_row(values, names, cells)) return false;
+    if (add_key(column, key)) return true;
+    for (int64_t k = 0; k < tal_table_ncols(values); ++k) --tal_table_get_col_idx(values, k)->len;
+    return false;
 }
 
 // ---- leaving -----------------------------------------------------------------------------------

@@ -84,8 +84,11 @@ template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, val_out y);
 // `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.
 bool q_add_entry(tal_t* dict, val_out key, val_out y);
-// A record of these names and values behind the rows of a table, where it is that easy.
+// A record of these names and values behind the rows of a table, where it is that easy. Without names there is a value
+// for each column.
 bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells);
+// The same under a key that a keyed table lacks, or a dictionary that has records under its keys.
+bool q_add_keyed_row(tal_t* dict, val_out key, const tal_t* names, const val_out* cells);
 
 // The same for leaving: `d:k _ d`, or with `behind` `d:d _ k`.
 bool q_drop_near(tal_t* dict, val_out y, bool behind);

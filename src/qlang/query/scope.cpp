@@ -28,7 +28,10 @@ namespace {
 
 constexpr int name_limit = 8; // names that name names
 
-int64_t sym_i() { return tal_sym_intern("i"); }
+int64_t sym_i() {
+    static const int64_t name = tal_sym_intern("i");
+    return name;
+}
 
 bool names_file(const tal_t* x) { return x->type == -TAL_SYM && tal_sym_text(x->i64).starts_with(':'); }
 
@@ -245,6 +248,8 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     if (source.is_dict() || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3 || !in_force.ascending())
         return {};
     tal_t** item = tal_items(phrase);
+    if (std::optional<failure> done = phrase->len == 3 && !q_query_plain ? compare_few(item) : std::nullopt)
+        return *taken = true, std::move(*done);
     // On a few rows the words are done before the engine would have begun, unless it knows the answer.
     const bool engine =
         !q_query_plain &&

@@ -436,6 +436,7 @@ bool copy_shared(tal_t*& x) {
             target.is_global() && (*x)->type == TAL_DICT && place.list->type == TAL_LIST && q_env_leads_into(*x);
         q_out next;
         if (store_number(self, place.list, place.at, given, next)) answer = val(next);
+        else if (!self.value && store_record(*x, at, right.look())) answer = std::move(right);
         else if (!self.value && !may_be_known && store_value(place.list, place.at, right.look()))
             answer = std::move(right);
         else if (place.at == -1 && !may_be_known && (!self.value || self.quick) && add_entry(self, *x, at, given, next))

@@ -17,6 +17,9 @@ bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out
 // properly.
 bool store_value(tal_t* v, int64_t i, q_out y);
 
+// A record as row i of a table, or under a key; false when it has to be done properly.
+bool store_record(tal_t* x, const q_out& i, const q_out& y);
+
 namespace run {
 // A short value that others have too, before it is changed: whether there was anything to do.
 bool copy_shared(tal_t*& x);

@@ -162,6 +162,7 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
 }
 [[gnu::noinline]] inline bool store_any_entry(tal_t* dict, q_out key, q_out x) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    if (values->type == TAL_TABLE) return store_record(dict, key, x);
     const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
     return at == -1 ? q_add_entry(dict, key, x) : store_item({values, at}, x);
 }
@@ -230,6 +231,7 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
         if (takes_number(v, x)) return write_number(v, at.payload, x), true;
         if (store_small(v, at.payload, x)) return true;
     }
+    if (v->type == TAL_TABLE) return store_record(v, at, x);
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 
