@@ -50,7 +50,7 @@ public:
 
 private:
     failure add_condition(tal_t* phrase, bool* taken);
-    std::optional<failure> compare_few(tal_t* const* phrase); // few_rows.cpp; nothing where that is no such condition
+    bool compare_few(const tal_t* phrase); // keeps the rows that meet it; false where it is no such condition
     failure keep(ref flags);
     failure apply_waiting(); // conditions, which are tested together
     row_set in_force;

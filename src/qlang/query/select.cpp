@@ -400,6 +400,7 @@ ref q_select(tal_t** args, int64_t n) {
         return condition ? choose(args[0], args[1], args[2]) : phrase_at_rows(args[0], args[1], args[2]);
     }
     if (n < 4 || n > 6 || !args[0]) return q_err(n < 4 || n > 6 ? Q_ERR_RANK : Q_ERR_TYPE);
+    if (std::optional<ref> answer = q_select_few(args, n)) return std::move(*answer);
     if (std::optional<ref> answer = q_provider_qsql_push(args, n)) return std::move(*answer);
     return query(args, n);
 }

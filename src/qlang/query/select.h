@@ -1,8 +1,12 @@
 // Queries as functions: `?[t;c;b;a]` selects, `![t;c;b;a]` updates and deletes.
 #pragma once
 
+#include <optional>
+
 #include "mem/ref.h"
 
 ref q_select(tal_t** args, int64_t n);
+// The same for a column or all columns of few rows that are compared with atoms; nothing for any other.
+std::optional<ref> q_select_few(tal_t* const* args, int64_t n);
 ref q_update(tal_t** args, int64_t n);         // `![t;c;b;a]`
 ref q_bang_or_update(tal_t** args, int64_t n); // `x!y`
