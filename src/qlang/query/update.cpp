@@ -205,6 +205,7 @@ ref delete_columns(const q_source& source, tal_t* names, int64_t* keys) {
 }
 
 ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
+    if (std::optional<ref> few = q_update_few(value, where, by, columns)) return std::move(*few);
     const ref held = q_provided_table(value);
     if (held.failed()) return held.share();
     value = held;
@@ -247,10 +248,12 @@ ref q_update(tal_t** args, int64_t n) {
     if (target->type != -TAL_SYM) return changed(target, where, by, columns);
 
     int64_t name = target->i64;
+    if (q_env_handle_at_hand(name) && q_update_few_here(q_env_handle_get(name), where, by, columns))
+        return q_env_handle_changed(name), share(target);
     if (q_is_vl(target)) return q_err(q_handles_vl(tal_sym_text(name)).names_table() ? Q_ERR_NYI : Q_ERR_DOMAIN);
     if (q_io_is_fsym(target))
         return q_io_change_by(target, [&](tal_t* value) { return changed(value, where, by, columns); });
-    if (q_env_ns_exists(name) && q_is_empty_clause(where) && is_names(columns)) return delete_names(target, columns);
+    if (q_is_empty_clause(where) && is_names(columns) && q_env_ns_exists(name)) return delete_names(target, columns);
     std::optional<ref> known = q_env_handle_resolve(name);
     if (!known) return q_err_name(tal_sym_text(name));
     ref value = std::move(*known);

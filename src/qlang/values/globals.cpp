@@ -578,14 +578,15 @@ tal_t* q_env_dotq(int64_t name) {
 
 namespace {
 
-// Where the variable is that a verb was last given by name: inserts come in long runs.
-struct last_handle {
+// Where the variables are that verbs were given by name: inserts come in long runs, into a few tables in turns.
+struct known_handle {
     int64_t name = -1;
     q_env_cell cell;
 
     bool is(int64_t n) const { return name == n && cell.epoch == q_env_epoch; }
 };
-thread_local constinit last_handle last;
+thread_local constinit known_handle known_handles[16];
+known_handle& known_as(int64_t name) { return known_handles[uint64_t(name) % std::size(known_handles)]; }
 
 bool has_typed_columns(const tal_t* v) {
     if (v->type == TAL_DICT) return has_typed_columns(tal_dict_keys(v)) && has_typed_columns(tal_dict_vals(v));
@@ -599,7 +600,8 @@ bool has_typed_columns(const tal_t* v) {
 } // namespace
 
 tal_t* q_env_handle_get(int64_t name) {
-    if (last.is(name) && !is_namespace(*last.cell.slot)) return *last.cell.slot;
+    if (const known_handle& last = known_as(name); last.is(name) && !is_namespace(*last.cell.slot))
+        return *last.cell.slot;
     handle_scope scope;
     if (is_reached_by_scope(name)) return q_env_get(name);
     const name_path ctx = context_path(env->ctx);
@@ -617,7 +619,7 @@ tal_t* q_env_handle_read(int64_t name) {
 
 bool q_env_handle_take(int64_t name, const tal_t* value, bool for_rows) {
     if (tal_eval_get_restricted() && !(for_rows && has_typed_columns(value))) return false;
-    if (last.is(name) && *last.cell.slot == value) {
+    if (const known_handle& last = known_as(name); last.is(name) && *last.cell.slot == value) {
         ref taken = swap_in(last.cell.slot, &__tal_null);
         return true;
     }
@@ -631,10 +633,11 @@ bool q_env_handle_bind(int64_t name, tal_t* value) {
 failure q_env_handle_set(int64_t name, tal_t* value) {
     handle_scope scope;
     if (!value) return q_env_set(name, value);
+    known_handle& last = known_as(name);
     if (last.name != name) last = {name, {}};
     return q_env_cell_set(&last.cell, name, value);
 }
-bool q_env_handle_at_hand(int64_t name) { return last.is(name); }
+bool q_env_handle_at_hand(int64_t name) { return known_as(name).is(name); }
 void q_env_handle_changed(int64_t name) {
     if (q_env_on.changed) q_env_on.changed(name);
 }
