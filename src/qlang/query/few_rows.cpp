@@ -35,11 +35,6 @@ void compare(tal_op op, int64_t y, int64_t n, uint8_t* flags, Get&& item) {
     }
 }
 
-bool is_row_number(int64_t name) {
-    static const int64_t i = tal_sym_intern("i");
-    return name == i;
-}
-
 // A table in memory that has few rows; its keys are columns like the others.
 class few_table {
 public:
@@ -55,7 +50,7 @@ public:
     }
     bool is_one() const { return rows >= 0; }
     tal_t* column(int64_t name) const {
-        if (is_row_number(name)) return nullptr;
+        if (q_names_rows(name)) return nullptr;
         tal_t* found = keys ? tal_table_get_col(keys, name) : nullptr;
         return found ? found : tal_table_get_col(table, name);
     }
@@ -64,7 +59,7 @@ public:
         if (phrase->type == TAL_SYM && phrase->len == 1) return {val::sym, tal_sym_at(phrase, 0)};
         if (phrase->type >= 0) return {};
         const bool is_name = phrase->type == -TAL_SYM;
-        if (is_name && (is_row_number(phrase->i64) || column(phrase->i64))) return {};
+        if (is_name && (q_names_rows(phrase->i64) || column(phrase->i64))) return {};
         const ref named = is_name ? q_name_value(phrase->i64) : ref();
         const q_out x = look_at(is_name ? named.get() : phrase);
         return x.word < val::boxed ? x : q_out{};

@@ -28,11 +28,6 @@ namespace {
 
 constexpr int name_limit = 8; // names that name names
 
-int64_t sym_i() {
-    static const int64_t name = tal_sym_intern("i");
-    return name;
-}
-
 bool names_file(const tal_t* x) { return x->type == -TAL_SYM && tal_sym_text(x->i64).starts_with(':'); }
 
 ref no_rows() { return q_err(tal_interrupted() ? Q_ERR_STOP : Q_ERR_WSFULL); }
@@ -89,7 +84,7 @@ std::optional<ref> q_source::column(int64_t name) const {
 }
 
 bool q_source::has(int64_t name) const {
-    if (name == sym_i()) return false;
+    if (q_names_rows(name)) return false;
     if (!is_dict()) return tal_table_find_col(value, name) >= 0;
     return column(name).has_value();
 }
@@ -144,7 +139,7 @@ std::optional<ref> q_scope::column(int64_t name) {
     if (std::optional<ref> known = read.find(name)) return known;
     if (tal_t* known = grouped ? grouped->found_in(name, group) : nullptr) return share(known);
     ref column; // none: the rows' numbers
-    if (name != sym_i()) {
+    if (!q_names_rows(name)) {
         std::optional<ref> known = source.column(name);
         if (!known) return known;
         column = std::move(*known);

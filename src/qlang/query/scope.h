@@ -11,6 +11,7 @@
 #include "ops/rows/named_columns.h"
 #include "qlang/values/frame.h"
 #include "qlang/values/tables.h"
+#include "vec/sym.h"
 
 struct q_source {
     ref value;        // a table, or a dictionary whose entries serve as columns
@@ -23,6 +24,8 @@ struct q_source {
     std::optional<ref> column(int64_t name) const; // whole
     bool has(int64_t name) const;                  // `i` is never a column
 };
+
+inline bool q_names_rows(int64_t name) { return tal_sym_text(name) == "i"; } // their numbers, whatever the columns are
 
 class q_scope : public q_table_scope {
 public:

@@ -92,6 +92,7 @@ q_out apply(const q_node& self, tal_t** locals) {
 using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
 static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }
 static tal_t* in_global(const q_node& head, tal_t**) { return q_env_cell_get(&head.cell, head.name); }
+static tal_t* looked_into(const q_node& head, tal_t**) { return q_env_cell_look(&head.cell, head.name); }
 static tal_t* written(const q_node& head, tal_t**) { return head.value; } // `{x+y}[1;2]`, `"abc"i`
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
 
@@ -101,6 +102,7 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
         for (int i = 0; i < n; ++i) val index(given[i]);
         return item;
     }
+    if (f->type == TAL_DICT) q_env_keeps(f);
     const ref named = share(f);
     q_works(self);
     q_out answer;
@@ -190,7 +192,7 @@ static q_out call_local2(const q_node& self, tal_t** locals) {
 // What a call with one index names; null for calls of anything but a variable.
 static tal_t* indexed_variable(const q_node& n, tal_t** locals) {
     if (n.run == call_local1) return in_local(*n.kids[0], locals);
-    return n.run == call_few<in_global, 1> ? in_global(*n.kids[0], locals) : nullptr;
+    return n.run == call_few<looked_into, 1> ? looked_into(*n.kids[0], locals) : nullptr;
 }
 // `kt[k]`n` needs no record.
 static q_out field_of_row(const q_node& self, tal_t** locals) {
@@ -201,7 +203,13 @@ static q_out field_of_row(const q_node& self, tal_t** locals) {
     if (i.failed()) return i;
     tal_t* x = indexed_variable(row, locals);
     if (x && quick_cell(x, i.look(), name.look(), item)) return item;
-    q_out key = std::move(i), field = std::move(name);
+    q_out field = std::move(name);
+    if (x && quick_item(x, i.look(), item)) { // `.on[`open]event`
+        const ref handler = std::move(item).box();
+        return call_other(self, handler, &field, 1);
+    }
+    q_out key = std::move(i);
+    if (x) q_env_keeps(x);
     const ref indexed = x && q_carrier(x) != Q_VIEW ? share(x) : q_run(*row.kids[0], locals).box();
     const ref record = val(call_other(row, indexed, &key, 1)).box();
     return call_other(self, record, &field, 1);
@@ -233,7 +241,7 @@ static q_run_fn call_by_count(int n) {
 }
 q_run_fn call_of(const q_node& head, int n) {
     if (head.kind == Q_RUN_LOCAL) return n == 1 ? call_local1 : n == 2 ? call_local2 : call_by_count<in_local>(n);
-    if (head.run == global) return call_by_count<in_global>(n);
+    if (head.run == global) return n == 1 ? call_few<looked_into, 1> : call_by_count<in_global>(n);
     if (head.run == run::self) return call_by_count<itself>(n);
     const bool is_word = head.row || q_is_builtin(head.value) || q_registry_row_of(head.value, n == 1 ? 1 : 2);
     if (head.kind == Q_RUN_CONST && !is_word) return call_by_count<written>(n);

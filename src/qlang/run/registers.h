@@ -113,7 +113,7 @@ public:
     tal_t** as_frame() { return reinterpret_cast<tal_t**>(static_cast<q_unnamed_values*>(this)); }
     tal_t* variable(const q_node& name) {
         if (__builtin_expect(name.cell.epoch == q_env_epoch, 1)) return *name.cell.slot;
-        return enter_frames(), q_env_cell_get(&name.cell, name.name);
+        return enter_frames(), q_env_cell_look(&name.cell, name.name);
     }
 
     // An argument; it is consumed.

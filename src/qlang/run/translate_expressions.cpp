@@ -264,7 +264,7 @@ int translation::value_of(const q_node& n, int want) {
 }
 
 bool translation::names_function(const q_node& head) {
-    const tal_t* value = head.run == run::global ? q_env_cell_get(&head.cell, head.name) : nullptr;
+    const tal_t* value = head.run == run::global ? q_env_cell_look(&head.cell, head.name) : nullptr;
     return head.run == run::global && (!value || value->type < 0 || value->type > TAL_DICT);
 }
 

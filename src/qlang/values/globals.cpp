@@ -468,6 +468,16 @@ tal_t* q_env_cell_fill(q_env_cell* cell, int64_t name) {
     return *slot;
 }
 
+tal_t* q_env_cell_fill_to_look(q_env_cell* cell, int64_t name) {
+    tal_t** slot = env && name >= 0 && name != env->dot ? variable_slot(path_of(name), true) : nullptr;
+    if (!slot || !is_namespace(*slot)) return q_env_cell_fill(cell, name);
+    *cell = {slot, ~q_env_epoch};
+    return *slot;
+}
+void q_env_keeps(const tal_t* looked_at) {
+    if (looked_at && is_namespace(looked_at)) ++q_env_epoch;
+}
+
 bool q_env_leads_into(const tal_t* dict) { return entries_known || is_namespace(dict); }
 
 bool q_env_bind(int64_t name, tal_t* value) {

@@ -44,6 +44,15 @@ inline tal_t* q_env_cell_get(q_env_cell* cell, int64_t name) { // borrowed
     return __builtin_expect(cell->epoch == q_env_epoch, 1) ? *cell->slot : q_env_cell_fill(cell, name);
 }
 
+// The same for who only looks for an entry: a namespace that is not kept need not be told of.
+tal_t* q_env_cell_fill_to_look(q_env_cell* cell, int64_t name);
+inline tal_t* q_env_cell_look(q_env_cell* cell, int64_t name) {
+    if (__builtin_expect(cell->epoch == q_env_epoch, 1)) return *cell->slot;
+    const bool is_space = cell->epoch == ~q_env_epoch; // a namespace, which has a mark of its own
+    return is_space ? *cell->slot : q_env_cell_fill_to_look(cell, name);
+}
+void q_env_keeps(const tal_t* looked_at); // what was found so is kept after all
+
 // Code runs with a restricted client's rights, or with all of them, while one of these lives. A write by
 // the former has to be looked at, so where the latter know variables to lie is forgotten.
 class q_rights {
