@@ -27,6 +27,12 @@ static bool quick_item(tal_t* v, int64_t i, val& out) {
     default: return out = val(q_item(v, i)), true;
     }
 }
+// A namespace that another has may be kept, as any entry may.
+static bool quick_entry(const tal_t* x, const item_place& place, val& out) {
+    if (!is_collection(place.list) || !quick_item(place.list, place.at, out)) return false;
+    if (x->type == TAL_DICT && out.is_boxed() && out.get()->type == TAL_DICT) q_env_keeps(out.get());
+    return true;
+}
 static bool quick_item(tal_t* v, q_out index, val& out) {
     if (v->type == TAL_TABLE) {
         tal_t* column = tal_table_get_col(v, q_name_of(index));
@@ -38,12 +44,12 @@ static bool quick_item(tal_t* v, q_out index, val& out) {
         const q_out none = q_missing_of(v);
         return none.word && (out = val(none), true);
     }
-    return is_collection(place.list) && quick_item(place.list, place.at, out); // an atom: a provider's table
+    return quick_entry(v, place, out); // not of an atom: a provider's table
 }
 static bool quick_cell(tal_t* x, q_out i, q_out j, val& out) {
     if (!is_collection(x) && x->type != TAL_DICT && x->type != TAL_TABLE) return false;
     const item_place place = q_place(x, i, j);
-    return is_collection(place.list) && quick_item(place.list, place.at, out);
+    return quick_entry(x, place, out);
 }
 
 namespace {
