@@ -134,6 +134,22 @@ int64_t q_far_entry_of(tal_t* keys, val_out key) {
     return q_place_of_one(keys, key, few_searches);
 }
 
+static int has_far_key(const val_out& d, const val_out& x) {
+    tal_t* const keys = q_keys_of(d);
+    const bool one = keys && (is_one(x) || q_holds_only_like(keys, reinterpret_cast<const tal_t*>(x.word)));
+    const int64_t at = one ? q_far_entry_of(keys, x) : unknown;
+    return at == unknown ? -1 : at >= 0;
+}
+int q_has_key(const val_out& d, const val_out& x) {
+    const auto* dict = reinterpret_cast<const tal_t*>(d.word);
+    if (d.word < val::boxed || dict->type != TAL_DICT) return -1;
+    const tal_t *keys = reinterpret_cast<tal_t*const*>(dict + 1)[0],
+                *values = reinterpret_cast<tal_t*const*>(dict + 1)[1];
+    const int64_t at = q_near_entry_of(keys, x);
+    const bool plain = is_collection(values) && (x.word != val::sym || reinterpret_cast<const int32_t*>(keys + 1)[0]);
+    return at != unknown && plain && keys->len ? at >= 0 : has_far_key(d, x);
+}
+
 val_out q_missing_of(const tal_t* dict) {
     const tal_t* values = tal_items(dict)[1];
     const val::kind kind = is_collection(values) ? val::kind_of(-values->type) : val::none;
@@ -186,7 +202,7 @@ bool add_any_entry(tal_t* dict, val_out key, val_out y) {
 
 // These do nothing but the usual, so that they need no registers of their callers'.
 template <val::kind Key, int Width>
-static bool enter_behind(tal_t* dict, int64_t key, val_out y) { // a key that the dictionary lacks
+static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) { // a key that the dictionary lacks
     tal_t *const keys = reinterpret_cast<tal_t**>(dict + 1)[0], *const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     constexpr uint64_t looked_at = 0xffffffff00ffbfc0, of_key = middle_for_items[Key]; // as in held_alone
     const int64_t n = keys->len;
@@ -213,20 +229,30 @@ static bool enter_behind(tal_t* dict, int64_t key, val_out y) { // a key that th
     return keys->len = values->len = n + 1, true;
 }
 template <val::kind Key>
-static bool enter_behind(tal_t* dict, int64_t key, val_out y) {
+static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) {
     if (y.word >= val::boxed) return false;
     const uint64_t width = width_of_kind(y.word);
     return width == 8   ? enter_behind<Key, 8>(dict, key, y)
            : width == 4 ? enter_behind<Key, 4>(dict, key, y)
                         : enter_behind<Key, 1>(dict, key, y);
 }
-static bool store_in_record(tal_t* record, int64_t i, val_out y) { // which keeps its atom, as a counter does
+static bool store_in_record(tal_t* record, int64_t i, const val_out& y) { // which keeps its atom, as a counter does
+    static constexpr auto middles = [] {                                  // what held_alone looks for, by kind
+        std::array<uint64_t, val::boxed> all{};
+        for (size_t kind = val::i64; kind < val::boxed; ++kind)
+            all[kind] = uint64_t(1) << 32 | uint64_t(uint8_t(val::type_of(kind))) << 16;
+        return all;
+    }();
+    constexpr uint64_t looked_at = 0xffffffff00ffbfc0;
     if (y.word >= val::boxed || !held_alone(record, TAL_LIST)) return false;
     tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
-    return item && held_alone(item, uint8_t(val::type_of(y.word))) && (item->i64 = y.payload, true);
+    uint64_t middle;
+    if (!item) return false;
+    std::memcpy(&middle, &item->order, sizeof middle);
+    return (middle & looked_at) == middles[y.word] && (item->i64 = y.payload, true);
 }
 template <val::kind Key>
-bool q_store_near(tal_t* dict, int64_t key, val_out y) {
+bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     const int64_t at = q_near_entry<Key>(reinterpret_cast<tal_t**>(dict + 1)[0], key);
     if (at == -1) return enter_behind<Key>(dict, key, y);
@@ -234,8 +260,8 @@ bool q_store_near(tal_t* dict, int64_t key, val_out y) {
     if (takes_plain(values, y)) return write_plain(values, at, y), true;
     return store_in_record(values, at, y);
 }
-template bool q_store_near<val::sym>(tal_t*, int64_t, val_out);
-template bool q_store_near<val::i64>(tal_t*, int64_t, val_out);
+template bool q_store_near<val::sym>(tal_t*, int64_t, const val_out&);
+template bool q_store_near<val::i64>(tal_t*, int64_t, const val_out&);
 
 bool q_add_entry(tal_t* dict, val_out key, val_out y) {
     if (held_alone(dict, TAL_DICT)) {

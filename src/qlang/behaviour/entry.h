@@ -76,12 +76,14 @@ inline tal_t* q_keys_of(val_out x) {
     const bool plain = keys->type == TAL_SYM ? keys->len && tal_sym_at(keys, 0) != 0 : is_collection(keys);
     return plain ? keys : nullptr;
 }
+// Whether `x in key d`: 1 or 0, and -1 where only the words themselves can tell.
+int q_has_key(const val_out& d, const val_out& x);
 // What a dictionary answers for a key that it lacks; nothing where that takes a value of its own.
 val_out q_missing_of(const tal_t* dict);
 // `d[k]:y` for a symbol or long as the key and a value without a box; the dictionary is held once. False where that takes
 // more than to write it into its place or behind the others.
 template <val::kind Key>
-bool q_store_near(tal_t* dict, int64_t key, val_out y);
+bool q_store_near(tal_t* dict, int64_t key, const val_out& y);
 // `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.
 bool q_add_entry(tal_t* dict, val_out key, val_out y);
 // A record of these names and values behind the rows of a table, where it is that easy. Without names there is a value

@@ -100,9 +100,15 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
 
 int registers_of::finds(const step& s) {
     const q_node& call = *code->calls[(&s)[1].b].node;
+    const bool two = s.op == among;
+    if (const int yes = two ? -1 : q_has_key(at(s.b), at(s.a)); yes >= 0) {
+        answers(s, s.b, {val::b8, yes});
+        return index_of(s) + 2;
+    }
     enter_frames();
-    val c(take((&s)[1].a)), b(take(s.b)), a(take(s.a));
-    val list = run::finish_pair(*call.kids[2], std::move(b), std::move(c));
+    val c = two ? val(take((&s)[1].a)) : val(), b(take(s.b)), a(take(s.a));
+    const q_node& other = *call.kids[2];
+    val list = two ? run::finish_pair(other, std::move(b), std::move(c)) : run::finish_word(other, std::move(b));
     if (!list.failed()) list = run::finish_pair(call, std::move(a), std::move(list));
     if (list.failed()) return fails_with(std::move(list));
     return keep(s.to, std::move(list)) ? index_of(s) + 2 : fails_with(val(q_err(Q_ERR_WSFULL)));

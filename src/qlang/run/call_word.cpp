@@ -12,6 +12,7 @@
 #include "qlang/run/quick_words.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
+#include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -174,6 +175,16 @@ bool quick_in(q_out x, q_out y, val& out) {
     if (!items || (!is_one(x) && !q_type_is_general(items)) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
 }
+// The same for loops, where most look for a long or a symbol among its kind.
+q_out only_in(q_out x, q_out y) {
+    auto* const v = reinterpret_cast<tal_t*>(y.word);
+    const bool alike = y.word >= val::boxed &&
+                       ((x.word == val::i64 && v->type == TAL_I64) || (x.word == val::sym && v->type == TAL_SYM));
+    if (!alike) return only_pair<quick_in>(x, y);
+    const int64_t near = q_near_entry_of(v, x);
+    return {val::b8, (near == -2 ? tal_keys_search(v, x.payload, some_searches) : near) >= 0};
+}
+bool quick_join(q_out x, q_out y, val& out) { return q_short_join(x, y, out) || q_join_records(x, y, out); }
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
     tal_t *keys = list_of(x), *values = list_of(y);
@@ -323,10 +334,10 @@ constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
 constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   pair_row<quick_in>("in"),
+    pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   {"in", call_quick_pair<quick_in>, only_in},
     pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
     pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
-    pair_row<q_short_join>(","),   pair_row<quick_fill>("^"),   pair_row<quick_split>("vs"),
+    pair_row<quick_join>(","),     pair_row<quick_fill>("^"),   pair_row<quick_split>("vs"),
     pair_row<quick_search>("ss")};
 
 template <quick_word Quick>
@@ -436,7 +447,11 @@ q_out answer_alone(const q_node& call, tal_t** args) {
 }
 
 q_quick_word quick_word_of(const q_node& call) { return quick_of(call, quick_words); }
-q_quick_pair quick_pair_of(const q_node& call) { return quick_of(call, quick_pairs); }
+q_quick_pair quick_pair_of(const q_node& call) {
+    const bool casts = call.run == call_quick_pair<quick_cast> && call.kids && call.kids[1]->kind == Q_RUN_CONST;
+    const q_quick_pair cast = casts ? quick_cast_to(look_at(call.kids[1]->value)) : nullptr;
+    return cast ? cast : quick_of(call, quick_pairs);
+}
 
 q_out plainly(const q_node& self, tal_t** locals) {
     const q_out answer = quick_answer(self.row, locals, self.row->monadic.plain1 ? 1 : 2);

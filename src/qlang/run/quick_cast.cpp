@@ -54,12 +54,12 @@ constexpr std::array<wish, 128> by_letter = [] { // "f"$i
     return all;
 }();
 
-bool is_moment(int8_t type) {
+constexpr bool is_moment(int8_t type) {
     return type_infos[type].cls == type_class::instant || type_infos[type].cls == type_class::duration;
 }
 
 // The count that an item has as one of another type.
-std::optional<int64_t> counted_as(int8_t to, int8_t from, int64_t x) {
+[[gnu::always_inline]] inline std::optional<int64_t> counted_as(int8_t to, int8_t from, int64_t x) {
     const type_info &a = type_infos[from], &b = type_infos[to];
     if (to == from) return x;
     if (to == TAL_SYM || from == TAL_SYM) return std::nullopt;
@@ -81,7 +81,7 @@ std::optional<int64_t> counted_as(int8_t to, int8_t from, int64_t x) {
     return to == TAL_DATE ? day : month_from_days(day);
 }
 
-std::optional<int64_t> part_in(time_part part, int8_t from, int64_t x) {
+[[gnu::always_inline]] inline std::optional<int64_t> part_in(time_part part, int8_t from, int64_t x) {
     const type_info& type = type_infos[from];
     const bool clock = part >= time_part::hour;
     if (!is_moment(from) || (from != TAL_TIMESTAMP && clock != (type.cls == type_class::duration))) return std::nullopt;
@@ -94,7 +94,7 @@ std::optional<int64_t> part_in(time_part part, int8_t from, int64_t x) {
     return part_of({0, time}, part);
 }
 
-bool cast_atom(wish to, q_out y, val& out) {
+[[gnu::always_inline]] inline bool cast_atom(wish to, q_out y, val& out) {
     if (y.word == val::f64) {
         const double x = std::nearbyint(std::bit_cast<double>(y.payload)); // to the even one on a tie
         if (to == TAL_F64) return out = val(y), true;
@@ -110,6 +110,28 @@ bool cast_atom(wish to, q_out y, val& out) {
     if (!made || !whole_numbers::is_finite(kind, *made)) return false;
     return out = val(q_out{kind, *made}), true;
 }
+
+// The same for a type that is written there: what follows from it, and from the moment that y is, is known beforehand.
+template <wish To>
+q_out cast_to(q_out x, q_out y) {
+    val out;
+    const auto cast_from = [&]<uintptr_t... Moments>(std::integer_sequence<uintptr_t, Moments...>) {
+        bool done = false;
+        const bool found = ((y.word == Moments && (done = cast_atom(To, {Moments, y.payload}, out), true)) || ...);
+        return found ? done : cast_atom(To, y, out);
+    };
+    using moments = std::integer_sequence<uintptr_t, val::second, val::minute, val::date, val::timestamp, val::time,
+                                          val::timespan, val::month>;
+    using none = std::integer_sequence<uintptr_t>;
+    const bool done = y.word >= val::boxed ? run::quick_cast(x, y, out)
+                                           : cast_from(std::conditional_t<(To < 0 || is_moment(To)), moments, none>{});
+    return done ? q_out(std::move(out)) : q_out{};
+}
+constexpr int parts = 6;
+constexpr auto casts = []<int... I>(std::integer_sequence<int, I...>) {
+    return std::array<q_quick_pair, sizeof...(I)>{cast_to<wish(I - parts)>...};
+}
+(std::make_integer_sequence<int, parts + TAL_TIME + 1>{});
 
 bool read_digits(std::string_view text, val& out) { // and nothing else
     int64_t number = 0;
@@ -148,6 +170,12 @@ bool pad(int64_t width, std::string_view text, val& out) {
 
 } // namespace
 
+static wish wished(q_out kind) {
+    return kind.word == val::sym                        ? named(kind.payload)
+           : kind.word == val::c8 && kind.payload < 128 ? by_letter[size_t(kind.payload)]
+                                                        : wish(0);
+}
+
 bool run::quick_cast(q_out x, q_out y, val& out) {
     const q_out kind = look_at(x), value = look_at(y);
     if (value.word >= val::boxed) {
@@ -155,8 +183,11 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
         if (text->type != TAL_CHARV) return false;
         return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
     }
-    const wish to = kind.word == val::sym                        ? named(kind.payload)
-                    : kind.word == val::c8 && kind.payload < 128 ? by_letter[size_t(kind.payload)]
-                                                                 : wish(0);
+    const wish to = wished(kind);
     return to && cast_atom(to, value, out);
+}
+
+q_quick_pair run::quick_cast_to(q_out x) {
+    const wish to = wished(look_at(x));
+    return to ? casts[size_t(to + parts)] : nullptr;
 }

@@ -6,6 +6,7 @@
 namespace run {
 
 bool quick_cast(q_out x, q_out y, val& out); // `` `long$c ``, `` `minute$t ``, `` `year$d ``, `` `$text ``, "J"$text
+q_quick_pair quick_cast_to(q_out x);         // the same for this x; null where that makes no difference
 bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);

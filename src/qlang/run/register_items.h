@@ -26,6 +26,20 @@ T* whole(tal_t* v) {
     return reinterpret_cast<T*>(v + 1);
 }
 
+// Of a vector of symbols, dates, times of day or ints, which have 4 bytes; nothing for any other.
+[[gnu::always_inline]] inline q_out item_of_four(const tal_t* v, int64_t i) {
+    static constexpr auto kinds = [] {
+        std::array<uint8_t, 256> all{};
+        for (int type = TAL_B8; type <= TAL_TIME; ++type)
+            if (type == TAL_SYM || type_infos[size_t(type)].width == 4)
+                all[size_t(type)] = uint8_t(val::kind_of(-type));
+        return all;
+    }();
+    const uint8_t kind = kinds[uint8_t(v->type)], marks = TAL_ATTR_SLICE | (kind == val::sym ? TAL_ATTR_SYM_WIDTH : 0);
+    if (!kind || (v->attrs & marks) != (kind == val::sym ? TAL_SYM_W32 : 0)) return {};
+    return {kind, reinterpret_cast<const int32_t*>(v + 1)[i]};
+}
+
 // An item, borrowed; nothing where it has to go aside.
 [[gnu::noinline]] inline q_out other_item(const item_place& place) {
     tal_t* v = place.list;
@@ -54,8 +68,24 @@ inline bool is_plain_dict(tal_t* x) {
     if (x->type == TAL_TABLE) return {uintptr_t(q_column_of(x, at)), 0};
     return is_collection(x) ? other_item(q_place(x, at)) : q_out{};
 }
-[[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at) {
+[[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at, const q_out& key) {
+    constexpr int64_t far = -2;
+    if (at == far) at = q_far_entry_of(tal_items(dict)[0], key);
     return at == -1 ? q_missing_of(dict) : other_item({tal_items(dict)[1], at});
+}
+// Longs, floats and symbols, and parts of a record, are found without another call.
+[[gnu::noinline]] inline q_out entry_of(const tal_t* dict, const q_out& key) {
+    tal_t* const* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
+    tal_t* const values = parts[1];
+    const int64_t at = q_near_entry_of(parts[0], key);
+    if (uint64_t(at) < uint64_t(values->len)) {
+        if (lies_whole(values, TAL_I64)) return {val::i64, whole<int64_t>(values)[at]};
+        if (lies_whole(values, TAL_F64)) return {val::f64, whole<int64_t>(values)[at]};
+        const tal_t* item = lies_whole(values, TAL_LIST) ? whole<tal_t*>(values)[at] : nullptr;
+        if (item && item->type == -TAL_I64 && !item->attrs) return {val::i64, item->i64};
+        if (item && item->type >= 0) return {uintptr_t(item), 0};
+    }
+    return other_entry(dict, at, key);
 }
 [[gnu::always_inline]] inline q_out item_of(const q_out& list, const q_out& at) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
@@ -70,16 +100,10 @@ inline bool is_plain_dict(tal_t* x) {
         }
         if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};
+        if (const q_out x = item_of_four(v, i); x.word) return x;
         if (is_collection(v)) return other_item({v, i});
     }
-    if (v->type == TAL_DICT) {
-        tal_t** const parts = reinterpret_cast<tal_t**>(v + 1);
-        const int64_t place = q_entry_of(parts[0], at);
-        const bool longs = parts[1]->type == TAL_I64;
-        if ((longs || parts[1]->type == TAL_F64) && uint64_t(place) < uint64_t(parts[1]->len))
-            return {longs ? val::i64 : val::f64, tal_data<int64_t>(parts[1])[place]};
-        return other_entry(v, place);
-    }
+    if (v->type == TAL_DICT) return entry_of(v, at);
     return part_of(v, at);
 }
 // A row of a table, or of a keyed one by its key, as above.
@@ -196,22 +220,27 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     val next;
     return q_quick(op)->fn(val(old), val(y), next) && store_item(place, next.look());
 }
+// The same for an entry that is there; the dictionary is held once.
+[[gnu::noinline]] inline bool amend_far_entry(tal_op op, tal_t* dict, const q_out& key, const q_out& y) {
+    const int64_t at = q_far_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
+    return at >= 0 && amend_number(op, {reinterpret_cast<tal_t**>(dict + 1)[1], at}, y);
+}
+[[gnu::noinline]] inline bool amend_entry(tal_op op, tal_t* dict, const q_out& key, const q_out& y) {
+    const int64_t at = q_near_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
+    if (at < -1) return amend_far_entry(op, dict, key, y);
+    return at >= 0 && amend_number(op, {reinterpret_cast<tal_t**>(dict + 1)[1], at}, y);
+}
 // `a[b]+:y`: most count. `adds` is for a key that a dictionary lacks.
 template <class F>
 [[gnu::always_inline]] inline bool amend_at(tal_op op, const q_out& list, const q_out& at, const q_out& y, F&& adds) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
-    item_place place;
-    if (held_alone(v, TAL_I64) && (at.word == val::i64 || at.word == val::i32)) {
-        place = {v, at.payload};
-    } else if (held_alone(v, TAL_DICT)) {
-        place = {tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
-        if (place.at == -1) return adds(v, at, y);
-    } else {
-        return amend_in(op, own_place(v, at), y);
-    }
-    if (amend_number(op, place, y)) return true;
-    return amend_in(op, place, y);
+    if (held_alone(v, TAL_I64) && (at.word == val::i64 || at.word == val::i32))
+        return amend_number(op, {v, at.payload}, y) || amend_in(op, {v, at.payload}, y);
+    if (!held_alone(v, TAL_DICT)) return amend_in(op, own_place(v, at), y);
+    if (amend_entry(op, v, at, y)) return true;
+    const item_place place{tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
+    return place.at == -1 ? adds(v, at, y) : amend_in(op, place, y);
 }
 // `d,:(enlist k)!enlist y` where keys and values are numbers or symbols of these types: the same as `d[k]:y`.
 inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {

@@ -121,7 +121,7 @@ val registers_of::write() {
 
 bool registers_of::moves(const step& s) { return keep(s.to, val(take(s.a))); }
 
-bool registers_of::keeps_part(const step& s, const q_out& x) {
+bool registers_of::keeps_part(const step& s, q_out x) {
     return x.word >= val::boxed && keep(s.to, val(share(reinterpret_cast<tal_t*>(x.word))));
 }
 

@@ -132,7 +132,7 @@ public:
 
     bool moves(const step& s);
     // An item that is a value itself.
-    bool keeps_part(const step& s, const q_out& x);
+    bool keeps_part(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.
     bool items(const step& s);
     bool part(const step& s);
@@ -196,7 +196,7 @@ public:
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int iterates(const step& s);
     int goes_on(q_out answer); // with what this function has answered, which an iterator called
-    int finds(const step& s);  // `a in b,c`
+    int finds(const step& s);  // `a in b,c` and `a in key b`
     int takes_answer(const step& s, q_out given);
 
     // ---- aside (aside.cpp) ----

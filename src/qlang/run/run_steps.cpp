@@ -69,6 +69,11 @@ template <tal_op Op>
 [[gnu::always_inline]] inline bool computes(const q_out& x, const q_out& y, q_out& to) {
     const auto done = [&to](val out) { set(to, out.look().word, out.bits()); };
     if (__builtin_expect(x.word == val::i64 && y.word == val::i64, 1)) {
+        if constexpr (Op == tal_op::mod || Op == tal_op::idiv) { // most are neither large nor below 0
+            const auto a = uint32_t(x.payload), b = uint32_t(y.payload);
+            if (__builtin_expect(uint64_t(x.payload | y.payload) <= UINT32_MAX && b, 1))
+                return set(to, val::i64, Op == tal_op::mod ? a % b : a / b), true;
+        }
         val out;
         return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
     }
@@ -186,7 +191,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&fused_,   &&collect_,   &&answer_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -431,6 +436,12 @@ among_: {
     }
     next = now->finds(*at);
     if (next == registers_of::failed) goto failed;
+    GO(at + 2);
+}
+has_: {
+    const int yes = to_let_go(at->b) ? -1 : q_has_key(r(at->b), r(at->a));
+    if (__builtin_expect(yes >= 0 && !to_let_go(at->a), 1)) set(r(at->to), val::b8, yes);
+    else if (now->finds(*at) == registers_of::failed) goto failed;
     GO(at + 2);
 }
 fused_:

@@ -61,6 +61,7 @@ enum step_kind : uint16_t {
     one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
     join,     // as `pair`, for the word `,`
     among,    // to: a in b,c, with c and the number of the call in the step behind
+    has,      // to: a in key b, with the number of the call in the step behind
     fused,    // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
     answer,   // the same for a function's answer, with `leave` behind that

@@ -232,6 +232,13 @@ int translation::value_of(const q_node& n, int want) {
         emit(aside, 0, c, call_number({&n}));
         return to;
     }
+    if (n.count == 3 && is_word(n, "in") && inner_name(*n.kids[2]) == "key" && !may_call(*n.kids[1])) {
+        const int d = expression(*n.kids[2]->kids[1]), a = d < 0 ? d : expression(*n.kids[1]);
+        if (a < 0) return a;
+        const int to = one_step(has, want, a, d);
+        emit(aside, 0, 0, call_number({&n}));
+        return to;
+    }
     if (n.count == 3 && run::is_repeatable(n)) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
         if (a < 0) return a;
