@@ -125,10 +125,11 @@ inline q_out field_of(const q_out& row, const q_out& name) {
     return item_of({uintptr_t(column), 0}, {val::i64, row.payload});
 }
 [[gnu::noinline]] inline q_out other_cell(tal_t* x, q_out i, q_out j) {
-    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE) { // records under keys lie in a table
-        tal_t* column = q_column_of(tal_items(x)[1], j);
+    const bool keyed = x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE; // records under keys
+    if (keyed || (x->type == TAL_TABLE && i.word == val::i64)) {
+        tal_t* column = q_column_of(keyed ? tal_items(x)[1] : x, j);
         if (!column || !is_collection(column)) return {};
-        return item_of({uintptr_t(column), 0}, {val::i64, q_entry_of(tal_items(x)[0], i)});
+        return item_of({uintptr_t(column), 0}, {val::i64, keyed ? q_entry_of(tal_items(x)[0], i) : i.payload});
     }
     return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
 }
@@ -246,10 +247,12 @@ template <class F>
 inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
     auto* const dict = reinterpret_cast<tal_t*>(d.word);
     if (d.word < val::boxed || !held_alone(dict, TAL_DICT)) return false;
-    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
-    const bool alike = (keys->type == TAL_I64 && key.word == val::i64) ||
-                       (keys->type == TAL_SYM && key.word == val::sym && key.payload && q_keys_of(d));
-    return alike && takes_number(values, y) && store_entry(dict, key, y);
+    const tal_t *keys = reinterpret_cast<tal_t**>(dict + 1)[0], *values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    if (!takes_number(values, y)) return false;
+    if (key.word == val::i64) {
+        return q_store_near<val::i64>(dict, key.payload, y) || (keys->type == TAL_I64 && store_any_entry(dict, key, y));
+    }
+    return keys->type == TAL_SYM && key.word == val::sym && key.payload && q_keys_of(d) && store_entry(dict, key, y);
 }
 
 [[gnu::always_inline]] inline bool store_at(const q_out& list, const q_out& at, const q_out& x) {
