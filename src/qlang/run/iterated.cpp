@@ -31,6 +31,22 @@ static ref holds_some(const ref& f, const on_registers::called& what, q_out* giv
     return q_apply_row(f, q_is_builtin(f) ? q_registry_row_of(f, n) : nullptr, args, n);
 }
 
+// A word is called for each item as a lambda is, but for vectors, which it may take as they are.
+static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* given, int n) {
+    static const q_code one{.params = 1}, two{.params = 2};
+    const bool vector = n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
+    const bool each = iter != Q_OVER && iter != Q_SCAN && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
+    return !each || n > 2 || vector ? nullptr : n == 1 ? &one : &two;
+}
+static q_out call_word(tal_t* f, q_out* given, int n) {
+    q_out answer;
+    if (q_call_function(f, given, n, &answer)) return answer;
+    ref items[2];
+    tal_t* args[2];
+    for (int i = 0; i < n; ++i) args[i] = items[i] = val(given[i]).box();
+    return q_unboxed(q_apply_row(f, q_registry_row_of(f, n), args, n));
+}
+
 q_rounds& registers_of::rounds() const { return *reinterpret_cast<q_rounds*>(reinterpret_cast<char*>(r) + code->end); }
 void registers_of::end_rounds() {
     rounds().~q_rounds();
@@ -60,9 +76,10 @@ int registers_of::iterates(const step& s) {
                      : head.run == run::self              ? lambda
                      : at(function.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(function.to).word)
                                                           : nullptr;
-    if (f && q_carrier(f) == Q_LAMBDA) {
+    if (f && (q_is_builtin(f) || q_carrier(f) == Q_LAMBDA)) {
         failure problem;
-        const q_code* callee = q_lambda_code(f, &problem);
+        const bool word = q_is_builtin(f);
+        const q_code* callee = word ? code_of_word(f, what.iter, all.all, s.b) : q_lambda_code(f, &problem);
         q_rounds* made = new (&rounds()) q_rounds;
         marks |= has_rounds;
         if (callee && made->begin(what.iter, f, *callee, all.all, s.b, what.held)) return next_round(s);
@@ -111,7 +128,8 @@ int registers_of::next_round(const step& s, registers_of* last) {
         if (is_row(given.all[0])) given.all[0] = val(q_table_row_at(table_of(given.all[0]), given.all[0].payload));
         enter_frames();
         q_works(*code->calls[(&s)[1].b].node);
-        all.take(q_enter_few(all.function(), *callee, given));
+        tal_t* const f = all.function();
+        all.take(q_is_builtin(f) ? call_word(f, given.all, callee->params) : q_enter_few(f, *callee, given));
     }
     if (last) last->end();
     val answer = all.result();

@@ -105,7 +105,7 @@ bool q_rounds::begin_each(q_out* given, int count_given, unsigned mask) {
         if (!v && (mask >> j & 1 ? !is_whole(given[j]) : !given[j].word)) return false;
         if (!v) continue;
         const int64_t items = v->type == TAL_TABLE ? tal_table_nrows(v) : v->len;
-        if (!items || (taken && n != items)) return false;
+        if (taken && n != items) return false;
         n = items;
         taken |= uint8_t(1 << j);
     }

@@ -102,17 +102,28 @@ int translation::listed_function(const q_node& n) {
     return data = before, f;
 }
 
-translation::iteration translation::iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count) {
+// Whether a function takes more than so many arguments, as far as one can tell.
+bool translation::lacks_some(const q_node& head, int given) const {
+    if (head.kind == Q_RUN_LOCAL) return functions.has(head.slot) && functions.rank[head.slot] > given;
+    const tal_t* f = head.run == run::global ? q_env_cell_get(&head.cell, head.name) : head.value;
+    return f && q_carrier(f) == Q_LAMBDA && q_fn_rank(f) > given;
+}
+
+translation::iteration translation::iterated(q_iter_id iter, const q_node& f, const q_node* const* args,
+                                             int count) const {
     const auto at_hand = [](const q_node& f) {
         return f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::self;
     };
     if (at_hand(f)) return {iter, &f, args, count};
-    const bool holds = f.run == run::apply && (f.flags & ~Q_NODE_UNUSED) == Q_NODE_HOLES && !q_is_builtin(f.value) &&
-                       at_hand(*f.kids[0]) && f.count - 1 + count <= q_bare_arguments::most;
-    return holds ? iteration{iter, f.kids[0], args, count, nullptr, &f} : iteration{};
+    const int held = f.count - 1, flags = f.flags & ~Q_NODE_UNUSED;
+    if (f.kind != Q_RUN_OTHER || !f.kids || held < 1 || f.slot >= 0 || held + count > q_bare_arguments::most) return {};
+    const q_node& head = *f.kids[0];
+    const bool holds = flags ? flags == Q_NODE_HOLES && f.run == run::apply && !q_is_builtin(f.value)
+                             : !f.value && f.run == run::call_of(head, held) && lacks_some(head, held);
+    return holds && at_hand(head) ? iteration{iter, f.kids[0], args, count, nullptr, &f} : iteration{};
 }
 
-translation::iteration translation::iteration_of(const q_node& n) {
+translation::iteration translation::iteration_of(const q_node& n) const {
     const int given = n.count - 1;
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return {};
     const q_node& head = *n.kids[0];

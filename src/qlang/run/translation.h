@@ -156,8 +156,9 @@ private:
         tal_t* whole = nullptr;       // a constant
         const q_node* part = nullptr; // `f[;y]`, which holds arguments of f
     };
-    static iteration iteration_of(const q_node& n);
-    static iteration iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count);
+    iteration iteration_of(const q_node& n) const;
+    iteration iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count) const;
+    bool lacks_some(const q_node& head, int given) const;
     int iterates(const q_node& n, const iteration& what, int want);
     static q_quick_word quick_fold(const iteration& what);
     bool arguments(const q_node* const* kids, int first, int count, int* from); // from the last to the first
