@@ -33,12 +33,12 @@ static ref holds_some(const ref& f, const on_registers::called& what, q_out* giv
 
 // A word is called for each item as a lambda is, but for vectors, which it may take as they are.
 static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* given, int n) {
-    static const q_code one{.params = 1}, two{.params = 2};
+    static const q_code two{.params = 2};
     const bool vector = n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
     const bool each = iter != Q_OVER && iter != Q_SCAN && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
-    return !each || n > 2 || vector ? nullptr : n == 1 ? &one : &two;
+    return !each || n > 2 || vector ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
 }
-static q_out call_word(tal_t* f, q_out* given, int n) {
+static q_out call_any(tal_t* f, q_out* given, int n) {
     q_out answer;
     if (q_call_function(f, given, n, &answer)) return answer;
     ref items[2];
@@ -129,7 +129,8 @@ int registers_of::next_round(const step& s, registers_of* last) {
         enter_frames();
         q_works(*code->calls[(&s)[1].b].node);
         tal_t* const f = all.function();
-        all.take(q_is_builtin(f) ? call_word(f, given.all, callee->params) : q_enter_few(f, *callee, given));
+        const bool known = q_code_taking(f, callee->params) == callee;
+        all.take(known ? q_enter_few(f, *callee, given) : call_any(f, given.all, callee->params));
     }
     if (last) last->end();
     val answer = all.result();

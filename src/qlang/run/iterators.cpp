@@ -10,6 +10,7 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/caller.h"
+#include "qlang/run/rounds.h"
 #include "qlang/run/spread.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
@@ -20,27 +21,6 @@
 namespace {
 
 constexpr int max_args = 60;
-
-// What over answers is the last value, what scan answers is all that were kept.
-class kept {
-public:
-    explicit kept(bool all) : keeps(all) {
-        if (all) values = tal_list_new(16);
-    }
-    void keep(const val& v) {
-        if (!keeps || values.failed()) return;
-        const ref value = v.copy().box();
-        values = tal_list_append(std::move(values), value);
-    }
-    val done(val last) {
-        if (last.failed() || !keeps) return last;
-        return val(q_list_collapse(std::move(values)));
-    }
-
-private:
-    bool keeps;
-    ref values;
-};
 
 tal_t* values_of(tal_t* x) {
     while (x && x->type == TAL_DICT) x = tal_dict_vals(x);
@@ -57,61 +37,16 @@ ref empty_like(tal_t* f) { return q_typed_empty_like(tal_list_new(0), f); }
 
 // ---- over and scan ----
 
-// Whether a converging function has arrived.
-bool agree(const val& x, const val& y) {
-    if (x.is(val::f64) && y.is(val::f64)) {
-        const double a = x.as_f64(), b = y.as_f64();
-        return (a != a && b != b) || tolerant_equal(a, b);
-    }
-    if (!x.is_boxed() && !y.is_boxed()) return x.type() == y.type() && x.bits() == y.bits();
-    const ref left = x.copy().box(), right = y.copy().box();
-    return q_match_rec(left, right);
-}
-
-val converge(tal_t* f, const q_op_row* row, const val& first, bool scan) {
-    kept all(scan);
-    q_caller call(f, row, 1);
-    for (val now = first.copy();;) {
-        all.keep(now);
-        if (tal_interrupted()) return val(q_err(Q_ERR_STOP));
-        val next = call(now.copy());
-        if (next.failed()) return next;
-        if (agree(next, now) || agree(next, first)) return all.done(std::move(now));
-        now = std::move(next);
-    }
-}
-
-// `n f/x` and `condition f/x`.
-val repeat(tal_t* f, const q_op_row* row, const val& times, val now, bool scan) {
-    kept all(scan);
-    all.keep(now);
-    q_caller call(f, row, 1);
-    const auto go_on = [&] {
-        if (tal_interrupted()) return now = val(q_err(Q_ERR_STOP)), false;
-        now = call(std::move(now));
-        if (now.failed()) return false;
-        return all.keep(now), true;
-    };
-    const ref condition = times.is(val::i64) ? ref() : times.copy().box();
-    if (!condition || q_type_is_int_atom(condition)) {
-        int64_t left = condition ? q_type_as_i64(condition) : times.as_i64();
-        if (left < 0) return val(q_err(Q_ERR_DOMAIN));
-        for (; left > 0; --left)
-            if (!go_on()) return now;
-        return all.done(std::move(now));
-    }
-    q_caller holds(condition, q_is_builtin(condition) ? q_registry_row_of(condition, 1) : nullptr, 1);
-    for (;;) {
-        val answer = holds(now.copy());
-        bool more = answer.bits() != 0;
-        if (!answer.is(val::b8) && !answer.is(val::i64)) {
-            const ref truth = std::move(answer).box();
-            if (truth.failed()) return val(truth.share());
-            if (failure why = q_truth_err(truth, &more)) return val(ref(std::move(why)));
-        }
-        if (!more) return all.done(std::move(now));
-        if (!go_on()) return now;
-    }
+// `f/x`, `n f/x` and `condition f/x` of a function with one argument.
+val one_by_one(tal_t* f, const q_op_row* row, val* args, int64_t n, bool scan) {
+    q_out given[2];
+    for (int64_t i = 0; i < n; ++i) given[i] = args[i].copy();
+    q_rounds all;
+    all.begin_one(f, scan, given, int(n));
+    tal_t* const condition = all.asked() ? all.asked() : f;
+    q_caller call(f, row, 1), holds(condition, q_is_builtin(condition) ? q_registry_row_of(condition, 1) : nullptr, 1);
+    for (q_out x[2]; all.next(x);) all.take(all.is_asking() ? holds(val(x[0])) : call(val(x[0])));
+    return all.result();
 }
 
 val fold(tal_t* f, const q_op_row* row, val now, tal_t** lists, int64_t k, bool scan) {
@@ -369,8 +304,7 @@ val q_over(tal_t* f, const q_op_row* row, val* args, int64_t n, bool scan) {
         rank = 2;
     }
     if (rank == 1) {
-        if (n == 1) return converge(f, row, args[0], scan);
-        return n == 2 ? repeat(f, row, args[0], args[1].copy(), scan) : val(q_err(Q_ERR_RANK));
+        return n <= 2 ? one_by_one(f, row, args, n, scan) : val(q_err(Q_ERR_RANK));
     }
     if (n == 1) return fold_one(f, row, *boxed(0), scan);
     if (rank < 2 || rank == n) return fold(f, row, args[0].copy(), boxed(1), n - 1, scan);

@@ -36,6 +36,8 @@ static bool agree(const val& x, const val& y) {
     return q_match_rec(left, right);
 }
 
+const q_code q_rounds::of_any_function{.params = 1};
+
 bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_out* given, int all_given,
                      unsigned held_ones) {
     code = &lambda;
@@ -79,20 +81,21 @@ bool q_rounds::begin_over(q_iter_id iter, int rank, q_out* given, int count_give
         kind = converges;
         hand_over(now, given[0]);
         first = now.copy();
-    } else if (given[0].word == val::i64 && given[0].payload >= 0) {
+        return keep(), true;
+    }
+    condition = val(std::exchange(given[0], q_out{})).box();
+    hand_over(now, given[1]);
+    if (q_type_is_int_atom(condition)) {
         kind = repeats;
-        n = given[0].payload;
-        hand_over(now, given[1]);
+        n = q_type_as_i64(condition);
+        if (n < 0) now = val(q_err(Q_ERR_DOMAIN)), ended = true;
     } else {
-        auto* holds = reinterpret_cast<tal_t*>(given[0].word);
-        if (given[0].word < val::boxed || q_carrier(holds) != Q_LAMBDA) return false;
-        failure problem;
-        condition_code = q_lambda_code(holds, &problem);
-        if (!condition_code || condition_code->params != 1) return false;
         kind = lasts;
         asks = true;
-        condition = ref(reinterpret_cast<tal_t*>(std::exchange(given[0], q_out{}).word));
-        hand_over(now, given[1]);
+        condition_code = &of_any_function;
+        failure problem;
+        const q_code* known = q_carrier(condition) == Q_LAMBDA ? q_lambda_code(condition, &problem) : nullptr;
+        if (known && known->params == 1) condition_code = known;
     }
     return keep(), true;
 }
@@ -116,6 +119,12 @@ bool q_rounds::begin_each(q_out* given, int count_given, unsigned mask) {
     return true;
 }
 
+bool q_rounds::begin_one(tal_t* function, bool scan, q_out* given, int count_given) {
+    code = &of_any_function;
+    f = share(function);
+    return begin_over(scan ? Q_SCAN : Q_OVER, 1, given, count_given);
+}
+
 const q_code* q_rounds::stop() {
     if (!ended) now = val(q_err(Q_ERR_STOP));
     return ended = true, nullptr;
@@ -137,7 +146,7 @@ void q_rounds::add_held(q_out* to) const {
 }
 
 void q_rounds::keep() {
-    if (scans && !all.add(now.copy())) ended = true;
+    if (scans && !ended && !all.add(now.copy())) ended = true;
 }
 
 void q_rounds::take_other(q_out given) {

@@ -13,9 +13,15 @@ public:
     // Those that `f[;y]` holds come first; a bit for each says which they are.
     bool begin(q_iter_id iter, tal_t* f, const q_code& code, q_out* given, int n, unsigned holds = 0);
 
+    // The same for any function of one argument under `/` and `\`, and whatever it is given.
+    bool begin_one(tal_t* f, bool scan, q_out* given, int n);
+    static const q_code of_any_function; // with one argument: it has to be called in whatever way it can be
+
     // The code to call with `to`, which belongs to function(); null at the end.
     const q_code* next(q_out* to);
     tal_t* function() const { return asks ? condition.get() : f.get(); }
+    tal_t* asked() const { return kind == lasts ? condition.get() : nullptr; } // the condition
+    bool is_asking() const { return asks; }
     void take(q_out answer);
     val result(); // or the error that ended it
 
