@@ -34,7 +34,8 @@ static ref holds_some(const ref& f, const on_registers::called& what, q_out* giv
 // A word is called for each item as a lambda is, but for vectors, which it may take as they are.
 static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* given, int n) {
     static const q_code two{.params = 2};
-    const bool vector = n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
+    const bool vector =
+        n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
     const bool each = iter != Q_OVER && iter != Q_SCAN && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
     return !each || n > 2 || vector ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
 }
