@@ -40,7 +40,8 @@ int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
 
 // A text of several letters among a few texts and letters: those in `("the";"a";"of")` may be meant by one letter alone.
 int64_t place_of_text(tal_t* items, const tal_t* wanted) {
-    if (items->type != TAL_LIST || items->len > few || wanted->type != TAL_CHARV || wanted->len < 2) return unknown;
+    if (items->type != TAL_LIST || !items->len || items->len > few) return unknown;
+    if (wanted->type != TAL_CHARV || wanted->len < 2) return unknown;
     tal_t** const all = tal_items(items);
     const auto is_text = [](const tal_t* x) { return x && (x->type == TAL_CHARV || x->type == -TAL_CHARV); };
     if (!std::all_of(all, all + items->len, is_text)) return unknown;
