@@ -72,28 +72,25 @@ int registers_of::changes_global(const step& s) {
 }
 
 registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
-    tal_t* const inner = q_slot(f, Q_PROJ_FN);
-    const int64_t places = f->len - Q_PROJ_ARGS;
-    const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, int(places)) : nullptr;
-    if (!callee || !callee->on_registers || q_fn_is_restricted(f) || !may_call()) return nullptr;
-    const auto held = [f](int i) {
-        tal_t* x = q_slot(f, Q_PROJ_ARGS + i);
-        return x && !q_is_hole(x) ? x : nullptr;
-    };
-    int open = 0;
-    for (int i = 0; i < places; ++i) open += !held(i);
-    if (open != s.b || at(register_behind((&s)[1], 0)).word == uintptr_t(&__tal_null)) return nullptr; // as in `f[]`
+    tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
+    tal_t* const inner = slots[Q_PROJ_FN];
+    const int places = int(f->len) - Q_PROJ_ARGS;
+    const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, places) : nullptr;
+    if (!callee || !callee->on_registers || f->bytes[2] || !may_call()) return nullptr;
+    const unsigned open = q_open_places(f);
+    if (std::popcount(open) != s.b || at((&s)[2].to).word == uintptr_t(&__tal_null)) return nullptr; // as in `f[]`
     registers_of* made = behind(this, *callee->on_registers);
-    made->marks |= holds_code;
     for (int i = 0, used = 0; i < places; ++i) {
-        if (tal_t* x = held(i)) {
-            made->give(i, val::from(x));
-        } else {
+        if (open >> i & 1) {
             const uint16_t offset = register_behind((&s)[1], used++);
-            made->give(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
+            made->give(i, at(offset).word < val::boxed ? get(at(offset)) : given(s, offset));
+        } else {
+            tal_t* const held = slots[Q_PROJ_ARGS + i];
+            if (is_plain_long(held)) set(made->r[i], val::i64, held->i64);
+            else made->give(i, val::from(held));
         }
     }
-    made->lambda = share(inner).detach();
+    made->lambda = inner;
     waits = &s;
     return made;
 }
@@ -206,6 +203,7 @@ int registers_of::finish(const step& s) {
     if (s.op >= verbs && s.op < holding) return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 1);
     switch (s.op) {
     case on_registers::move: return answers(val(take(s.a)), 1);
+    case on_registers::space:
     case on_registers::global: return answers(q_run(n, locals()), 1);
     case on_registers::keys:
     case on_registers::length:

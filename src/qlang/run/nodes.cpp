@@ -504,16 +504,16 @@ void q_function_slots::note_arguments(const q_code& code) {
         if (called[i] > 0) rank[i] = called[i];
 }
 
-// A list or dictionary that begins with a function.
-static bool begins_with_function(const tal_t* x) {
-    if (x && x->type == TAL_DICT) x = tal_items(const_cast<tal_t*>(x))[1];
-    return x && x->type == TAL_LIST && x->len && q_is_fn(tal_items(const_cast<tal_t*>(x))[0]);
+// A list or dictionary that ends with a function: an object's data come before what it can do.
+static bool ends_with_function(const tal_t* x) {
+    if (x && x->type == TAL_DICT) x = tal_items(x)[1];
+    return x && x->type == TAL_LIST && x->len && q_is_fn(tal_items(x)[x->len - 1]);
 }
 bool q_function_slots::lists_functions(const q_node& n) const {
     if (n.kind == Q_RUN_LOCAL) return n.slot < most && lists[n.slot];
-    if (n.kind == Q_RUN_CONST) return begins_with_function(n.value);
-    if (n.run == run::global) return begins_with_function(q_env_cell_get(&n.cell, n.name));
-    if (n.run == run::list) return n.count && n.kids[0]->kind == Q_RUN_CONST && q_is_fn(n.kids[0]->value);
+    if (n.kind == Q_RUN_CONST) return ends_with_function(n.value);
+    if (n.run == run::global) return ends_with_function(q_env_cell_look(&n.cell, n.name));
+    if (n.run == run::list) return n.count && rank_of(*n.kids[n.count - 1]) > 0;
     return n.kind == Q_RUN_OTHER && n.count == 3 && n.row && n.row->name == std::string_view("!") &&
            lists_functions(*n.kids[2]);
 }
@@ -521,14 +521,15 @@ bool q_function_slots::lists_functions(const q_node& n) const {
 void q_function_slots::note(int slot, const q_node& given) {
     if (slot < 0 || slot >= most || rank[slot]) return;
     lists[slot] |= lists_functions(given);
-    const auto rank_of = [this](const q_node& n) {
-        if (n.kind == Q_RUN_CONST && q_carrier(n.value) == Q_LAMBDA) return std::max(q_fn_rank(n.value), 1);
-        return n.kind == Q_RUN_LOCAL && has(n.slot) ? int(rank[n.slot]) : 0;
-    };
-    const bool applies = given.kind == Q_RUN_OTHER && given.kids && given.count > 1;
-    if (applies && !given.value && lists_functions(*given.kids[0])) rank[slot] = 1;
-    const int lacks = applies ? rank_of(*given.kids[0]) - given.count + 1 : rank_of(given); // `{x+y}[3]` lacks one
-    if (lacks > 0) rank[slot] = int8_t(lacks);
+    rank[slot] = int8_t(std::max(rank_of(given), 0));
+}
+
+int q_function_slots::rank_of(const q_node& n) const {
+    if (n.kind == Q_RUN_CONST) return q_is_fn(n.value) ? std::max(q_fn_rank(n.value), 1) : 0;
+    if (n.kind == Q_RUN_LOCAL) return has(n.slot) ? rank[n.slot] : 0;
+    if (n.kind != Q_RUN_OTHER || !n.kids || n.count < 2 || n.value) return 0;
+    if (lists_functions(*n.kids[0])) return 1;
+    return rank_of(*n.kids[0]) - n.count + 1; // `{x+y}[3]` lacks one
 }
 
 namespace {

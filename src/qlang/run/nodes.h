@@ -223,6 +223,7 @@ struct q_function_slots {
 
     bool has(int slot) const { return slot >= 0 && slot < most && rank[slot]; }
     bool lists_functions(const q_node& n) const; // whether it is such a list
+    int rank_of(const q_node& n) const;          // above 0 for a function
     void note(int slot, const q_node& given);    // an assignment
     // Arguments that are only called, or indexed, are taken for functions.
     void note_arguments(const q_code& code);

@@ -189,7 +189,7 @@ struct own_registers {
 q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&item_,      &&part_,      &&cell_,
+        &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&iterate_, &&as_calls_,
@@ -309,6 +309,12 @@ global_: {
     const q_out x = look_at(value);
     if (x.word < val::boxed || !to_local(at->to)) set(r(at->to), x.word, x.payload);
     else if (!now->keeps_part(*at, x)) goto aside_;
+    GO(at + 1);
+}
+space_: {
+    tal_t* const value = now->variable(*now->code->calls[at->b].node);
+    if (!value || value->type != TAL_DICT) goto aside_;
+    set(r(at->to), uintptr_t(value), 0);
     GO(at + 1);
 }
 item_: {

@@ -37,6 +37,7 @@ enum step_kind : uint16_t {
     numbers,  // to `to` when a and b are longs, floats or booleans
     move,     // to: a
     global,   // to: the variable of call b
+    space,    // the same for a namespace that the next step only looks into
     item,     // to: a b
     part,     // to: a b, where a is no local
     cell,     // to: a[b;c], with c in the step behind

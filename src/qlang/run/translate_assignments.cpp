@@ -73,6 +73,7 @@ bool translation::changes_global(const q_node& n) {
 }
 
 bool translation::assignment(const q_node& n) {
+    if (calls_function(n)) return expression(n) >= 0; // for what it does
     if (n.slot < 0 && n.kids) return changes_global(n);
     if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
     if (n.run == run::shorten) {

@@ -273,12 +273,20 @@ int translation::value_of(const q_node& n, int want) {
         int first = last < 0 ? last : kept(expression(*n.kids[1]), n.kids);
         const bool named =
             n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
-        int list = first < 0 ? first : named ? look(head.slot) : expression(head);
+        int list = first < 0 ? first : named ? look(head.slot) : looked_into(head);
         if (list < 0) return list;
         if (n.count == 3) return one_cell(want, list, first, last);
         return one_step(list < most_locals || head.run == run::global ? item : part, want, list, first);
     }
     return -1;
+}
+
+int translation::looked_into(const q_node& head) {
+    tal_t* const value = head.run == run::global ? q_env_cell_look(&head.cell, head.name) : nullptr;
+    if (!value || value->type != TAL_DICT || is_plain_dict(value)) return expression(head);
+    const size_t first = steps.size();
+    const int to = one_step(space, -1, 0, call_number({&head}));
+    return done_by(head, first), to;
 }
 
 bool translation::names_function(const q_node& head) {

@@ -134,6 +134,8 @@ ref q_projection_new(tal_t* fn, const q_op_row* row, tal_t** args, int64_t n, in
         tal_retain(args[i]);
         slot[i] = args[i] ? args[i] : &q_hole_obj;
     }
+    for (int64_t i = 0; i < std::min<int64_t>(carrier->len - Q_PROJ_ARGS, 8); ++i)
+        if (!slot[i] || q_is_hole(slot[i])) carrier->bytes[3] |= uint8_t(1 << i);
     return carrier;
 }
 

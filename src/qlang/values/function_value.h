@@ -1,6 +1,6 @@
 // q's function values: one engine value of type 105 whose header byte 0 says the kind and whose
 // data are slots, each owning a value or absent. Byte 1 is a view's state, byte 2 is set for what a
-// restricted request made.
+// restricted request made, byte 3 has a bit for each of a projection's first eight places that is open.
 #pragma once
 
 #include <span>
@@ -50,6 +50,8 @@ extern tal_t q_hole_obj;
 inline bool q_is_hole(const tal_t* x) { return x == &q_hole_obj; }
 // A function of the engine or of the table of words.
 inline bool q_is_builtin(const tal_t* f) { return f && f->type >= TAL_UNARY && f->type <= TAL_VARY; }
+
+inline uint8_t q_open_places(const tal_t* projection) { return projection->bytes[3]; }
 
 inline q_carrier_kind q_carrier(const tal_t* v) { return q_carrier_kind(v && v->type == TAL_QFN ? v->bytes[0] : 0); }
 inline tal_t* q_slot(const tal_t* carrier, int i) { return tal_data<tal_t*>(carrier)[i]; }
