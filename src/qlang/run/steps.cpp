@@ -97,9 +97,9 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
-        const bool counts = s.op == aside || s.op == global || s.op == space || s.op == word || s.op == length || s.op == keys ||
-                            s.op == collect || s.op == answer || s.op == insert || s.op == drop || s.op == outside ||
-                            calls || s.op >= by_number;
+        const bool counts = s.op == aside || s.op == global || s.op == space || s.op == word || s.op == length ||
+                            s.op == keys || s.op == collect || s.op == answer || s.op == insert || s.op == drop ||
+                            s.op == outside || calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
