@@ -130,7 +130,11 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
     q_out answer = !data ? q_look_word(f, given, s.b)
                    : two ? cell_of(list, given[0], given[1])
                          : item_of(list, given[0]);
-    if (data && answer.word >= val::boxed) answer = val(share(reinterpret_cast<tal_t*>(answer.word)));
+    if (data && answer.word >= val::boxed) {
+        auto* const entry = reinterpret_cast<tal_t*>(answer.word);
+        if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
+        answer = val(share(entry));
+    }
     if (!keep(s.to, answer)) return false;
     done_with(given[0], first, s.to);
     return done_with(given[1], second, s.to);

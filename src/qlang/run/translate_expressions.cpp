@@ -273,7 +273,7 @@ int translation::value_of(const q_node& n, int want) {
         int first = last < 0 ? last : kept(expression(*n.kids[1]), n.kids);
         const bool named =
             n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
-        int list = first < 0 ? first : named ? look(head.slot) : looked_into(head);
+        int list = first < 0 ? first : named ? look(head.slot) : &n == data ? looked_into(head) : expression(head);
         if (list < 0) return list;
         if (n.count == 3) return one_cell(want, list, first, last);
         return one_step(list < most_locals || head.run == run::global ? item : part, want, list, first);

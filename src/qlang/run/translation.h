@@ -175,7 +175,7 @@ private:
     // Whether a global is nothing to index, as far as one can tell yet.
     static bool names_function(const q_node& head);
     static bool indexes_variable(const q_node& n);
-    int looked_into(const q_node& head); // the value of what is only indexed
+    int looked_into(const q_node& head); // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n);
     // The same with a verb: `while[0<n-:1;...]`. When the statement goes aside, it begins with what there was.
