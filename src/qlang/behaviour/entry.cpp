@@ -129,8 +129,8 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
 }
 
 int64_t q_far_entry_of(tal_t* keys, val_out key) {
+    if (key.word == val::i64 && keys->type == TAL_I64) return tal_keys_search(keys, key.payload);
     if (q_is_word_of(keys, key)) return tal_keys_find(keys, key.payload);
-    if (keys->type == TAL_I64 && key.word == val::i64) return place_of_word(keys, key.payload, few_searches);
     if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
     return q_place_of_one(keys, key, few_searches);
 }
@@ -147,8 +147,9 @@ int q_has_key(const val_out& d, const val_out& x) {
     const tal_t *keys = reinterpret_cast<tal_t*const*>(dict + 1)[0],
                 *values = reinterpret_cast<tal_t*const*>(dict + 1)[1];
     const int64_t at = q_near_entry_of(keys, x);
-    const bool plain = is_collection(values) && (x.word != val::sym || reinterpret_cast<const int32_t*>(keys + 1)[0]);
-    return at != unknown && plain && keys->len ? at >= 0 : has_far_key(d, x);
+    const bool plain = keys->len && is_collection(values) &&
+                       (x.word != val::sym || at == unknown || reinterpret_cast<const int32_t*>(keys + 1)[0]);
+    return at != unknown && plain ? at >= 0 : has_far_key(d, x);
 }
 
 val_out q_missing_of(const tal_t* dict) {

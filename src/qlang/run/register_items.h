@@ -69,8 +69,11 @@ inline bool is_plain_dict(tal_t* x) {
     return is_collection(x) ? other_item(q_place(x, at)) : q_out{};
 }
 [[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at, const q_out& key) {
-    constexpr int64_t far = -2;
-    if (at == far) at = q_far_entry_of(tal_items(dict)[0], key);
+    tal_t* const values = reinterpret_cast<tal_t* const*>(dict + 1)[1];
+    if (at < -1 && (at = q_far_entry_of(reinterpret_cast<tal_t* const*>(dict + 1)[0], key)) >= 0 && at < values->len) {
+        if (lies_whole(values, TAL_I64)) return {val::i64, whole<int64_t>(values)[at]};
+        if (lies_whole(values, TAL_F64)) return {val::f64, whole<int64_t>(values)[at]};
+    }
     return at == -1 ? q_missing_of(dict) : other_item({tal_items(dict)[1], at});
 }
 // Longs, floats and symbols, and parts of a record, are found without another call.
@@ -221,27 +224,21 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     val next;
     return q_quick(op)->fn(val(old), val(y), next) && store_item(place, next.look());
 }
-// The same for an entry that is there; the dictionary is held once.
-[[gnu::noinline]] inline bool amend_far_entry(tal_op op, tal_t* dict, const q_out& key, const q_out& y) {
-    const int64_t at = q_far_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    return at >= 0 && amend_number(op, {reinterpret_cast<tal_t**>(dict + 1)[1], at}, y);
-}
-[[gnu::noinline]] inline bool amend_entry(tal_op op, tal_t* dict, const q_out& key, const q_out& y) {
-    const int64_t at = q_near_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    if (at < -1) return amend_far_entry(op, dict, key, y);
-    return at >= 0 && amend_number(op, {reinterpret_cast<tal_t**>(dict + 1)[1], at}, y);
-}
 // `a[b]+:y`: most count. `adds` is for a key that a dictionary lacks.
 template <class F>
 [[gnu::always_inline]] inline bool amend_at(tal_op op, const q_out& list, const q_out& at, const q_out& y, F&& adds) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);
     if (list.word < val::boxed) return false;
-    if (held_alone(v, TAL_I64) && (at.word == val::i64 || at.word == val::i32))
-        return amend_number(op, {v, at.payload}, y) || amend_in(op, {v, at.payload}, y);
-    if (!held_alone(v, TAL_DICT)) return amend_in(op, own_place(v, at), y);
-    if (amend_entry(op, v, at, y)) return true;
-    const item_place place{tal_items(v)[1], q_entry_of(tal_items(v)[0], at)};
-    return place.at == -1 ? adds(v, at, y) : amend_in(op, place, y);
+    item_place place;
+    if (held_alone(v, TAL_I64) && (at.word == val::i64 || at.word == val::i32)) {
+        place = {v, at.payload};
+    } else if (held_alone(v, TAL_DICT)) {
+        place = {reinterpret_cast<tal_t**>(v + 1)[1], q_entry_of(reinterpret_cast<tal_t**>(v + 1)[0], at)};
+        if (place.at == -1) return adds(v, at, y);
+    } else {
+        return amend_in(op, own_place(v, at), y);
+    }
+    return amend_number(op, place, y) || amend_in(op, place, y);
 }
 // `d,:(enlist k)!enlist y` where keys and values are numbers or symbols of these types: the same as `d[k]:y`.
 inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
