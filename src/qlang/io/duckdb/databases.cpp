@@ -152,6 +152,10 @@ failure open_main() {
         duck settings = nullptr;
         if (failure why = duck_call(duckdb.instance_get_config, state.instance, &settings)) return why;
         qd_memory_open(settings);
+        // A writer of files that is stopped waits for threads of its own, which may be waiting for it.
+        constexpr int everywhere = 1;
+        const duck_text threads = std::string_view("async_threads"), none = std::string_view("0");
+        (void)duck_ask(duckdb.config_set_option_text, settings, &threads, &none, everywhere);
         const duck_text at = std::string_view(path);
         if (failure why = duck_call(duckdb.instance_attach, state.instance, nullptr, &at, nullptr, true)) return why;
         qd_slot& slot = state.slots[0];
