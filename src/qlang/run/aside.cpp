@@ -33,7 +33,7 @@ q_out registers_of::last_value(uint16_t offset) {
 }
 // In `s:f[s;i]` the function may change s where it lies: if it fails, nobody sees s again but the debugger.
 q_out registers_of::given(const step& call, uint16_t offset) {
-    const bool last_use = (&call)[1].a && call.to == offset && !q_dbg_may_suspend();
+    const bool last_use = ((&call)[1].a & 1) && call.to == offset && !q_dbg_may_suspend();
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
@@ -71,6 +71,20 @@ int registers_of::changes_global(const step& s) {
     return index_of(s) + 1;
 }
 
+void registers_of::takes_arguments(int some) {
+    registers_of& caller = this[-1];
+    const step& call = *caller.waits;
+    for (; some; some &= some - 1) {
+        const int i = std::countr_zero(unsigned(some));
+        const uint16_t offset = register_behind((&call)[1], i);
+        const auto is_kept = [&] { // also where it was made for this call
+            tal_t* made = caller.owners()[offset / sizeof(q_out)];
+            return uintptr_t(made) == r[i].word && is_room(made);
+        };
+        if (code->changes >> i & 1 || !is_kept()) give(i, caller.given(call, offset));
+    }
+}
+
 registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
     tal_t* const inner = slots[Q_PROJ_FN];
@@ -78,7 +92,8 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, places) : nullptr;
     if (!callee || !callee->on_registers || f->bytes[2] || !may_call()) return nullptr;
     const unsigned open = q_open_places(f);
-    if (std::popcount(open) != s.b || at((&s)[2].to).word == uintptr_t(&__tal_null)) return nullptr; // as in `f[]`
+    if (std::popcount(open) != arguments_of(s) || at((&s)[2].to).word == uintptr_t(&__tal_null))
+        return nullptr; // as in `f[]`
     registers_of* made = behind(this, *callee->on_registers);
     for (int i = 0, used = 0; i < places; ++i) {
         if (open >> i & 1) {
@@ -123,13 +138,12 @@ int registers_of::begins_as_calls(const step& s) {
 }
 
 bool registers_of::calls_plainly(const step& s, tal_t* f) {
-    const bool two = s.b == 2, data = f && f->type >= 0 && f->type <= TAL_DICT;
-    if (s.b > 2 || (!data && !q_is_builtin(f))) return false;
+    const int n = arguments_of(s);
+    const bool two = n == 2, data = f && f->type >= 0 && f->type <= TAL_DICT;
+    if (n > 2 || (!data && !q_is_builtin(f))) return false;
     const uint16_t first = (&s)[2].to, second = two ? (&s)[2].a : first;
     const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second)};
-    q_out answer = !data ? q_look_word(f, given, s.b)
-                   : two ? cell_of(list, given[0], given[1])
-                         : item_of(list, given[0]);
+    q_out answer = !data ? q_look_word(f, given, n) : two ? cell_of(list, given[0], given[1]) : item_of(list, given[0]);
     if (data && answer.word >= val::boxed) {
         auto* const entry = reinterpret_cast<tal_t*>(answer.word);
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
@@ -146,7 +160,7 @@ int registers_of::calls(const step& s, tal_t* f) {
     const step& function = (&s)[1];
     const q_node& call = *code->calls[function.b].node;
     q_bare_arguments all;
-    for (int i = 0; i < s.b; ++i) {
+    for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
@@ -211,6 +225,7 @@ int registers_of::finish(const step& s) {
     case on_registers::global: return answers(q_run(n, locals()), 1);
     case on_registers::keys:
     case on_registers::length:
+    case on_registers::head:
     case on_registers::word: return answers(run::finish_word(n, val(take(s.a))), 1);
     case on_registers::join:
     case on_registers::pair: return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 2);

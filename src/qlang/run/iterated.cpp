@@ -68,7 +68,7 @@ int registers_of::iterates(const step& s) {
         }
     }
     q_bare_arguments all;
-    for (int i = 0; i < s.b; ++i) {
+    for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
@@ -83,7 +83,7 @@ int registers_of::iterates(const step& s) {
         const q_code* callee = word ? code_of_word(f, what.iter, all.all, s.b) : q_lambda_code(f, &problem);
         q_rounds* made = new (&rounds()) q_rounds;
         marks |= has_rounds;
-        if (callee && made->begin(what.iter, f, *callee, all.all, s.b, what.held)) return next_round(s);
+        if (callee && made->begin(what.iter, f, *callee, all.all, arguments_of(s), what.held)) return next_round(s);
         end_rounds();
     }
     const bool asks = named && (!f || q_carrier(f) == Q_VIEW);
@@ -150,11 +150,11 @@ int registers_of::iterates_properly(const step& s, ref f, q_bare_arguments& all)
     const on_registers::called& what = code->calls[(&s)[1].b];
     const q_node& call = *what.node;
     if (f.failed()) {
-        for (int i = 0; i < s.b; ++i) val unused(all.all[i]);
+        for (int i = 0; i < arguments_of(s); ++i) val unused(all.all[i]);
         return fails_with(val(std::move(f)));
     }
     q_out* given = all.all;
-    int n = s.b;
+    int n = arguments_of(s);
     if (what.part) {
         f = holds_some(f, what, given);
         const int held = std::popcount(what.held);

@@ -77,10 +77,15 @@ bool registers_of::takes_over(tal_t* function) {
 
 void registers_of::let_go(int first) {
     if (marks & has_rounds) end_rounds(); // memory has ended
-    if (!(marks & owns)) return;
-    tal_t **const all = owners(), **const end = all + code->end / sizeof(q_out);
-    for (tal_t** place = all + first; place != end; ++place) // what constants have beside them is always empty
-        if (*place) tal_release(std::exchange(*place, nullptr));
+    tal_t** const all = owners();
+    const auto release = [all](int i) {
+        if (all[i]) tal_release(std::exchange(all[i], nullptr));
+    };
+    for (uint32_t left = marks / first_owned >> std::min(first, near_owned) << std::min(first, near_owned); left;
+         left &= left - 1)
+        release(std::countr_zero(left));
+    if (marks & owns_far)
+        for (int i = std::max(first, near_owned), end = code->end / int(sizeof(q_out)); i < end; ++i) release(i);
 }
 
 void registers_of::enter_frame() {
@@ -438,7 +443,7 @@ bool registers_of::keep(uint16_t to, ref value) {
     const q_out x = look_at(value);
     set(at(to), x.word, x.payload);
     if (x.word < val::boxed) return true;
-    marks |= owns;
+    owns_at(to / int(sizeof(q_out)));
     owner(place(to)) = std::move(value);
     return true;
 }

@@ -19,9 +19,8 @@ class q_rounds;
 
 namespace on_registers {
 
-// In two halves, as it was written: a load of both at once would have to wait for both stores.
+// In two halves, as it was written: a load of both at once would have to wait for both stores (CMakeLists.txt).
 [[gnu::always_inline]] inline void set(q_out& to, uintptr_t word, int64_t payload) {
-    asm("" : "+r"(word), "+r"(payload));
     to.word = word;
     to.payload = payload;
 }
@@ -38,14 +37,17 @@ public:
     tal_t* lambda;
     const step* waits; // the call that it waits for
     enum : uint32_t {
-        called = 1,      // by a step, and not from outside
-        framed = 2,      // it has a frame
-        owns = 4,        // there are values beside its registers
-        gives_up = 8,    // too much has gone aside
-        holds_code = 16, // it keeps the function alive, which nobody else does
-        in_rounds = 32,  // an iterator calls it again
-        has_rounds = 64  // there is such an iterator behind its registers
+        called = 1,       // by a step, and not from outside
+        framed = 2,       // it has a frame
+        owns = 4,         // there are values beside its registers
+        gives_up = 8,     // too much has gone aside
+        holds_code = 16,  // it keeps the function alive, which nobody else does
+        in_rounds = 32,   // an iterator calls it again
+        has_rounds = 64,  // there is such an iterator behind its registers
+        owns_far = 128,   // there are values beside registers that have no bit of their own
+        first_owned = 256 // the first one's own bit
     };
+    static constexpr int near_owned = 24; // registers that have a bit of their own
     uint32_t marks;
     int32_t asides;
     union {
@@ -107,6 +109,7 @@ public:
     void enter_frame();
     static tal_t** by_name(q_unnamed_values& values, int) {
         auto& self = static_cast<registers_of&>(values);
+        for (registers_of* one = stack.top; one > &self; --one) one->own_arguments(); // what they have may change
         if (!self.asked) val unused = self.write();
         return self.locals();
     }
@@ -118,7 +121,7 @@ public:
 
     // An argument; it is consumed.
     [[gnu::always_inline]] void give(int slot, q_out x) {
-        if (x.word >= val::boxed) owners()[slot] = reinterpret_cast<tal_t*>(x.word), marks |= owns, x = look_at(x);
+        if (x.word >= val::boxed) owners()[slot] = reinterpret_cast<tal_t*>(x.word), owns_at(slot), x = look_at(x);
         set(r[slot], x.word, x.payload);
     }
     void read() { // what the locals hold
@@ -180,8 +183,10 @@ public:
     void keep_own(uint16_t offset);                 // a value that is only borrowed so far
     ref take(uint16_t offset);                      // what a register has, owned: what was made for it is given away
     q_out given(const step& call, uint16_t offset); // an argument that is no number
-    q_out last_value(uint16_t offset);              // the same where nothing needs the register any more
-    void hand_over(uint16_t offset); // what a bare call answers, if it is no number, to the caller; the call ends
+    // When all have been copied: those, a bit for each, that this call needs for itself, or that nothing else keeps.
+    void takes_arguments(int some);
+    q_out last_value(uint16_t offset); // the same where nothing needs the register any more
+    void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
     int changes_global(const step& s);
     bool changes_item(const q_node& n, const q_out& y, const q_out& index);
@@ -225,12 +230,21 @@ private:
     tal_t** locals() const { return code->function ? owners() : slots; }
     void enter_frames_before();
     void let_go(int first); // from this register on
+    void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
     // Where a local's value lies, which may change there.
     tal_t*& local(int slot) {
-        marks |= owns;
+        owns_at(slot);
         tal_t*& x = locals()[slot];
-        const bool nothing = !x && r[slot].word == uintptr_t(&__tal_null); // the argument of `f[]`
-        return x ? x : x = nothing ? &__tal_null : &q_empty_list;
+        return x ? x : x = own(r[slot]);
+    }
+    // A caller lends what it has in its own registers to a function that only looks at it: until that needs an owner.
+    static tal_t* own(const q_out& lent) {
+        return lent.word < val::boxed || is_row(lent) ? &q_empty_list
+                                                      : share(reinterpret_cast<tal_t*>(lent.word)).detach();
+    }
+    void own_arguments() {
+        if (code->function) // others have their function's
+            for (int i = 0; i < code->function->params; ++i) local(i);
     }
     void restore(int slot, int from);
 
@@ -245,7 +259,7 @@ private:
     int fails_with(val why) { return answer = std::move(why), failed; }
     ref* holder(uint16_t offset) { // of a temporary register
         if (offset < code->first_temporary) return nullptr;
-        marks |= owns;
+        owns_at(offset / int(sizeof(q_out)));
         return &owner(owners()[offset / sizeof(q_out)]);
     }
     bool answers(const step& s, uint16_t second, q_out x);

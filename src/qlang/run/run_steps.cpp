@@ -65,6 +65,19 @@ template <tal_op Op>
     std::memcpy(&to.payload, &result, sizeof result);
     return true;
 }
+// One comparison, without the null itself in a register.
+[[gnu::always_inline]] inline bool is_null(int64_t x) {
+    int64_t unused;
+    return __builtin_expect(__builtin_sub_overflow(x, int64_t(1), &unused), 0);
+}
+template <tal_op Op>
+[[gnu::always_inline]] inline int64_t on_one(int64_t a, int64_t number) {
+    if constexpr (Op == tal_op::add) return int64_t(uint64_t(a) + uint64_t(number));
+    if constexpr (Op == tal_op::sub) return int64_t(uint64_t(a) - uint64_t(number));
+    if constexpr (Op == tal_op::mul) return int64_t(uint64_t(a) * uint64_t(number));
+    const int64_t quotient = quotient_of(uint32_t(a), number);
+    return Op == tal_op::idiv ? quotient : a - quotient * number;
+}
 template <tal_op Op>
 [[gnu::always_inline]] inline bool computes(const q_out& x, const q_out& y, q_out& to) {
     const auto done = [&to](val out) { set(to, out.look().word, out.bits()); };
@@ -74,6 +87,8 @@ template <tal_op Op>
             if (__builtin_expect(uint64_t(x.payload | y.payload) <= UINT32_MAX && b, 1))
                 return set(to, val::i64, Op == tal_op::mod ? a % b : a / b), true;
         }
+        if constexpr (Op <= tal_op::mul)
+            if (!is_null(x.payload) && !is_null(y.payload)) return set(to, val::i64, on_one<Op>(x.payload, y.payload)), true;
         val out;
         return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
     }
@@ -135,28 +150,25 @@ template <tal_op Op>
     return computes<Op>(x, {val::i64, number}, to);
 }
 template <tal_op Op>
-[[gnu::always_inline]] inline int64_t on_one(int64_t a, int64_t number) {
-    if constexpr (Op == tal_op::add) return int64_t(uint64_t(a) + uint64_t(number));
-    if constexpr (Op == tal_op::sub) return int64_t(uint64_t(a) - uint64_t(number));
-    if constexpr (Op == tal_op::mul) return int64_t(uint64_t(a) * uint64_t(number));
-    const int64_t quotient = quotient_of(uint32_t(a), number);
-    return Op == tal_op::idiv ? quotient : a - quotient * number;
-}
-template <tal_op Op>
 [[gnu::always_inline]] inline bool computes_beside(const q_out& x, int64_t number, q_out& to) {
     constexpr bool divides = Op == tal_op::idiv || Op == tal_op::mod;
     if constexpr (Op != tal_op::div) {
-        const bool fits = divides ? uint64_t(x.payload) <= UINT32_MAX : x.payload != INT64_MIN;
+        const bool fits = divides ? uint64_t(x.payload) <= UINT32_MAX : !is_null(x.payload);
         if (__builtin_expect(x.word == val::i64 && fits, 1))
             return set(to, val::i64, on_one<Op>(x.payload, number)), true;
-    } else if (x.word == val::i64 && x.payload != INT64_MIN) {
+    } else if (x.word == val::i64 && !is_null(x.payload)) {
         return on_reals<Op>(double(x.payload), double(number), to);
     }
     if (!divides && x.word == val::f64) return on_reals<Op>(std::bit_cast<double>(x.payload), double(number), to);
     if constexpr (has_small(Op)) {
-        const bool counts = x.word < val::boxed;
-        if (counts && on_limited<Op>(whole_numbers::small<Op>[x.word * val::boxed + val::i64], x.payload, number, to))
+        const uint64_t both = x.word < val::boxed ? whole_numbers::small<Op>[x.word * val::boxed + val::i64] : 0;
+        if constexpr (divides) {
+            const uint64_t most = std::min<uint64_t>(both & ~whole_numbers::kind_bits, UINT32_MAX);
+            if (uint64_t(x.payload) < most)
+                return set(to, both & whole_numbers::kind_bits, on_one<Op>(x.payload, number)), true;
+        } else if (on_limited<Op>(both, x.payload, number, to)) {
             return true;
+        }
     }
     return computes_other<Op>(x, number, to);
 }
@@ -191,7 +203,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -202,7 +214,7 @@ q_out run_steps(registers_of* now) {
         &&counting_lt, &&counting_le, &&counting_gt, &&counting_ge, &&also_eq, &&also_ne, &&also_lt, &&also_le,
         &&also_gt, &&also_ge, &&or_else_eq, &&or_else_ne, &&or_else_lt, &&or_else_le, &&or_else_gt, &&or_else_ge,
         &&beside_add, &&beside_sub, &&beside_mul, &&beside_div, &&beside_idiv, &&beside_mod,
-        &&unlike_eq, &&unlike_ne, &&unlike_lt, &&unlike_le, &&unlike_gt, &&unlike_ge};
+        &&leave_long_, &&leave_truth_, &&unlike_eq, &&unlike_ne, &&unlike_lt, &&unlike_le, &&unlike_gt, &&unlike_ge};
     static_assert(std::size(places) == all_steps);
     static_assert(val::i64 == 1 && val::f64 == 2 && val::b8 == 3);
     const own_registers at_end{now};
@@ -275,7 +287,7 @@ q_out run_steps(registers_of* now) {
     }                                                                                                                  \
     counting_##name : {                                                                                                \
         const q_out& x = r(at->a);                                                                                     \
-        if (__builtin_expect(x.word == val::i64 && x.payload != INT64_MIN, 1))                                         \
+        if (__builtin_expect(x.word == val::i64 && !is_null(x.payload), 1))                                         \
             set(r(at->to), val::i64, int64_t(uint64_t(x.payload) + uint64_t(r(at->b).payload)));                       \
         else if (!on_small<tal_op::add>(x, r(at->b), r(at->to))) goto add_;                                            \
         ++at;                                                                                                          \
@@ -408,6 +420,15 @@ length_: {
     if (to_let_go(at->a)) now->let_go_of(at->a);
     GO(at + 1);
 }
+head_: {
+    const q_out x = r(at->a);
+    auto* const list = reinterpret_cast<tal_t*>(x.word);
+    const bool quick = x.word >= val::boxed && list->len > 0 && (lies_whole(list, TAL_I64) || lies_whole(list, TAL_F64));
+    if (!quick) goto word_;
+    set(r(at->to), list->type == TAL_I64 ? val::i64 : val::f64, *whole<int64_t>(list));
+    if (to_let_go(at->a)) now->let_go_of(at->a);
+    GO(at + 1);
+}
 keys_: {
     tal_t* const keys = to_let_go(at->a) ? nullptr : q_keys_of(r(at->a));
     if (!keys) goto word_;
@@ -470,7 +491,7 @@ call_field_:
     if (is_row(r(at[1].to)) && now->takes_field(*at)) GO(at + at->a);
 call_held_:
     f = r(at[1].to).word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(r(at[1].to).word);
-    if (at->b == 1 && f && f->type <= TAL_DICT) { // it is data
+    if (arguments_of(*at) == 1 && f && f->type <= TAL_DICT) { // it is data
         x = item_of(r(at[1].to), r(at[2].to));
         if (x.word - 1 < val::boxed - 1 && !to_let_go(at[2].to)) {
             set(r(at->to), x.word, x.payload);
@@ -481,9 +502,9 @@ call_held_:
 call_itself_:
     f = now->lambda;
 enter: {
-    callee = code_to_enter(f, at->b);
+    callee = code_to_enter(f, arguments_of(*at));
     if (__builtin_expect(!callee || !now->may_call(), 0)) goto call_properly;
-    const called& site = now->code->calls[at[1].b];
+    const called& site = call_at(at);
     const step_code* last = site.last;
     if (__builtin_expect(last != callee->on_registers, 0)) {
         site.last = last = callee->on_registers;
@@ -494,21 +515,26 @@ enter: {
     registers_of* const inner = registers_of::behind(now, code, inner_r);
     inner->lambda = f;
     now->waits = at;
-    // By value: else all steps would find their place and registers in memory.
-    const auto give = [=](int i, uint16_t offset) __attribute__((always_inline)) {
-        const q_out& x = r(offset);
-        // The argument of `f[]` has no owner.
-        if (__builtin_expect(x.word < val::boxed || x.word == uintptr_t(&__tal_null), 1)) set(inner_r[i], x.word, x.payload);
-        else inner->give(i, now->given(*at, offset));
-    };
-    give(0, at[2].to);
-    if (at->b > 1) {
-        give(1, at[2].a);
-        for (int i = 2; i < at->b; ++i) give(i, i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
+    const q_out& first = r(at[2].to);
+    int values = first.word >= val::boxed; // a bit for each argument that is no number
+    set(inner_r[0], first.word, first.payload);
+    if (arguments_of(*at) > 1) {
+        const q_out& second = r(at[2].a);
+        values |= (second.word >= val::boxed) << 1;
+        set(inner_r[1], second.word, second.payload);
+        for (int i = 2; i < arguments_of(*at); ++i) {
+            const q_out& x = r(i & 1 ? at[2 + (i >> 1)].a : at[2 + (i >> 1)].to);
+            values |= (x.word >= val::boxed) << i;
+            set(inner_r[i], x.word, x.payload);
+        }
     }
+    // What the caller has in its own registers is lent to those who only look at it.
+    const int takes = values & (code.changes | temporary_arguments(*at));
     now = inner;
     base = reinterpret_cast<uint8_t*>(inner_r);
-    GO(code.steps);
+    if (__builtin_expect(!takes, 1)) GO(first_step(code));
+    now->takes_arguments(takes);
+    GO(now->code->steps);
 }
 call_properly:
     if (registers_of* const inner = f && q_carrier(f) == Q_PROJECTION ? now->enters_projection(*at, f) : nullptr) {
@@ -532,8 +558,15 @@ outside_:
     next = now->changes_global(*at);
     if (next == registers_of::failed) goto failed;
     GO(at + 1);
+leave_long_:
+    set(x, val::i64, number_in(*at));
+    goto leave_number;
+leave_truth_:
+    set(x, val::b8, number_in(*at));
+    goto leave_number;
 leave_:
     x = get(r(at->a));
+leave_number:
     if (__builtin_expect(x.word < val::boxed && now->is_bare_call(), 1)) { // a number for another step
         const q_out number = x;
         now->end();

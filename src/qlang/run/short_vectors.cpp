@@ -59,8 +59,15 @@ bool compute(tal_op op, const val_out& x, const val_out& y, val::kind kind, ref&
     case tal_op::add: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) + Wide(q)); });
     case tal_op::sub: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) - Wide(q)); });
     case tal_op::mul: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) * Wide(q)); });
-    default: return false;
+    default: break;
     }
+    if constexpr (std::is_integral_v<item>) { // by one number above 0
+        if (b.count >= 0 || *b.items <= 0) return false;
+        const auto floor = [](item p, item q) { return p / q - (p % q < 0); };
+        if (op == tal_op::idiv) return each_item(a, b, room, floor);
+        if (op == tal_op::mod) return each_item(a, b, room, [&](item p, item q) { return p - floor(p, q) * q; });
+    }
+    return false;
 }
 
 } // namespace

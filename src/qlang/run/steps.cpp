@@ -1,6 +1,8 @@
 // Makes the steps of a loop or function and puts them into the store of its nodes.
 #include "qlang/run/steps.h"
 
+#include <memory>
+
 #include "qlang/run/translation.h"
 
 using namespace on_registers;
@@ -75,7 +77,8 @@ void translation::add_calls() {
 }
 
 // Puts what was made into the store. Of the registers only those lie side by side that are needed: so many locals.
-static void keep(translation& made, int locals, node_store& store, step_code* code) {
+// `steps` is room for those, with the calls behind them.
+static void keep(translation& made, int locals, node_store& store, step_code* code, step* steps) {
     const int temporary = locals + int(made.constants.size());
     const auto place = [&](int x) {
         const int at = x < first_constant    ? x
@@ -98,18 +101,29 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == space || s.op == word || s.op == length ||
-                            s.op == keys || s.op == collect || s.op == answer || s.op == insert || s.op == drop ||
-                            s.op == outside || calls || s.op >= by_number;
+                            s.op == head || s.op == keys || s.op == collect || s.op == answer || s.op == insert ||
+                            s.op == drop || s.op == outside || calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
+    }
+    for (size_t i = 0; i < made.steps.size(); ++i) {
+        if (made.steps[i].op < call || made.steps[i].op > iterate) continue;
+        step &call = made.steps[i], &behind = made.steps[i + 1];
+        for (int k = 0; k < arguments_of(call); ++k)
+            if (register_behind(behind, k) >= place(first_temporary)) call.b |= uint16_t(256 << k);
+        const size_t distance = made.steps.size() + 1 - i + behind.b * call_width;
+        behind.a = uint16_t((behind.a != 0) | distance << 1);
     }
     for (point& p : made.points) p.before = uint16_t(place(p.before) / sizeof(q_out));
     made.node_of.resize(made.steps.size());
-    code->steps = kept(made.steps);
+    std::ranges::copy(made.steps, steps);
+    code->steps = steps;
     code->count = made.count;
     code->point_of = kept(made.point_of);
     code->node_of = kept(made.node_of);
     code->points = kept(made.points);
-    code->calls = kept(made.calls);
+    auto* calls = reinterpret_cast<called*>(steps + made.steps.size() + 1);
+    std::uninitialized_copy(made.calls.begin(), made.calls.end(), calls);
+    code->calls = calls;
     const int arguments = code->function ? code->function->params : locals;
     made.constants.insert(made.constants.begin(), size_t(locals - arguments), q_out{uintptr_t(&q_empty_list), 0});
     code->initial = kept(made.constants);
@@ -125,6 +139,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     const bool iterates = std::ranges::any_of(made.steps, [](const step& s) { return s.op == iterate; });
     code->behind = uint16_t(code->end + (iterates ? room_for_rounds : 0));
     code->takes_rows = made.rows_taken;
+    code->changes = made.changed_arguments;
     code->may_call = made.call_functions();
 }
 
@@ -142,7 +157,9 @@ q_node* q_on_registers(q_node* n, const q_function_slots& functions, node_store&
         if (p.node == n) p.node = loop;
         if (p.loop == n) p.loop = loop;
     }
-    keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, &loop->code);
+    step* const steps = store.make<step>(made.room());
+    if (!steps) return nullptr;
+    keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, &loop->code, steps);
     return store.failed() ? nullptr : loop;
 }
 
@@ -152,9 +169,10 @@ const step_code* q_function_on_registers(const q_code& code, const q_function_sl
     made.keep_rows(code.params);
     made.add_calls();
     made.take_arguments(code.params);
-    auto* kept = store.make<step_code>();
-    if (!kept) return nullptr;
-    kept->function = &code;
-    keep(made, code.slots, store, kept);
+    constexpr size_t head = sizeof(step_code) / sizeof(step);
+    step* const room = store.make<step>(int64_t(head) + made.room());
+    if (!room) return nullptr;
+    auto* kept = new (room) step_code{.function = &code};
+    keep(made, code.slots, store, kept, room + head);
     return store.failed() ? nullptr : kept;
 }

@@ -59,6 +59,7 @@ enum step_kind : uint16_t {
     word,     // to: f a, with f in call b
     pair,     // to: f[a;b], with the number of the call in the step behind
     length,   // to: count a, or as `word` does
+    head,     // to: first a, or as `word` does
     keys,     // to: key a, borrowed, or as `word` does
     one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
     join,     // as `pair`, for the word `,`
@@ -67,9 +68,10 @@ enum step_kind : uint16_t {
     fused,    // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
     answer,   // the same for a function's answer, with `leave` behind that
-    call, // to: what a function answers for b registers, and on a steps behind. The next step has the call's number,
-          // and those behind it the registers, two in each. Its `a` says that nothing needs `to` any more, where that
-          // is an argument, too. The function is a global, here
+    call, // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the
+          // call's number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing
+    // needs `to` any more, where that is an argument, too, and the others how far away `called` lies. The function is
+    // a global, here
     call_held, // one that the register holds which `to` names there
     call_itself,
     call_field, // as call_held, but there may be a row in that register
@@ -86,11 +88,13 @@ enum step_kind : uint16_t {
     verbs, // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
     failing = holding + 6,
-    counting = failing + 6,  // to: a + b, where b is a constant, and then the step behind, which is of `holding`
-    also = counting + 6,     // to: to and a op b
-    or_else = also + 6,      // to: to or a op b
-    by_number = or_else + 6, // to: a op b, up to tal_op::mod, where b is the number itself and no register
-    unlike = by_number + 6,  // to `to` when not a op b, with such a number
+    counting = failing + 6,     // to: a + b, where b is a constant, and then the step behind, which is of `holding`
+    also = counting + 6,        // to: to and a op b
+    or_else = also + 6,         // to: to or a op b
+    by_number = or_else + 6,    // to: a op b, up to tal_op::mod, where b is the number itself and no register
+    leave_long = by_number + 6, // the function, with such a number, or a boolean
+    leave_truth,
+    unlike, // to `to` when not a op b, with such a number
     all_steps = unlike + 6,
 };
 static_assert(int(tal_op::mod) == 5 && int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
@@ -103,6 +107,10 @@ struct step {
 
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
+
+// How many a call gives, and a bit for each that lies in a temporary register.
+inline int arguments_of(const step& call) { return uint8_t(call.b); }
+inline int temporary_arguments(const step& call) { return call.b >> 8; }
 
 inline int64_t number_in(const step& s) { return int16_t(s.b); } // from `by_number` on
 class registers_of;
@@ -142,7 +150,7 @@ struct point {
 };
 
 struct step_code {
-    step* steps;                  // of which only `as_calls` is ever written
+    step* steps;                  // right behind this, where it is a function's; only `as_calls` is ever written
     int count;                    // one more behind them ends it
     const uint16_t* point_of;     // by step
     const q_node* const* node_of; // by step, what it does
@@ -154,6 +162,7 @@ struct step_code {
     uint16_t first_initial, first_constant, first_temporary, end; // of the registers, in bytes
     uint16_t behind;                                              // where those of a function that is called begin
     uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table
+    uint8_t changes;        // a bit for each argument that a step changes
     bool may_call;          // functions, which may ask for the locals by name
     mutable bool given_up;  // it went aside too often
     const q_code* function; // that it is the whole of
@@ -164,6 +173,12 @@ struct step_code {
         if (function) function->on_registers = nullptr;
     }
 };
+
+constexpr size_t call_width = sizeof(called) / sizeof(step);
+static_assert(sizeof(called) % sizeof(step) == 0 && sizeof(step_code) % sizeof(step) == 0);
+// What a call looks up by comparison only has to be known before the calls in there, so it is as near as can be.
+inline const step* first_step(const step_code& function) { return reinterpret_cast<const step*>(&function + 1); }
+inline const called& call_at(const step* call) { return *reinterpret_cast<const called*>(call + (call[1].a >> 1)); }
 
 struct number_loop : q_node {
     q_run_fn plain;

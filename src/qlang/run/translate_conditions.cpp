@@ -1,5 +1,6 @@
 // Conditions like `(0=y mod 4)and 0<>y mod 100`. All their parts are worked out, from the right, since each may fail. Those
-// of nothing but numbers can't, so that the first part which decides is the last one to run.
+// of nothing but numbers can't, so that the first part which decides is the last one to run. The very first one runs anyway,
+// and may fail.
 #include "qlang/run/translation.h"
 
 namespace on_registers {
@@ -11,17 +12,22 @@ static bool is_number(const q_node& n) {
 
 bool translation::only_counts(const q_node& n, std::vector<uint8_t>& locals) {
     if (n.kind == Q_RUN_LOCAL) return n.slot < most_locals && (add(locals, n.slot), true);
+    if (inner_name(n) == "count" && run::is_repeatable(n) && n.kids[1]->kind == Q_RUN_LOCAL) return true;
     return is_number(n) || (q_quick_of(n) && *n.row->dyadic.op <= tal_op::mod && only_counts(*n.kids[1], locals) &&
                             only_counts(*n.kids[2], locals));
 }
 
-bool translation::decides(const q_node& n, std::vector<uint8_t>& locals) {
-    if (inner_name(n) == "not" && run::is_repeatable(n)) return decides(*n.kids[1], locals);
+bool translation::decides(const q_node& n, std::vector<uint8_t>& locals, bool first) {
+    if (inner_name(n) == "not" && run::is_repeatable(n)) return decides(*n.kids[1], locals, first);
     if (!q_quick_of(n)) return false;
     const tal_op op = *n.row->dyadic.op;
-    const bool joins = op == tal_op::min2 || op == tal_op::max2;
-    const auto fits = [&](const q_node& kid) { return joins ? decides(kid, locals) : only_counts(kid, locals); };
-    return (joins || is_compare(op)) && fits(*n.kids[1]) && fits(*n.kids[2]);
+    if (op == tal_op::min2 || op == tal_op::max2)
+        return decides(*n.kids[1], locals, first) && decides(*n.kids[2], locals, false);
+    std::vector<uint8_t> seen;
+    if (!is_compare(op) || !only_counts(*n.kids[1], seen) || !only_counts(*n.kids[2], seen)) return false;
+    for (uint8_t slot : seen)
+        if (!first) add(locals, slot);
+    return true;
 }
 
 bool translation::jumps(const q_node& n, bool when, std::vector<int>& exits) {
@@ -38,21 +44,22 @@ bool translation::jumps(const q_node& n, bool when, std::vector<int>& exits) {
     return done;
 }
 
-bool translation::counts(const q_node& n, std::vector<uint8_t>& locals) {
-    const bool joined = !calling() && q_quick_of(n) && !is_compare(*n.row->dyadic.op) && decides(n, locals);
-    return joined && !locals.empty() && locals.size() <= 2;
-}
-
 int translation::failing_early(const q_node& n) {
     std::vector<uint8_t> locals;
-    const int early = counts(n, locals) ? emit(numbers, 0, look(locals.front()), look(locals.back())) : -1;
-    const int a = truth(n), late = a < 0 ? a : emit(fails, 0, a);
-    if (early < 0 || late < 0) return late;
-    const int on = emit(jump);
-    steps[size_t(early)].to = here();
-    std::vector<int> exits{late};
+    const bool joined = !calling() && q_quick_of(n) && !is_compare(*n.row->dyadic.op);
+    const bool early = joined && decides(n, locals, true) && locals.size() <= 2, alone = early && locals.empty();
+    const int by_kind = early && !alone ? emit(numbers, 0, look(locals.front()), look(locals.back())) : -1;
+    std::vector<int> exits;
+    if (!alone) {
+        const int a = truth(n);
+        if (a < 0) return a;
+        exits.push_back(emit(fails, 0, a));
+    }
+    if (!early) return exits.back();
+    const int on = alone ? -1 : emit(jump);
+    if (!alone) steps[size_t(by_kind)].to = here();
     if (!jumps(n, false, exits)) return -1;
-    steps[size_t(on)].to = here();
+    if (!alone) steps[size_t(on)].to = here();
     for (int at : exits) alike.emplace_back(at, exits.back());
     return exits.back();
 }

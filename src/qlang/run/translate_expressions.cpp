@@ -33,8 +33,8 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > iterate) && op != word && op != pair && (op < verbs || op >= holding) &&
-        (op < by_number || op >= unlike))
+    if (calls && (op < call || op > iterate) && op != word && op != length && op != head && op != pair &&
+        (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
@@ -218,7 +218,10 @@ int translation::value_of(const q_node& n, int want) {
         }
         const int a = expression(*n.kids[1]);
         const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
-        const int op = inner_name(n) == "count" ? length : want < 0 && inner_name(n) == "key" ? keys : word;
+        const int op = inner_name(n) == "count"             ? length
+                       : inner_name(n) == "first"           ? head
+                       : want < 0 && inner_name(n) == "key" ? keys
+                                                            : word;
         return a < 0 ? a
                      : one_step(
                            op, want, a,

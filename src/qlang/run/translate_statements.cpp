@@ -62,7 +62,7 @@ bool translation::turns_of(const q_node& n) {
     points.back().no = here();
     if (prepares) points[first_point].yes = here();
     temporary = before;
-    return steps.size() < INT16_MAX && !full;
+    return room() < INT16_MAX && !full;
 }
 
 bool translation::function(const q_code& code) {
@@ -73,7 +73,7 @@ bool translation::function(const q_code& code) {
         if (!(last ? answers(*code.statements[i]) : statement(*code.statements[i], true))) return false;
         for (size_t p = first; !last && p < points.size(); ++p) points[p].next = here();
     }
-    return code.count && steps.size() < INT16_MAX && !full;
+    return code.count && room() < INT16_MAX && !full;
 }
 
 void translation::join_counter(int condition) {
@@ -159,7 +159,12 @@ int translation::joined_last(const q_node& n) {
     return x;
 }
 
-bool translation::answers_with(q_out x) { return emit(leave, 0, constant(x)), true; }
+bool translation::answers_with(q_out x) {
+    const bool fits = x.payload == int16_t(x.payload) && (x.word == val::i64 || x.word == val::b8);
+    if (fits) emit(x.word == val::i64 ? leave_long : leave_truth, 0, 0, uint16_t(x.payload));
+    else emit(leave, 0, constant(x));
+    return true;
+}
 
 bool translation::statement(const q_node& n, bool always) {
     const size_t length = steps.size(), known = points.size();

@@ -31,13 +31,22 @@ public:
         return std::ranges::any_of(points, [](const point& p) { return p.calls; });
     }
 
+    // In steps: for them, an end and the calls.
+    int64_t room() const { return int64_t(steps.size() + 1 + calls.size() * call_width); }
+
     bool loop(const q_node& n);
     bool turns_of(const q_node& n);
 
     bool function(const q_code& code);
     void take_arguments(int count) { // which have no names yet
+        const auto has = [](const std::vector<uint8_t>& all, int slot) {
+            return std::ranges::find(all, slot) != all.end();
+        };
+        for (int i = 0; i < count; ++i)
+            if (has(assigned, i) || has(grows, i)) changed_arguments |= uint8_t(1 << i);
         for (int i = 0; i < count; ++i) target(i);
     }
+    uint8_t changed_arguments = 0; // a bit for each
 
     // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read. So can
     // those that are given as an argument of which only fields are asked for.
@@ -226,8 +235,8 @@ private:
 
     // Conditions of numbers, joined by `and` and `or` (translate_conditions.cpp).
     static bool only_counts(const q_node& n, std::vector<uint8_t>& locals);
-    static bool decides(const q_node& n, std::vector<uint8_t>& locals);
-    bool counts(const q_node& n, std::vector<uint8_t>& locals);
+    // `locals` are those in the parts that need not run, which have to hold numbers.
+    static bool decides(const q_node& n, std::vector<uint8_t>& locals, bool first);
     bool jumps(const q_node& n, bool when, std::vector<int>& exits);
     int failing_early(const q_node& n); // the last step jumps when the condition fails
 
