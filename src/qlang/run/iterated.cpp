@@ -80,7 +80,7 @@ int registers_of::iterates(const step& s) {
     if (f && (q_is_builtin(f) || q_carrier(f) == Q_LAMBDA)) {
         failure problem;
         const bool word = q_is_builtin(f);
-        const q_code* callee = word ? code_of_word(f, what.iter, all.all, s.b) : q_lambda_code(f, &problem);
+        const q_code* callee = word ? code_of_word(f, what.iter, all.all, arguments_of(s)) : q_lambda_code(f, &problem);
         q_rounds* made = new (&rounds()) q_rounds;
         marks |= has_rounds;
         if (callee && made->begin(what.iter, f, *callee, all.all, arguments_of(s), what.held)) return next_round(s);

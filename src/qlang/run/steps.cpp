@@ -148,6 +148,7 @@ q_node* q_on_registers(q_node* n, const q_function_slots& functions, node_store&
     if (!made.loop(*n)) return n;
     made.keep_rows();
     made.add_calls();
+    if (made.room() >= INT16_MAX) return n;
     auto* loop = store.make<number_loop>();
     if (!loop) return nullptr;
     static_cast<q_node&>(*loop) = *n;
@@ -168,6 +169,7 @@ const step_code* q_function_on_registers(const q_code& code, const q_function_sl
     if (code.slots > most_locals || !made.function(code)) return nullptr;
     made.keep_rows(code.params);
     made.add_calls();
+    if (made.room() >= INT16_MAX) return nullptr;
     made.take_arguments(code.params);
     constexpr size_t head = sizeof(step_code) / sizeof(step);
     step* const room = store.make<step>(int64_t(head) + made.room());
