@@ -88,7 +88,8 @@ template <tal_op Op>
                 return set(to, val::i64, Op == tal_op::mod ? a % b : a / b), true;
         }
         if constexpr (Op <= tal_op::mul)
-            if (!is_null(x.payload) && !is_null(y.payload)) return set(to, val::i64, on_one<Op>(x.payload, y.payload)), true;
+            if (!is_null(x.payload) && !is_null(y.payload))
+                return set(to, val::i64, on_one<Op>(x.payload, y.payload)), true;
         val out;
         return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
     }
