@@ -148,6 +148,7 @@ bool q_scope::compare_few(const tal_t* phrase) {
     const row_set& now = rows();
     int64_t row[few];
     if (failed || now.failed() || now.count() > few) return false;
+    if (!now.count()) return true; // columns keep their marks, as with any other condition
     now.numbers(0, now.count(), row);
     for (int64_t i = 0; i < now.count(); ++i) kept[i] = flags[row[i]];
     set_rows(now.keep(kept));
