@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "mem/extremes.h"
+#include "mem/pages.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/dollar.h"
@@ -18,6 +19,7 @@
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 #include "runtime/random.h"
+#include "vec/sym.h"
 
 namespace {
 
@@ -148,6 +150,14 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
     });
 }
 
+// Symbols stay for ever, so their room is asked for before the first is made: an entry for each, and its part of the tables
+// that find them, which are at most half full and stay when larger ones follow.
+bool has_room_for_symbols(int64_t n, int64_t names) {
+    constexpr int64_t worth_asking = 1 << 16, bytes = sizeof(tal_sym_entry_t) + 5 * sizeof(uint64_t);
+    const int64_t fresh = int64_t(double(std::min(n, names)) * (1 - double(tal_sym_count()) / double(names)));
+    return fresh < worth_asking || tal_vm_has_room(size_t(fresh * bytes));
+}
+
 // New symbols of so many letters.
 ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     std::string_view digits = tal_sym_text(y->i64);
@@ -157,6 +167,7 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     if (letters < 1 || letters > 8) return q_err(Q_ERR_LENGTH);
     const int64_t names = int64_t{1} << (4 * letters);
     if (deal && n > names) return q_err(Q_ERR_LENGTH);
+    if (!has_room_for_symbols(n, names)) return tal_oom();
     tal_rng& random = tal_rand();
     std::unordered_set<int64_t> drawn;
     std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0,

@@ -69,7 +69,7 @@ r:t ij u;r;r:0
 }
 
 // What will not fit is known before anything is expanded to find it.
-TEST(little_memory, joins_that_do_not_fit_are_refused_at_once) {
+TEST(little_memory, answers_that_do_not_fit_are_refused_at_once) {
     const memory_group group(200'000'000);
     if (!group) GTEST_SKIP() << "no control group can be made here";
     const temporary_folder folder;
@@ -82,10 +82,11 @@ try"aj[`k`v;t;u]"
 try"aj0[`k`v;t;u]"
 try"t lj`k`v xkey u"
 try"(`k`v xkey t)uj`k`v xkey u"
+try"t til 6000000"
 try"count aj[`k`v;u;t]"
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n");
+    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n");
 }
 
 // A table of files is larger than the memory: nothing of it stays there when a copy was refused, and how many of its rows
@@ -128,4 +129,16 @@ TEST(little_memory, tables_for_searches_leave_room) {
     if (!group) GTEST_SKIP() << "no control group can be made here";
     const std::string code = "k:reverse til 5000000;d:k!k;do[40;d 7];(d 7;sum sum(k+1;k+2))";
     EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, run_code(code));
+}
+
+// They stay until the process ends, so those of an answer that does not fit are not made.
+TEST(little_memory, symbols_are_drawn_only_where_all_fit) {
+    const memory_group group(200'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string code = R"q(s:.Q.w[]`syms
+r:@[{x?`8};5000000;`$];(r;100>.Q.w[][`syms]-s)
+99900<count distinct 100000?`8
+count distinct 5000000?`2
+)q";
+    EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, "`oom\n1b\n1b\n256\n");
 }
