@@ -6,6 +6,7 @@
 #include "ops/rows/gather.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/function_values.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -35,8 +36,7 @@ neighbour_word word_in(const tal_t* call, const q_source& source) {
     const tal_t* f = part[0];
     if (f->type == -TAL_SYM)
         f = source.has(f->i64) ? nullptr : q_env_dotq(f->i64); // nobody can give it another meaning
-    if (q_carrier(f) == Q_PROJECTION && q_slot(f, Q_PROJ_FN) == xprev && is_distance(q_slot(f, Q_PROJ_ARGS)))
-        return {q_slot(f, Q_PROJ_ARGS)->i64, nullptr, part[1]};
+    if (const int64_t by = q_distance_of(f); by && std::abs(by) <= farthest) return {by, nullptr, part[1]};
     if (q_carrier(f) == Q_DERIVED && q_fn_iter(f) == Q_PRIOR && q_slot(f, Q_DERIV_FN) == minus)
         return {1, q_slot(f, Q_DERIV_FN), part[1]};
     return {};

@@ -251,7 +251,8 @@ q_run_fn call_of(const q_node& head, int n) {
     if (head.run == run::self) return call_by_count<itself>(n);
     const bool is_word = head.row || q_is_builtin(head.value) || q_registry_row_of(head.value, n == 1 ? 1 : 2);
     if (head.kind == Q_RUN_CONST && !is_word) return call_by_count<written>(n);
-    if (head.kind != Q_RUN_OTHER || head.row) return apply;
+    const bool answers_value = !head.row || calls_word(head) || q_quick_of(head); // `(a!b)x`
+    if (head.kind != Q_RUN_OTHER || !answers_value) return apply;
     return n == 1 ? call_computed<1> : n == 2 ? call_computed<2> : n == 3 ? call_computed<3> : apply;
 }
 

@@ -8,9 +8,11 @@
 #include "qlang/behaviour/search.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/register_items.h"
+#include "qlang/run/short_bits.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
@@ -184,6 +186,11 @@ q_out only_in(q_out x, q_out y) {
     const int64_t near = q_near_entry_of(v, x);
     return {val::b8, (near == -2 ? tal_keys_search(v, x.payload, some_searches) : near) >= 0};
 }
+// Text at a separator, or a number's bits.
+bool quick_apart(q_out x, q_out y, val& out) {
+    return x.word == val::b8 ? q_short_bits(y, out) : quick_split(x, y, out);
+}
+bool quick_together(q_out x, q_out y, val& out) { return x.word == val::b8 && q_short_from_bits(y, out); }
 bool quick_join(q_out x, q_out y, val& out) { return q_short_join(x, y, out) || q_join_records(x, y, out); }
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
@@ -204,6 +211,7 @@ bool quick_match(q_out x, q_out y, val& out) {
 }
 // `0^x`
 bool quick_fill(q_out x, q_out y, val& out) {
+    if (y.word >= val::boxed && q_short_fill(x, y, out)) return true;
     x = look_at(x), y = look_at(y);
     if (x.word != y.word || (x.word != val::i64 && x.word != val::f64)) return false;
     const double real = std::bit_cast<double>(y.payload);
@@ -334,11 +342,11 @@ constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
 constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<quick_dict>("!"),     pair_row<quick_find>("?"),   {"in", call_quick_pair<quick_in>, only_in},
-    pair_row<quick_match>("~"),    pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
-    pair_row<quick_power>("xexp"), pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
-    pair_row<quick_join>(","),     pair_row<quick_fill>("^"),   pair_row<quick_split>("vs"),
-    pair_row<quick_search>("ss")};
+    pair_row<quick_dict>("!"),      pair_row<quick_find>("?"),   {"in", call_quick_pair<quick_in>, only_in},
+    pair_row<quick_match>("~"),     pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
+    pair_row<quick_power>("xexp"),  pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
+    pair_row<quick_join>(","),      pair_row<quick_fill>("^"),   pair_row<quick_apart>("vs"),
+    pair_row<quick_together>("sv"), pair_row<quick_search>("ss")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -407,6 +415,23 @@ bool calls_word(const q_node& call) {
     return quick_word_of(call) || quick_pair_of(call) || call.run == call_word<1> || call.run == call_word<2>;
 }
 
+// `prev x` and `next x`, unless the names mean something else when it runs.
+static bool moves_items(const q_node& call) {
+    if (call.value || call.count != 2 || !call.kids || call.kids[0]->run != global) return false;
+    return q_distance_of(q_env_dotq(call.kids[0]->name));
+}
+static q_out moved(const q_node& call, tal_t* x) {
+    const q_node& head = *call.kids[0];
+    const tal_t* f = q_env_cell_get(&head.cell, head.name);
+    const int64_t by = q_distance_of(f);
+    if (!by) return {};
+    if (val out; q_short_shift(by, {uintptr_t(x), 0}, out)) return out;
+    const ref distance = tal_i64(by);
+    ref answer =
+        distance.failed() ? ref() : q_catch_full([&] { return tal_fn_body2(q_slot(f, Q_PROJ_FN))(distance, x); });
+    return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
+}
+
 // Those that evaluate a text, or by a number do what is none of a word's matter, are not among them.
 static bool only_looks(const q_node& call) {
     const char* text = call.row->form(call.count - 1).name;
@@ -416,17 +441,19 @@ static bool only_looks(const q_node& call) {
     return name != "value" && name != "view" && name != "dict";
 }
 bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
-    if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call)) return true;
+    if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call) || moves_items(call)) return true;
     return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
 }
 
 bool only_looks_at_arguments(const q_node& call) {
+    if (moves_items(call)) return true;
     const bool few = call.value && (call.value->type == TAL_UNARY || call.value->type == TAL_BINARY);
     return few && q_is_builtin(call.value) && call.row->form(call.count - 1).any_thread && only_looks(call);
 }
 q_out answer_looking(const q_node& call, tal_t* const* args) {
     tal_t* const f = call.value;
     if (!std::all_of(args, args + call.count - 1, is_plain)) return {};
+    if (!f) return moved(call, args[0]);
     ref answer =
         q_catch_full([&] { return call.count == 2 ? tal_fn_body1(f)(args[0]) : tal_fn_body2(f)(args[0], args[1]); });
     const bool proper = answer && !answer.failed() && answer->type != TAL_STR;

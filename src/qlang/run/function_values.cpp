@@ -174,6 +174,14 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
     return true;
 }
 
+int64_t q_distance_of(const tal_t* f) {
+    if (!f || q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return 0;
+    const q_op_row* row = q_is_builtin(q_slot(f, Q_PROJ_FN)) ? q_fn_row(f) : nullptr;
+    if (!row || row->name != std::string_view("xprev")) return 0;
+    const tal_t* by = q_slot(f, Q_PROJ_ARGS);
+    return by && by->type == -TAL_I64 && !tal_atom_is_null(by) ? by->i64 : 0;
+}
+
 void q_learn_words() {
     size_t known = 0;
     for (const q_op_row& row : q_word_rows) {

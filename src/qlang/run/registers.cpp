@@ -132,7 +132,9 @@ bool registers_of::keeps_part(const step& s, q_out x) {
 
 bool registers_of::items(const step& s) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
-    if (at(s.a).word < val::boxed || is_row(at(s.a)) || !is_collection(list)) return false;
+    if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
+    if (val found; q_short_entries(at(s.a), at(s.b), found)) return answers(s, s.b, std::move(found));
+    if (!is_collection(list)) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
         return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
     taken x(*this, s.a), index(*this, s.b);
@@ -151,9 +153,9 @@ bool registers_of::part(const step& s) {
 }
 
 bool registers_of::verb(tal_op op, const step& s) {
-    if (ref* made = holder(s.to); made && q_short_verb(op, at(s.a), at(s.b), *made)) {
+    if (ref& made = owner_of(s.to); q_short_verb(op, at(s.a), at(s.b), made)) {
         const q_out a = at(s.a), b = at(s.b);
-        at(s.to) = {uintptr_t(made->get()), 0};
+        at(s.to) = {uintptr_t(made.get()), 0};
         return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
     }
     taken left(*this, s.a), right(*this, s.b);

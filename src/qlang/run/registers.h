@@ -149,6 +149,9 @@ public:
     // Fused words.
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
+    template <tal_op Op>
+    static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such
+    static bool inverts_bits(registers_of& all, const step& s);
     bool inserts(const step& s); // `t,:enlist`a`b!(x;y)`, where the record need not be made
     bool collect(const step& s); // a list of registers
     bool collect_values(const step& s);
@@ -261,6 +264,9 @@ private:
         if (offset < code->first_temporary) return nullptr;
         owns_at(offset / int(sizeof(q_out)));
         return &owner(owners()[offset / sizeof(q_out)]);
+    }
+    ref& owner_of(uint16_t offset) { // of what a local or temporary register has
+        return offset < code->first_constant ? owner(local(offset / sizeof(q_out))) : *holder(offset);
     }
     bool answers(const step& s, uint16_t second, q_out x);
     bool word_itself(const step& s, const on_registers::called& word);

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ops/rows/texts.h"
+#include "qlang/run/register_items.h"
 
 namespace {
 
@@ -25,6 +26,39 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out) {
         return share(items[from == last ? std::exchange(from, 0) : from++]);
     });
     return !all.failed() && (out = val(std::move(all)), true);
+}
+
+bool q_short_entries(val_out dict, val_out keys, val& out) {
+    const tal_t *d = reinterpret_cast<const tal_t*>(dict.word), *sought = q_plain_vector(keys);
+    if (!sought || !sought->len || sought->len > few_items || d->type != TAL_DICT) return false;
+    const tal_t *known = tal_items(d)[0], *values = tal_items(d)[1];
+    const val::kind kind = val::kind_of(-sought->type), found = val::kind_of(-values->type);
+    if (known->type != sought->type || (found != val::i64 && found != val::f64)) return false;
+    ref all = tal_vec_of_len(values->type, sought->len);
+    if (all.failed()) return false;
+    const tal_t *few_letters = q_plain_vector({uintptr_t(known), 0}), *numbers = q_plain_vector({uintptr_t(values), 0});
+    const bool at_once = kind == val::c8 && few_letters && known->len <= 16 && numbers && !numbers->attrs;
+    bool nulls = false;
+    const auto entry = [&](int64_t key) {
+        const void* at = at_once ? std::memchr(known + 1, int(key), size_t(known->len)) : nullptr;
+        if (at) return val_out{found, tal_data<int64_t>(values)[static_cast<const char*>(at) - tal_data<char>(known)]};
+        nulls = true; // perhaps
+        return on_registers::entry_of(d, {kind, key});
+    };
+    const bool done = with_width(tal_width(sought), [&]<class Item>(type_tag<Item>) {
+        if constexpr (!std::is_same_v<Item, uint8_t> && !std::is_same_v<Item, uint64_t>) return false;
+        else {
+            for (int64_t i = 0; i < sought->len; ++i) {
+                const val_out x = entry(int64_t(reinterpret_cast<const Item*>(sought + 1)[i]));
+                if (x.word != found) return false;
+                tal_data<int64_t>(all)[i] = x.payload;
+            }
+            return true;
+        }
+    });
+    if (!done) return false;
+    if (nulls) tal_vec_mark_nulls(all);
+    return out = val(std::move(all)), true;
 }
 
 bool q_short_raze(val_out x, val& out) {

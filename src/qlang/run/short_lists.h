@@ -19,6 +19,9 @@ ref q_short_list(int64_t n, F&& item) {
 // Items of a list again and again from one on, where they are vectors, so that it stays a list.
 bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 
+// `d x` for several keys in a vector, where the values are longs or floats.
+bool q_short_entries(val_out dict, val_out keys, val& out);
+
 bool q_short_raze(val_out x, val& out);
 bool q_short_flip(val_out x, val& out);
 bool q_short_reverse(val_out x, val& out); // also of a vector

@@ -13,59 +13,99 @@ bool is_null(const val_out& atom) {
     return atom.word == val::f64 ? real != real : atom.payload == -whole_numbers::ends[atom.word] - 1;
 }
 
-// One side of a verb: an atom has no step from item to item.
+// One side of a verb: an atom has no step from item to item. Booleans beside longs are counted.
 template <class T>
 struct side {
     using item = typename T::item;
     const item* items = nullptr;
     int64_t count = -1; // of an atom
+    bool counted = false;
 
     side(const val_out& x, val::kind kind) {
         if (x.word == kind) {
             items = reinterpret_cast<const item*>(&x.payload);
-        } else if (const tal_t* v = q_plain_vector(x); v && v->type == T::code && !v->attrs) {
-            items = tal_data<item>(v);
+            if (T::is_null(*items)) items = nullptr;
+        } else if (const tal_t* v = q_plain_vector(x); v && !v->attrs) {
+            if (v->type == T::code) items = tal_data<item>(v);
+            else if (T::code == TAL_I64 && v->type == TAL_B8 && v->len <= few_items) count_bits(v);
             count = v->len;
         }
-        if (count < 0 && items && T::is_null(*items)) items = nullptr;
     }
-    item operator[](int64_t i) const { return items[count < 0 ? 0 : i]; }
+
+private:
+    item widened[few_items];
+    void count_bits(const tal_t* v) {
+        std::copy_n(tal_data<uint8_t>(v), v->len, widened);
+        items = widened;
+        counted = true;
+    }
 };
 
-template <class T, class F>
+// The answer lies in `room`, or in what takes its place: either side may be what was there.
+template <class To, class T, class F>
 bool each_item(const side<T>& a, const side<T>& b, ref& room, F&& f) {
-    using item = typename T::item;
+    using item = typename To::item;
     const int64_t n = std::max(a.count, b.count);
     if (n < 1 || n > few_items || (a.count >= 0 && b.count >= 0 && a.count != b.count)) return false;
-    const bool fits = room && held_alone(room, T::code) && room->len == n;
-    if (!fits) room = tal_vec_of_len(T::code, n);
-    if (room.failed()) return false;
-    item* const out = tal_data<item>(room);
+    const bool fits = room && held_alone(room, To::code) && room->len == n;
+    ref made = fits ? ref() : tal_vec_of_len(To::code, n);
+    if (made.failed()) return false;
+    tal_t* const all = fits ? room.get() : made.get();
+    item* const out = tal_data<item>(all);
     bool nulls = false;
-    for (int64_t i = 0; i < n; ++i) {
-        out[i] = f(a[i], b[i]);
-        nulls |= T::is_null(out[i]);
-    }
-    room->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
+    const auto* const p = a.items;
+    const auto* const q = b.items;
+    const auto each = [&](auto&& x, auto&& y) { // both sides known to the loop
+        for (int64_t i = 0; i < n; ++i) {
+            out[i] = item(f(x(i), y(i)));
+            nulls |= To::is_null(out[i]);
+        }
+    };
+    const auto of = [](auto* items) { return [items](int64_t i) { return items[i]; }; };
+    const auto same = [](auto atom) { return [atom](int64_t) { return atom; }; };
+    if (a.count < 0) each(same(*p), of(q));
+    else if (b.count < 0) each(of(p), same(*q));
+    else each(of(p), of(q));
+    all->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
+    if (made) room = std::move(made);
     return true;
 }
 
 template <class T, class Wide>
 bool compute(tal_op op, const val_out& x, const val_out& y, val::kind kind, ref& room) {
     using item = typename T::item;
+    using bits = type_row<TAL_B8>;
     const side<T> a(x, kind), b(y, kind);
-    if (!a.items || !b.items) return false;
-    switch (op) {
-    case tal_op::add: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) + Wide(q)); });
-    case tal_op::sub: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) - Wide(q)); });
-    case tal_op::mul: return each_item(a, b, room, [](item p, item q) { return item(Wide(p) * Wide(q)); });
-    default: break;
+    if (!a.items || !b.items || (a.counted && b.counted)) return false;
+    if constexpr (T::code != TAL_B8) {
+        switch (op) {
+        case tal_op::add: return each_item<T>(a, b, room, [](item p, item q) { return Wide(p) + Wide(q); });
+        case tal_op::sub: return each_item<T>(a, b, room, [](item p, item q) { return Wide(p) - Wide(q); });
+        case tal_op::mul: return each_item<T>(a, b, room, [](item p, item q) { return Wide(p) * Wide(q); });
+        default: break;
+        }
     }
-    if constexpr (std::is_integral_v<item>) { // by one number above 0
-        if (b.count >= 0 || *b.items <= 0) return false;
-        const auto floor = [](item p, item q) { return p / q - (p % q < 0); };
-        if (op == tal_op::idiv) return each_item(a, b, room, floor);
-        if (op == tal_op::mod) return each_item(a, b, room, [&](item p, item q) { return p - floor(p, q) * q; });
+    if constexpr (T::code == TAL_I64) {
+        if (b.count < 0 && *b.items > 0 && !a.counted) { // by one number above 0
+            const auto floor = [](item p, item q) { return p / q - (p % q < 0); };
+            if (op == tal_op::idiv) return each_item<T>(a, b, room, floor);
+            if (op == tal_op::mod) return each_item<T>(a, b, room, [&](item p, item q) { return p - floor(p, q) * q; });
+        }
+    }
+    if constexpr (T::code != TAL_F64) { // which may be nearly equal
+        switch (op) {
+        case tal_op::eq: return each_item<bits>(a, b, room, std::ranges::equal_to());
+        case tal_op::ne: return each_item<bits>(a, b, room, std::ranges::not_equal_to());
+        case tal_op::lt: return each_item<bits>(a, b, room, std::ranges::less());
+        case tal_op::le: return each_item<bits>(a, b, room, std::ranges::less_equal());
+        case tal_op::gt: return each_item<bits>(a, b, room, std::ranges::greater());
+        case tal_op::ge: return each_item<bits>(a, b, room, std::ranges::greater_equal());
+        case tal_op::min2:
+            return !a.counted && !b.counted && each_item<T>(a, b, room, [](item p, item q) { return std::min(p, q); });
+        case tal_op::max2:
+            return !a.counted && !b.counted && each_item<T>(a, b, room, [](item p, item q) { return std::max(p, q); });
+        default: break;
+        }
     }
     return false;
 }
@@ -73,8 +113,41 @@ bool compute(tal_op op, const val_out& x, const val_out& y, val::kind kind, ref&
 } // namespace
 
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
-    if (compute<type_row<TAL_F64>, double>(op, x, y, val::f64, room)) return true;
-    return compute<type_row<TAL_I64>, uint64_t>(op, x, y, val::i64, room);
+    const auto type_of = [](const val_out& a) {
+        return a.word < val::boxed ? -val::type_of(a.word) : reinterpret_cast<const tal_t*>(a.word)->type;
+    };
+    const int type = std::max(type_of(x), type_of(y)); // a boolean beside a long is the lesser
+    switch (type) {
+    case TAL_B8: return compute<type_row<TAL_B8>, uint8_t>(op, x, y, val::b8, room);
+    case TAL_I64: return compute<type_row<TAL_I64>, uint64_t>(op, x, y, val::i64, room);
+    case TAL_F64: return compute<type_row<TAL_F64>, double>(op, x, y, val::f64, room);
+    default: return false;
+    }
+}
+
+bool q_short_fill(val_out x, val_out y, val& out) {
+    const tal_t* v = q_plain_vector(y);
+    const bool alike = v && v->len <= few_items && v->type == -val::type_of(x.word < val::boxed ? x.word : val::none);
+    if (!alike || (v->type != TAL_I64 && v->type != TAL_F64) || is_null(x)) return false;
+    if (!v->attrs) return out = val(share(const_cast<tal_t*>(v))), true;
+    ref all = tal_vec_of_len(v->type, v->len);
+    if (all.failed()) return false;
+    const int64_t* from = tal_data<int64_t>(v);
+    for (int64_t i = 0; i < v->len; ++i) tal_data<int64_t>(all)[i] = is_null({x.word, from[i]}) ? x.payload : from[i];
+    return out = val(std::move(all)), true;
+}
+
+bool q_short_shift(int64_t by, val_out x, val& out) {
+    const tal_t* v = q_plain_vector(x);
+    if (!v || !v->len || v->len > few_items || (v->type != TAL_I64 && v->type != TAL_F64)) return false;
+    ref all = tal_vec_of_len(v->type, v->len);
+    if (all.failed()) return false;
+    const int64_t *from = tal_data<int64_t>(v),
+                  null = v->type == TAL_I64 ? INT64_MIN : std::bit_cast<int64_t>(type_row<TAL_F64>::null());
+    int64_t* const to = tal_data<int64_t>(all);
+    for (int64_t i = 0; i < v->len; ++i) to[i] = uint64_t(i - by) < uint64_t(v->len) ? from[i - by] : null;
+    all->attrs = TAL_ATTR_HAS_NULLS;
+    return out = val(std::move(all)), true;
 }
 
 bool q_short_sum(val_out x, val& out) {

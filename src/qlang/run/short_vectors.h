@@ -14,11 +14,13 @@ inline const tal_t* q_plain_vector(const val_out& x) {
     return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
 }
 
-// Longs or floats without nulls, one of them alone, added, subtracted or multiplied. The answer is written over `room`
-// where that has the size.
+// Longs or floats without nulls, one of them alone, added, subtracted or multiplied; longs and booleans compared. The answer
+// is written over `room` where that has the size, which may be one of the two.
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 
 bool q_short_sum(val_out x, val& out);
+bool q_short_fill(val_out x, val_out y, val& out);   // `0^y`
+bool q_short_shift(int64_t by, val_out x, val& out); // `prev x` by 1, `next x` by -1
 // `x,y` of one type
 bool q_short_join(const val_out& x, const val_out& y, ref& room);
 inline bool q_short_join(val_out x, val_out y, val& out) {

@@ -23,6 +23,8 @@ bool translation::calls_function(const q_node& n) const {
 
 bool translation::may_call(const q_node& n) const {
     if (n.kind >= Q_RUN_CONST || !n.kids) return false;
+    std::vector<const q_node*> numbers;
+    if (joins_bits(n, numbers)) return std::ranges::any_of(numbers, [this](auto* one) { return may_call(*one); });
     if (calls_function(n) || iteration_of(n).f) return true;
     return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
 }
@@ -185,6 +187,8 @@ int translation::value_of(const q_node& n, int want) {
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
     if (run::is_choice(n)) return choice(n, want);
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
+    if (std::vector<const q_node*> numbers; !calling() && joins_bits(n, numbers))
+        return number_of_bits(*n.kids[2], want);
     if (calls_function(n)) return called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (q_quick_of(n)) {

@@ -156,6 +156,11 @@ private:
     int called_function(const q_node& n, int want);
     int listed_function(const q_node& n); // `f[i]` in `f[i][x]`
     bool as_calls_of(const point& p);
+    // `0b sv E`, where E is nothing but verbs on the bits of numbers (translate_bits.cpp).
+    bool joins_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
+    bool has_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
+    const q_node* folded_bits(const q_node& n) const;
+    int number_of_bits(const q_node& n, int want = -1);
     // `x f/y`, `+/[x]`, `f each x`, where the function is at hand; no iterator for anything else.
     struct iteration {
         q_iter_id iter = Q_NO_ITER;
