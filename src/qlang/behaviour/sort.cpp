@@ -166,7 +166,7 @@ ref q_iasc(tal_t* x) { return grade(x, false); }
 ref q_idesc(tal_t* x) { return grade(x, true); }
 
 ref q_sort_with_room(tal_t* x) {
-    constexpr int64_t many = 1 << 24; // fewer are soon sorted
+    constexpr int64_t many = 1 << 22; // fewer are soon sorted
     if (!q_type_is_table(x) || tal_table_nrows(x) < many) return share(x);
     size_t row = sizeof(int64_t); // in the order, beside the items
     for (const tal_t* column : leaf_columns(&x, 1)) row += tal_width(column);

@@ -39,10 +39,10 @@ ref late_column(tal_t* column, bool is_right, const std::shared_ptr<joined_rows>
 
 } // namespace
 
-bool q_large_join::is_too_large() const {
+bool q_large_join::is_too_large(int64_t beside) const {
     constexpr int64_t worth_asking = 64 << 20;
     const int64_t rows = tal_table_nrows(x);
-    int64_t width = sizeof(int64_t); // of a row's partner
+    int64_t width = sizeof(int64_t) + beside; // of a row's partner
     for (int64_t i = 0; inner && i < tal_table_ncols(x); ++i) {
         const tal_t* column = tal_table_get_col_idx(x, i);
         if (!can_be_late(column)) return false;

@@ -13,7 +13,7 @@ struct q_large_join {
     bool inner;                       // only left rows that have a partner
     int32_t missing = -1;             // the right row of those that have none; -1 gives nulls
 
-    // Whether it is so large, and all of its columns can be made late.
-    bool is_too_large() const;
+    // Whether it is so large, and all of its columns can be made late. So many bytes are needed for each row beside the answer.
+    bool is_too_large(int64_t beside = 0) const;
     ref answer(const join_keys& columns) const;
 };

@@ -7,6 +7,7 @@
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/joins/window.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
@@ -179,10 +180,9 @@ ref with_zero_row(tal_t* y) {
     return out;
 }
 
-bool has_room_for(int64_t bytes) {
-    constexpr int64_t worth_asking = 64 << 20;
-    return bytes < worth_asking || tal_vm_has_room(size_t(bytes + bytes / 4));
-}
+constexpr int64_t worth_asking = 64 << 20;
+
+bool has_room_for(int64_t bytes) { return bytes < worth_asking || tal_vm_has_room(size_t(bytes + bytes / 4)); }
 
 // Whether there is memory for the rows that are found in the right table and for what is taken from its columns. It is
 // asked before the keys are read: those of compressed files would be expanded in vain.
@@ -199,6 +199,17 @@ bool has_room_for_longer(tal_t* table, int64_t more) {
     int64_t width = 0;
     for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_width(tal_table_get_col_idx(table, i));
     return has_room_for((tal_table_nrows(table) + more) * width);
+}
+
+// The same for the rows of two tables behind each other.
+bool has_room_for_both(tal_t* x, tal_t* y) {
+    int64_t width = 0;
+    for (int64_t i = 0; i < tal_table_ncols(x); ++i) width += tal_width(tal_table_get_col_idx(x, i));
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        if (!q_column_near(x, tal_table_col_name(y, i), i)) width += tal_width(tal_table_get_col_idx(y, i));
+    }
+    const int64_t bytes = (tal_table_nrows(x) + tal_table_nrows(y)) * width;
+    return bytes < worth_asking || tal_vm_has_room(size_t(bytes));
 }
 
 // ---- the result ----------------------------------------------------------------------------------
@@ -265,7 +276,8 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     table_keys columns;
     if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
     q_large_join large{x, tal_dict_vals(y), keys, inner};
-    if (large.is_too_large() && !q_has_letters(columns.right, columns.left)) {
+    const int64_t beside = rule == shared::summed ? sizeof(int64_t) : 0; // a column that has its zeros yet to come
+    if (large.is_too_large(beside) && !q_has_letters(columns.right, columns.left)) {
         const ref sums = rule == shared::summed ? with_zero_row(large.y) : ref();
         if (sums.failed()) return sums.share();
         if (sums) large.missing = int32_t(tal_table_nrows(large.y)), large.y = sums;
@@ -300,19 +312,23 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
 
 // Rows start ... start + n - 1 of a column that has `there` rows.
 ref row_range(int64_t start, int64_t n, int64_t there) {
-    ref rows = tal_vec_of_len(TAL_I64, n);
-    for (int64_t i = 0; i < n && !rows.failed(); ++i) {
-        int64_t row = start + i;
-        tal_data<int64_t>(rows)[i] = row >= 0 && row < there ? row : -1;
-    }
-    return rows;
+    return make_items(TAL_I64, n, [=](char* out, int64_t i, int64_t end) {
+        for (; i < end; ++i) {
+            const int64_t row = start + i;
+            reinterpret_cast<int64_t*>(out)[i] = row >= 0 && row < there ? row : -1;
+        }
+        return false;
+    });
 }
 
 ref unite_tables(tal_t* x, tal_t* y) {
     int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
-    ref first = row_range(0, n + m, n), second = row_range(-n, n + m, m);
-    if (first.failed()) return first;
-    if (second.failed()) return second;
+    if (!has_room_for_both(x, y)) return tal_oom();
+    ref rows; // of the columns that only one of them has
+    const auto alone = [&](tal_t* column, int64_t start, int64_t there) {
+        if (!rows) rows = row_range(start, n + m, there);
+        return rows.failed() ? rows.share() : take(column, rows);
+    };
     ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
     auto add = [&](int64_t name, ref column) {
         if (column.failed()) out = std::move(column);
@@ -321,11 +337,12 @@ ref unite_tables(tal_t* x, tal_t* y) {
     for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(x, i);
         tal_t *mine = tal_table_get_col_idx(x, i), *theirs = q_column_near(y, name, i);
-        add(name, theirs ? q_join_columns(mine, theirs) : take(mine, first));
+        add(name, theirs ? q_join_columns(mine, theirs) : alone(mine, 0, n));
     }
+    rows = ref();
     for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(y, i);
-        if (!q_column_near(x, name, i)) add(name, take(tal_table_get_col_idx(y, i), second));
+        if (!q_column_near(x, name, i)) add(name, alone(tal_table_get_col_idx(y, i), -n, m));
     }
     return out;
 }
@@ -421,6 +438,7 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
         if (failure problem = wanted[i].open(tal_items(list)[i + 1], y)) return problem;
     }
     --columns.pairs.count;
+    if (!has_room_for(rows * int64_t(2 * sizeof(int64_t)))) return tal_oom(); // where the windows begin and end
     row_windows windows;
     if (failure problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows))
         return problem;

@@ -1,8 +1,11 @@
 // Values in two dimensions: tables and keyed tables, in the classic grid and in the one with bars,
 // dictionaries, and lists whose items line up as a matrix. Only the rows that will be seen are looked at.
 #include <algorithm>
+#include <atomic>
 #include <vector>
 
+#include "ops/rows/fill.h"
+#include "ops/rows/stretches.h"
 #include "ops/totals/totals.h"
 #include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
@@ -10,6 +13,7 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/items.h"
+#include "runtime/pool.h"
 #include "vec/str.h"
 #include "vec/sym.h"
 #include "vec/sym_audit.h"
@@ -232,6 +236,10 @@ public:
         if (!slots[slot]) slots[slot] = x, ++count;
         return count < most;
     }
+    void add_all(const distinct_count& other) {
+        for (const uint64_t x : other.slots)
+            if (x && !add(x)) return;
+    }
     int64_t count = 0;
 
 private:
@@ -243,13 +251,24 @@ int64_t count_distinct(tal_t* v, int64_t rows) {
     distinct_count distinct;
     if (tal_is_vector(v) && v->type != TAL_STR) {
         with_width(tal_width(v), [&]<class Word>(type_tag<Word>) {
-            const Word* x = tal_data<Word>(v);
-            for (int64_t i = 0; i < rows; ++i) {
-                uint64_t bits;
-                if constexpr (std::is_same_v<Word, guid_t>) bits = tal_hash_bytes(x + i, sizeof x[i]);
-                else bits = uint64_t(x[i]) + 1; // so that only the last value shares a slot with zero
-                if (!distinct.add(bits)) break;
-            }
+            const auto add = [x = tal_data<Word>(v)](distinct_count& seen, int64_t start, int64_t end) {
+                for (int64_t i = start; i < end; ++i) {
+                    uint64_t bits;
+                    if constexpr (std::is_same_v<Word, guid_t>) bits = tal_hash_bytes(x + i, sizeof x[i]);
+                    else bits = uint64_t(x[i]) + 1; // so that only the last value shares a slot with zero
+                    if (!seen.add(bits)) return false;
+                }
+                return true;
+            };
+            const int64_t first = std::min(rows, parallel_items); // mostly tells enough
+            if (!add(distinct, 0, first) || first == rows) return;
+            std::vector<distinct_count> parts(tal_pool_threads());
+            std::atomic<bool> enough = false;
+            if (!parallel_range(rows - first, [&](uint32_t worker, int64_t start, int64_t end) {
+                    if (!enough && !add(parts[worker], first + start, first + end)) enough = true;
+                }))
+                return;
+            for (const distinct_count& part : parts) distinct.add_all(part);
         });
     } else {
         const column_shape shape = shape_of(v, rows);
@@ -278,9 +297,15 @@ std::string range_text(tal_t* v) {
 int64_t count_nulls(const tal_t* v) {
     if (!tal_is_vector(v) || !tal_may_have_nulls(v) || v->type == TAL_STR || v->type == TAL_SYM || v->type == TAL_ENUM)
         return 0;
-    int64_t nulls = 0;
+    std::atomic<int64_t> nulls = 0;
     with_type(v->type, [&]<class T>(type_tag<T>) {
-        for (const auto& x : std::span(tal_data<typename T::item>(v), size_t(v->len))) nulls += T::is_null(x);
+        const stretches<typename T::item> all(v);
+        const auto part = [&](uint32_t, int64_t start, int64_t end) {
+            const auto* x = all.at(start, end);
+            nulls += std::count_if(x, x + (end - start), [](const auto& item) { return T::is_null(item); });
+        };
+        if (v->len < parallel_items) part(0, 0, v->len);
+        else if (!parallel_range(v->len, part)) nulls = 0;
     });
     return nulls;
 }
