@@ -94,7 +94,8 @@ bool translation::assignment(const q_node& n) {
     if (!sets && !changes && !levels && n.run != run::extend) return false;
     if (!sets) add(grows, n.slot);
     if (levels) return stores(n, *n.kids[0], levels, lengthens);
-    if (int number; changes && takes_number(*n.row->dyadic.op, *n.kids[0], number))
+    const bool counts = changes && !is_compare(*n.row->dyadic.op); // `x=:1` has no step with a number in it
+    if (int number; counts && takes_number(*n.row->dyadic.op, *n.kids[0], number))
         return emit(by_number + int(*n.row->dyadic.op), target(n.slot), n.slot, uint16_t(number)), true;
     const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist" && !calling();
     const int y = expression(adds_one ? *n.kids[0]->kids[1] : *n.kids[0], sets ? target(n.slot) : -1);
