@@ -283,7 +283,9 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
         if (sums) large.missing = int32_t(tal_table_nrows(large.y)), large.y = sums;
         return large.answer(columns.pairs);
     }
-    if (!has_room_for_found(x, large.y, keys)) return tal_oom();
+    // How many rows an inner join keeps is known once they are found: until then it needs no more than their numbers.
+    const int64_t numbers = tal_table_nrows(x) * int64_t(sizeof(int64_t));
+    if (inner ? !has_room_for(numbers) : !has_room_for_found(x, large.y, keys)) return tal_oom();
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);
