@@ -5,6 +5,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/protected_call.h"
 #include "qlang/run/registers.h"
 #include "qlang/values/word_row.h"
 
@@ -167,6 +168,30 @@ int registers_of::calls(const step& s, tal_t* f) {
     const bool held = s.op == call_held || s.op == call_field;
     return takes_answer(s, run::call_given(call, held ? at(function.to) : q_out{}, all));
 }
+
+int registers_of::guards(const step& s) {
+    enter_frames();
+    const step& function = (&s)[1];
+    const on_registers::called& what = code->calls[function.b];
+    const int n = arguments_of(s) - 1;
+    const ref handler = take(register_behind(function, n));
+    q_bare_arguments all;
+    for (int i = 0; i < n; ++i) {
+        const uint16_t offset = register_behind(function, i);
+        all.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
+    }
+    const bool named = what.head->run == run::global || what.head->run == run::self;
+    const ref f = named ? q_run(*what.head, nullptr).box() : take(function.to);
+    if (!f.failed()) return takes_answer(s, run::call_protected(*what.node, f, all.all, n, handler));
+    for (int i = 0; i < n; ++i) val unused(all.all[i]);
+    return fails_with(val(f.share()));
+}
+
+int registers_of::signals(const step& s) {
+    enter_frames();
+    return fails_with(run::signalled(*code->node_of[index_of(s)], take(s.a)));
+}
+
 int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);
     if ((marks & framed) && asked) read();

@@ -30,6 +30,7 @@ struct statement {
     q_dbg_mode mode = Q_DBG_OFF;
     int traps = 0;
     const q_evaluation* outside = nullptr;   // what was being evaluated when it began
+    bool untold = false;                     // the same of `q_dbg_untold`
     std::shared_ptr<const std::string> kept; // the text, once a snapshot needs it for longer
 };
 
@@ -130,6 +131,7 @@ void keep_args(tal_t* fn, tal_t** args, int64_t n) {
 
 void take_snapshot(const tal_t* error, tal_t* fn, tal_t** args, int64_t n) {
     last.clear();
+    if (q_dbg_untold) return;
     last.error = q_err_serial(error);
     try {
         last.args.reserve(kept_args);
@@ -321,6 +323,7 @@ bool suspends(const tal_t* error) {
 // An error is looked at once, where it first appears.
 ref observe(ref error, tal_t* fn, tal_t** args, int64_t n) {
     if (!error.failed() || q_err_is(error, Q_ERR_RETURN)) return error;
+    if (q_dbg_untold && q_err_is(error, Q_ERR_SIGNAL)) return error;
     if (q_err_class(error) == "cancel") error = q_err(Q_ERR_STOP); // what the engine calls an interrupt
     uint64_t serial = q_err_serial(error);
     if (!serial) { // the one "oom" that all share: from here on it is told apart, as small things mostly still fit
@@ -370,15 +373,19 @@ std::optional<ref> q_dbg_load_filter(const tal_t* error) {
 }
 
 q_dbg_statement::q_dbg_statement(std::string_view text, q_dbg_mode mode, const q_parse_place& place) {
-    statement s{text, place.file ? place.file : -1, place.line, place.gaps, mode, 0, q_evaluations, nullptr};
+    statement s{text, place.file ? place.file : -1, place.line, place.gaps, mode, 0, q_evaluations};
     if (mode == Q_DBG_INHERIT) {
         s.mode = current().mode == Q_DBG_OFF ? Q_DBG_OFF : Q_DBG_STATEMENTS;
         s.traps = current().traps;
     }
     if (!prompts && statements.empty()) q_dbg_snapshot_clear();
+    s.untold = std::exchange(q_dbg_untold, false);
     statements.push_back(std::move(s));
 }
-q_dbg_statement::~q_dbg_statement() { statements.pop_back(); }
+q_dbg_statement::~q_dbg_statement() {
+    q_dbg_untold = statements.back().untold;
+    statements.pop_back();
+}
 
 q_dbg_outside::q_dbg_outside() : before(std::exchange(first_frame, q_frame_depth())) {}
 q_dbg_outside::~q_dbg_outside() { first_frame = before; }
@@ -404,6 +411,7 @@ void q_dbg_snapshot_clear() { last.clear(); }
 
 void q_dbg_reset() {
     last.clear();
+    q_dbg_untold = false;
     q_places_forget();
     statements.clear();
     reader = nullptr;
@@ -467,6 +475,7 @@ ref trap_with_trace(tal_t** args, int64_t n, bool dot) {
     ref result;
     {
         q_dbg_trap trap;
+        const q_for_now told(q_dbg_untold, false);
         result = trap.caught(dot ? q_apply_list(args[0], args[1]) : q_apply(args[0], args + 1, 1));
     }
     if (!result.failed() || q_err_is(result, Q_ERR_RETURN)) return result;

@@ -14,6 +14,8 @@ ref q_dbg_lambda_filter(ref error);
 // While a variable's value is out of its place, no prompt opens: it would show the variable empty. The lambda's failed
 // statement opens it, when all is back.
 inline constinit thread_local bool q_dbg_waits = false;
+// Within a trap whose handler only hears what the error says, nobody needs to know where it happened.
+inline constinit thread_local bool q_dbg_untold = false;
 std::optional<ref> q_dbg_load_filter(const tal_t* error); // of a script's statement; nothing when the error stands
 // Keep for the trace, unless the error has its place already: what runs now, and the phrase of a query that failed.
 void q_dbg_locate(const tal_t* error);

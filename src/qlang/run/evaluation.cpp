@@ -231,8 +231,8 @@ q_out cond(const q_node& self, tal_t** locals) {
     return i < self.count ? q_run(*self.kids[i], locals) : val(tal_null());
 }
 
-q_out signal(const q_node& self, tal_t** locals) {
-    ref x = q_run(*self.kids[0], locals).box();
+q_out signal(const q_node& self, tal_t** locals) { return signalled(self, q_run(*self.kids[0], locals).box()); }
+val signalled(const q_node& self, ref x) {
     if (x.failed()) return val(std::move(x));
     std::string_view text;
     if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return error(self, Q_ERR_STYPE);

@@ -142,6 +142,7 @@ bool is_repeatable(const q_node& call); // of a word that does nothing but to lo
 q_out answer_alone(const q_node& call,
                    tal_t** args); // what such a call answers; nothing when it has to be made properly
 q_out signal(const q_node&, tal_t**);
+val signalled(const q_node& signal, ref text); // the error
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
 q_out if_(const q_node&, tal_t**);

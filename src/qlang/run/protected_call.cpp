@@ -12,7 +12,11 @@ val q_handled(ref error, tal_t* handler) {
     tal_t* payload = q_err_payload(error);
     const bool own = payload && !q_err_is(error, Q_ERR_NAME);
     ref text = own ? share(payload) : tal_charv(q_err_text(error));
-    return val(text.failed() || tal_is_null(handler) ? std::move(text) : q_apply1(handler, text));
+    if (text.failed() || tal_is_null(handler)) return val(std::move(text));
+    q_out given = val(std::move(text)), answer;
+    if (q_call_function_safely(handler, &given, 1, &answer)) return val(answer);
+    text = val(given).box();
+    return val(q_apply1(handler, text));
 }
 
 namespace run {
@@ -33,13 +37,11 @@ val properly(const q_node& self, tal_t* f, q_out* given, int n, tal_t* handler, 
     return q_unboxed(q_apply_row(self.value, self.row, args, 3));
 }
 
-// The arguments are what the second one lists, or that itself.
 template <bool Listed>
 q_out protected_call(const q_node& self, tal_t** locals) {
     val handler = q_run(*self.kids[3], locals);
     if (handler.failed()) return handler;
-    const q_node* const* arguments = Listed ? self.kids[2]->kids : self.kids + 2;
-    const int n = Listed ? self.kids[2]->count : 1;
+    const auto [arguments, n] = protected_arguments_of(self);
     q_out all[most];
     q_out* const given = all + most - n;
     arguments_so_far<most> so_far{all};
@@ -52,18 +54,30 @@ q_out protected_call(const q_node& self, tal_t** locals) {
     const ref f = q_run(*self.kids[1], locals).box(), caught = std::move(handler).box();
     if (f.failed()) return val(f.share());
     so_far.first = most;
-    if (!q_is_fn(f)) return properly(self, f, given, n, caught, Listed);
-    q_works(self);
+    return call_protected(self, f, given, n, caught);
+}
+
+} // namespace
+
+// They are what the second one lists, or that itself.
+protected_arguments protected_arguments_of(const q_node& call) {
+    if (call.run == protected_call<false>) return {call.kids + 2, 1};
+    if (call.run == protected_call<true>) return {call.kids[2]->kids, call.kids[2]->count};
+    return {};
+}
+
+q_out call_protected(const q_node& call, tal_t* f, q_out* given, int n, tal_t* handler) {
+    const bool listed = call.run == protected_call<true>;
+    if (!q_is_fn(f)) return properly(call, f, given, n, handler, listed);
+    q_works(call);
     bool called = true;
-    val answer = q_protect(caught, [&] {
+    val answer = q_protect(handler, [&] {
         q_out out = {};
         called = q_call_function_safely(f, given, n, &out);
         return val(out);
     });
-    return called ? std::move(answer) : properly(self, f, given, n, caught, Listed);
+    return called ? std::move(answer) : properly(call, f, given, n, handler, listed);
 }
-
-} // namespace
 
 q_run_fn protected_call_of(const q_node& call) {
     if (call.count != 4 || call.flags || !call.value || call.run != apply) return nullptr;

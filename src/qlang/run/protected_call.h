@@ -13,6 +13,7 @@ val q_protect(tal_t* handler, F&& call) {
     val result;
     {
         q_dbg_trap trap;
+        const q_for_now untold(q_dbg_untold, true);
         result = call();
         if (__builtin_expect(result.failed(), 0)) result = val(trap.caught(std::move(result).box()));
     }
@@ -23,4 +24,13 @@ val q_protect(tal_t* handler, F&& call) {
 namespace run {
 // The runner for such a call of a lambda whose arguments are written out; null for any other call.
 q_run_fn protected_call_of(const q_node& call);
+
+// What such a call gives its function; no arguments where a node is another one.
+struct protected_arguments {
+    const q_node* const* all = nullptr;
+    int count = 0;
+};
+protected_arguments protected_arguments_of(const q_node& call);
+// The same call when all of that is there. The arguments are consumed.
+q_out call_protected(const q_node& call, tal_t* f, q_out* given, int n, tal_t* handler);
 } // namespace run

@@ -203,6 +203,8 @@ public:
     int calls(const step& s, tal_t* f);
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int iterates(const step& s);
+    int guards(const step& s); // `@[f;x;g]`
+    int signals(const step& s);
     int goes_on(q_out answer); // with what this function has answered, which an iterator called
     int finds(const step& s);  // `a in b,c` and `a in key b`
     int takes_answer(const step& s, q_out given);

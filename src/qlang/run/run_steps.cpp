@@ -205,8 +205,8 @@ q_out run_steps(registers_of* now) {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
-        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&iterate_, &&as_calls_,
-        &&outside_, &&leave_,     &&own_,       &&turns_,     &&again_,     &&holds_,
+        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&iterate_, &&as_calls_,
+        &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
@@ -546,6 +546,10 @@ call_properly:
     next = now->calls(*at, f);
     if (next == registers_of::failed) goto failed;
     GO(now->code->steps + next);
+guarded_:
+    next = now->guards(*at);
+    if (next == registers_of::failed) goto failed;
+    GO(now->code->steps + next);
 iterate_:
     next = now->iterates(*at);
 round: // in the function that it calls, or behind the step
@@ -559,6 +563,9 @@ outside_:
     next = now->changes_global(*at);
     if (next == registers_of::failed) goto failed;
     GO(at + 1);
+signals_:
+    now->signals(*at);
+    goto failed;
 leave_long_:
     set(x, val::i64, number_in(*at));
     goto leave_number;

@@ -75,10 +75,12 @@ enum step_kind : uint16_t {
     call_held, // one that the register holds which `to` names there
     call_itself,
     call_field, // as call_held, but there may be a row in that register
+    guarded,    // to: what a function answers for all arguments but the last, or the handler there for its error
     iterate,    // to: what an iterator makes of a function for b registers; the steps behind are those of a call
     as_calls,   // a statement that had found a function in the place of data: it runs as calls from then on
     outside,    // the global of call b: to, at index a where it has one
     leave,      // the function, with a
+    signals,    // an error with the text a
     own,        // a owns its value, as what is called next may change where that lies
     turns,      // to: a as a number of turns
     again,      // to `to` while a is not 0 yet

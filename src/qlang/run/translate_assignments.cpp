@@ -1,5 +1,6 @@
 // The steps of assignments: to a local, into what it holds, and behind that.
 #include "qlang/behaviour/join_values.h"
+#include "qlang/run/protected_call.h"
 #include "qlang/run/translation.h"
 
 namespace on_registers {
@@ -73,7 +74,8 @@ bool translation::changes_global(const q_node& n) {
 }
 
 bool translation::assignment(const q_node& n) {
-    if (calls_function(n)) return expression(n) >= 0; // for what it does
+    const bool acts = calls_function(n) || run::protected_arguments_of(n).count || n.run == run::signal;
+    if (acts) return expression(n) >= 0; // for what it does
     if (n.slot < 0 && n.kids) return changes_global(n);
     if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
     if (n.run == run::shorten) {

@@ -1,4 +1,5 @@
 // The steps of expressions and conditions. What has none answers -1, and its statement runs as a node.
+#include "qlang/run/protected_call.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
@@ -25,7 +26,7 @@ bool translation::may_call(const q_node& n) const {
     if (n.kind >= Q_RUN_CONST || !n.kids) return false;
     std::vector<const q_node*> numbers;
     if (joins_bits(n, numbers)) return std::ranges::any_of(numbers, [this](auto* one) { return may_call(*one); });
-    if (calls_function(n) || iteration_of(n).f) return true;
+    if (calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count) return true;
     return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
 }
 
@@ -59,6 +60,12 @@ int translation::call_steps(int op, const called& what, int f, const int* from, 
     return to;
 }
 
+int translation::function_at_hand(const q_node& head) {
+    if (head.kind == Q_RUN_CONST) return constant({uintptr_t(head.value), 0});
+    if (head.kind == Q_RUN_LOCAL) return look(head.slot);
+    return head.run == run::global || head.run == run::self ? 0 : listed_function(head);
+}
+
 int translation::called_function(const q_node& n, int want) {
     int from[q_bare_arguments::most + 1] = {};
     const int count = n.count - 1;
@@ -67,14 +74,23 @@ int translation::called_function(const q_node& n, int want) {
     const bool computed = head.kind == Q_RUN_OTHER && head.run != run::self && head.run != run::global;
     const bool names_field = count == 1 && last.kind == Q_RUN_CONST && last.value->type == -TAL_SYM;
     if (head.kind == Q_RUN_LOCAL && !names_field) add(whole, head.slot);
-    const int f = head.kind == Q_RUN_CONST   ? constant({uintptr_t(head.value), 0})
-                  : head.kind == Q_RUN_LOCAL ? look(head.slot)
-                  : computed                 ? listed_function(head)
-                                             : 0;
+    const int f = function_at_hand(head);
     if (f < 0) return f;
     const bool held = computed || head.kind >= Q_RUN_CONST;
     const int op = held ? call_held : head.run == run::self ? call_itself : call;
     return call_steps(op, {.node = &n, .head = &head}, f, from, count, want);
+}
+
+int translation::protected_function(const q_node& n, int want) {
+    const run::protected_arguments given = run::protected_arguments_of(n);
+    std::vector<const q_node*> all{n.kids[1]};
+    all.insert(all.end(), given.all, given.all + given.count);
+    all.push_back(n.kids[3]);
+    const int count = given.count + 1;
+    int from[q_bare_arguments::most + 1] = {};
+    if (count > q_bare_arguments::most || !arguments(all.data(), 1, count, from)) return -1;
+    const int f = function_at_hand(*n.kids[1]);
+    return f < 0 ? f : call_steps(guarded, {.node = &n, .head = n.kids[1]}, f, from, count, want);
 }
 
 const q_node* translation::beside_number(const q_node& verb, tal_op& op, int& number) {
@@ -191,6 +207,11 @@ int translation::value_of(const q_node& n, int want) {
         return number_of_bits(*n.kids[2], want);
     if (calls_function(n)) return called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
+    if (run::protected_arguments_of(n).count) return protected_function(n, want);
+    if (n.run == run::signal) {
+        const int text = expression(*n.kids[0]);
+        return text < 0 ? text : one_step(signals, want, text);
+    }
     if (q_quick_of(n)) {
         tal_op op;
         int number;

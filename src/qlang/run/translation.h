@@ -154,7 +154,9 @@ private:
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);
     int called_function(const q_node& n, int want);
-    int listed_function(const q_node& n); // `f[i]` in `f[i][x]`
+    int protected_function(const q_node& n, int want); // `@[f;x;g]`
+    int function_at_hand(const q_node& head);          // its register; 0 for what has a name
+    int listed_function(const q_node& n);              // `f[i]` in `f[i][x]`
     bool as_calls_of(const point& p);
     // `0b sv E`, where E is nothing but verbs on the bits of numbers (translate_bits.cpp).
     bool joins_bits(const q_node& n, std::vector<const q_node*>& numbers) const;

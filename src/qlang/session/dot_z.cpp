@@ -184,6 +184,7 @@ bool q_dotz_exit_fire(int status) {
     tal_t* bound = q_env_peek(name);
     if (!bound) return true;
     const ref function = share(bound), argument = tal_i64(status);
+    const q_for_now told(q_dbg_untold, false); // a trapped function may have called `exit`
     const ref answer = q_apply1(function, argument);
     if (!answer.failed()) return true;
     q_console_report(".z.exit: " + q_dbg_trace(answer));

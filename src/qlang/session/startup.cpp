@@ -55,7 +55,8 @@ bool bootstrap_run(const char* path) {
 }
 
 void call_timer(int64_t id, tal_t* function, tal_t* now) {
-    tal_interrupt_clear(); // Ctrl-C was meant for what ran before
+    tal_interrupt_clear();                     // Ctrl-C was meant for what ran before
+    const q_for_now told(q_dbg_untold, false); // it may be due while a trapped call waits for an answer
     const ref answer = q_apply1(function, now);
     if (answer.failed()) q_log("timer " + std::to_string(id) + ": " + q_dbg_trace(answer));
 }
