@@ -460,6 +460,8 @@ bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
     ref joined;
     if (whole && is_row_of(x, y)) {
         joined = tal_list_append(std::move(owner(x)), y);
+    } else if (whole && y->type == TAL_CHARV && held_alone(x, TAL_STR) && !x->attrs) {
+        joined = q_append(std::move(owner(x)), y); // a text behind others
     } else {
         if (whole) y = q_enlist(y);
         if (!y.failed()) joined = q_catch_full([&] { return q_join_amend(std::move(owner(x)), y); });

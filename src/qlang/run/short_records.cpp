@@ -18,21 +18,26 @@ struct record {
         const auto* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
         constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
         const tal_t *keys = parts[0], *held = parts[1];
-        if (keys->type != TAL_SYM || (keys->attrs & ~TAL_ATTR_HAS_NULLS) != TAL_SYM_W32 || keys->len > most_names)
-            return;
+        if (keys->type != TAL_SYM || keys->attrs & ~harmless || keys->len > most_names) return;
         if (!keys->len || !name(keys, 0) || held->len != keys->len || held->attrs & ~harmless) return;
         const bool plain = held->type == TAL_I64 || held->type == TAL_F64;
         const auto is_whole = [held] {
             const auto* const items = reinterpret_cast<tal_t* const*>(held + 1);
             return held->type == TAL_LIST && std::all_of(items, items + held->len, [](const tal_t* x) { return x; });
         };
-        if (plain || is_whole()) names = keys, values = held;
+        const bool texts = held->type == TAL_STR && !held->attrs;
+        if (plain || texts || is_whole()) names = keys, values = held;
     }
-    static uint32_t name(const tal_t* keys, int64_t i) { return reinterpret_cast<const uint32_t*>(keys + 1)[i]; }
+    static uint32_t name(const tal_t* keys, int64_t i) { return uint32_t(tal_sym_at(keys, i)); }
     int64_t word(int64_t i) const { return reinterpret_cast<const int64_t*>(values + 1)[i]; }
     bool is_list() const { return values->type == TAL_LIST; }
-    int type_of(int64_t i) const { return is_list() ? reinterpret_cast<const tal_t*>(word(i))->type : -values->type; }
+    bool holds_texts() const { return values->type == TAL_STR; }
+    int type_of(int64_t i) const {
+        if (holds_texts()) return TAL_CHARV;
+        return is_list() ? reinterpret_cast<const tal_t*>(word(i))->type : -values->type;
+    }
     ref item(int64_t i) const {
+        if (holds_texts()) return tal_charv(tal_str_view(values, i));
         if (is_list()) return share(reinterpret_cast<tal_t*>(word(i)));
         return val(val_out{values->type == TAL_I64 ? val::i64 : val::f64, word(i)}).box();
     }
@@ -59,12 +64,12 @@ bool q_join_records(val_out a, val_out b, val& out) {
         }
     }
     // What would be a vector then, or is none any more, is the general way's matter.
-    const bool typed = x.values->type == y.values->type && !x.is_list();
+    const bool typed = x.values->type == y.values->type && !x.is_list() && !x.holds_texts();
     bool stays = typed;
     for (int64_t i = 0; i < n && !typed; ++i) {
         const int type = from[i].of->type_of(from[i].at);
         if (type <= -TAL_ENUM || (type > TAL_TIME && type < TAL_LAMBDA)) return false; // records may make a table
-        stays = stays || type >= 0 || type != from[0].of->type_of(from[0].at);
+        stays = stays || (type >= 0 && type != TAL_CHARV) || type != from[0].of->type_of(from[0].at);
     }
     if (!stays) return false;
 
