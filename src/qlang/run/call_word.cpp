@@ -93,6 +93,13 @@ bool quick_ceiling(q_out x, val& out) {
 }
 
 bool quick_string(q_out x, val& out) {
+    if (x.word == val::sym) return out = val(tal_charv(tal_sym_text(x.payload))), !out.failed();
+    if (const auto* names = reinterpret_cast<const tal_t*>(x.word); x.word >= val::boxed) {
+        if (names->type != TAL_SYM || !names->len || names->len >= std::min(few_items, long_texts)) return false;
+        return out = val(q_short_list(names->len,
+                                      [names](int64_t i) { return tal_charv(tal_sym_text(tal_sym_at(names, i))); })),
+               !out.failed();
+    }
     if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
     char digits[24];
     const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;

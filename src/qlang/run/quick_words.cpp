@@ -94,7 +94,8 @@ bool run::quick_split(q_out x, q_out y, val& out) {
 bool run::quick_search(q_out x, q_out y, val& out) {
     const char letter = char(y.payload);
     const std::string_view text = text_of(x, letter), part = text_of(y, letter);
-    if (x.word < val::boxed || part.empty() || part.find_first_of("*?[") != part.npos) return false;
+    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
+    if (x.word < val::boxed || part.empty() || std::ranges::any_of(part, is_pattern)) return false;
     int64_t starts[few_items];
     int64_t n = 0;
     for (size_t at = 0; (at = find_bytes(text, at, part)) != text.npos; at += part.size()) {

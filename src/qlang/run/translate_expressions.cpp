@@ -10,8 +10,8 @@ bool translation::calls_function(const q_node& n) const {
     const int given = n.count - 1;
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
     const q_node& head = *n.kids[0];
-    if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
-    if (n.value || n.run != run::call_of(head, given)) return false;
+    if (given > q_bare_arguments::most || n.value || n.run != run::call_of(head, given)) return false;
+    if (given <= 2 && run::is_repeatable(n)) return false;
     if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA;
     if (head.run == run::self) return true;
     if (head.run == run::global) return names_function(head);
@@ -145,7 +145,8 @@ translation::iteration translation::iteration_of(const q_node& n) const {
     const int given = n.count - 1;
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return {};
     const q_node& head = *n.kids[0];
-    if (n.run == run::apply) { // `f each x`
+    if (n.run != run::apply && q_is_builtin(n.value)) return {}; // most words
+    if (n.run == run::apply) {                                   // `f each x`
         const q_op_row* word = given == 2 && head.kind == Q_RUN_CONST ? q_registry_row_of(head.value, 2) : nullptr;
         const bool iterates = word && word->iterator != Q_NO_ITER;
         return iterates ? iterated(word->iterator, *n.kids[1], n.kids + 2, 1) : iteration{};

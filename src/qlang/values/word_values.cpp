@@ -54,6 +54,7 @@ struct registry {
     ref compose, iterators[6];
     tal_t* list_ctor = nullptr;
     std::vector<std::array<q_word_fold, 2>> folds; // by row, once all words are there
+    std::vector<int64_t> names;                    // of the rows, then too
     bool sealed = false;
 
     const word& find(int64_t sym) const { return words[uint64_t(sym) < word_of.size() ? word_of[sym] : 0]; }
@@ -222,6 +223,7 @@ q_word_fold q_registry_fold(const q_op_row* verb, bool scan) {
 void q_registry_seal() {
     if (!reg) return;
     for (const q_op_row& row : q_word_rows) reg->folds.push_back({fold_of(&row, false), fold_of(&row, true)});
+    for (const q_op_row& row : q_word_rows) reg->names.push_back(tal_sym_intern(row.name));
     if (std::optional<ref> dotq = q_env_ns_view(tal_sym_intern(".q"))) {
         const tal_t* names = tal_dict_keys(*dotq);
         for (int64_t i = 0; i < names->len; ++i) {
@@ -248,7 +250,10 @@ tal_t* q_registry_lookup_name(std::string_view name, int valence) {
     return q_registry_lookup(tal_sym_find(name), valence);
 }
 tal_t* q_registry_row_value(const q_op_row* row, int valence) {
-    return row ? q_registry_lookup_name(row->name, valence) : nullptr;
+    if (!row) return nullptr;
+    const size_t at = size_t(row - q_word_rows.data());
+    return reg && at < reg->names.size() ? reg->fn(reg->names[at], valence)
+                                         : q_registry_lookup_name(row->name, valence);
 }
 
 const q_op_row* q_registry_row(int64_t sym) { return reg ? reg->find(sym).row : nullptr; }
