@@ -67,20 +67,22 @@ int registers_of::iterates(const step& s) {
             return done_with(x, register_behind(function, 0), s.to), index_of(s) + s.a;
         }
     }
-    q_bare_arguments all;
-    for (int i = 0; i < arguments_of(s); ++i) {
-        const uint16_t offset = register_behind(function, i);
-        all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
-    }
     const bool named = head.run == run::global;
     tal_t* const f = named                                ? variable(head)
                      : head.run == run::self              ? lambda
                      : at(function.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(function.to).word)
                                                           : nullptr;
-    if (f && (q_is_builtin(f) || q_carrier(f) == Q_LAMBDA)) {
-        failure problem;
-        const bool word = q_is_builtin(f);
-        const q_code* callee = word ? code_of_word(f, what.iter, all.all, arguments_of(s)) : q_lambda_code(f, &problem);
+    const bool word = f && q_is_builtin(f), is_lambda = f && q_carrier(f) == Q_LAMBDA;
+    failure problem;
+    const q_code* callee =
+        is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
+    q_bare_arguments all;
+    for (int i = 0; i < arguments_of(s); ++i) {
+        const uint16_t offset = register_behind(function, i);
+        all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
+    }
+    if (word || is_lambda) {
+        if (word) callee = code_of_word(f, what.iter, all.all, arguments_of(s));
         q_rounds* made = new (&rounds()) q_rounds;
         marks |= has_rounds;
         if (callee && made->begin(what.iter, f, *callee, all.all, arguments_of(s), what.held)) return next_round(s);
