@@ -7,6 +7,7 @@
 #include "qlang/run/lambda.h"
 #include "qlang/run/protected_call.h"
 #include "qlang/run/registers.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/values/word_row.h"
 
 namespace on_registers {
@@ -150,6 +151,7 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
         answer = val(share(entry));
     }
+    if (val parts; data && !two && !answer.word && q_short_at(list, given[0], parts)) answer = std::move(parts);
     if (!keep(s.to, answer)) return false;
     done_with(given[0], first, s.to);
     return done_with(given[1], second, s.to);

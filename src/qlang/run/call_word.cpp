@@ -409,13 +409,25 @@ static q_out quick_answer(const q_op_row* word, tal_t** args, int n) {
         q_catch_full([&] { return n == 1 ? word->monadic.plain1(args[0]) : word->dyadic.plain2(args[0], args[1]); });
     return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
 }
-static q_out answer_plainly(const q_node& call, const q_op_row* word, tal_t** args) {
+// Its code; null for a function of that name, which a namespace may have.
+static const q_code* code_in_q(const q_node& call) {
     const q_node& head = *call.kids[0];
-    // A namespace may have a function of that name.
     const tal_t* f = call.value ? call.value : q_env_cell_get(&head.cell, head.name);
     const tal_t* lowered = q_carrier(f) == Q_LAMBDA ? q_lambda_lowered(f) : nullptr;
-    if (!lowered || q_code_of(lowered)->statements[0]->run != plainly) return {};
-    return quick_answer(word, args, call.count - 1);
+    const q_code* code = lowered ? q_code_of(lowered) : nullptr;
+    return code && code->statements[0]->run == plainly ? code : nullptr;
+}
+static q_out answer_plainly(const q_node& call, const q_op_row* word, tal_t** args) {
+    return code_in_q(call) ? quick_answer(word, args, call.count - 1) : q_out{};
+}
+
+q_quick_word quick_way_of(const q_op_row* word) {
+    if (word->name == std::string_view("any")) return only_word<q_short_any>;
+    return word->name == std::string_view("all") ? only_word<q_short_all> : nullptr;
+}
+q_quick_word quick_word_in_q(const q_node& call) {
+    const q_code* code = q_is_builtin(call.value) ? nullptr : code_in_q(call);
+    return code ? code->quick : nullptr;
 }
 
 bool calls_word(const q_node& call) {

@@ -112,6 +112,11 @@ int registers_of::next_round(const step& s, registers_of* last) {
                 continue;
             }
         }
+        if (const q_out answer = callee->quick ? callee->quick(given.all[0]) : q_out{}; answer.word) {
+            val unused(given.all[0]);
+            all.take(answer);
+            continue;
+        }
         registers_of* inner = std::exchange(last, nullptr);
         if (inner && inner->code == callee->on_registers) {
             inner->begin_again();

@@ -78,6 +78,7 @@ struct q_code {
     const q_node* only;
     const struct bare_node* bare;     // the same for arguments without atoms, where it can be done (bare_calls.cpp)
     const struct bare_node* computes; // the same without a frame, where it is nothing but arithmetic
+    q_quick_word quick;               // of a word that is written in q: what it answers for a few items
     mutable const on_registers::step_code* on_registers; // all of it, or null
 };
 
@@ -136,6 +137,8 @@ void call_directly(q_node& call,
                    int n);      // where it is one of a built-in word that allows it, with n arguments, all there
 bool calls_word(const q_node&); // whether call_directly has made it such a call
 q_out answer_of_word(tal_t* f, const q_op_row* row, tal_t** args, int n); // of a word that may be called so
+q_quick_word quick_way_of(const q_op_row* word);                          // of a word that is written in q
+q_quick_word quick_word_in_q(const q_node& call);                         // the same for what a call names now
 q_quick_word quick_word_of(const q_node& call);                           // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
 bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments

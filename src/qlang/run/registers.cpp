@@ -137,6 +137,7 @@ bool registers_of::items(const step& s) {
     if (!is_collection(list)) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
         return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
+    if (val out; q_short_at(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
     taken x(*this, s.a), index(*this, s.b);
     tal_t* args[] = {index.value};
     if (!is_plain(args[0])) return false;
@@ -404,6 +405,9 @@ static q_out answer_looking(const called& word, const q_out& x, const q_out& y) 
 
 bool registers_of::word_itself(const step& s, const on_registers::called& word) {
     if (const q_out out = answer_looking(word, at(s.a), {}); out.word) return answers(s, s.a, out);
+    if (const q_quick_word quick = run::quick_word_in_q(*word.node)) {
+        if (const q_out out = quick(at(s.a)); out.word) return answers(s, s.a, out);
+    }
     enter_frames();
     taken x(*this, s.a);
     tal_t* args[] = {x.value};

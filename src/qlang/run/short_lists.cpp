@@ -14,10 +14,61 @@ tal_t* short_list(const val_out& x) {
     return plain && list->len && list->len <= few_items ? list : nullptr;
 }
 
+bool is_vector(const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; }
+
+// The items of a vector at places that are there; empty where one is not.
+ref items_at(const tal_t* v, const int64_t* places, int64_t n) {
+    ref made = tal_vec_of_len(v->type, n);
+    if (made.failed()) return {};
+    const bool there = with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
+        const auto* from = reinterpret_cast<const Item*>(v + 1);
+        auto* to = reinterpret_cast<Item*>(made.get() + 1);
+        for (int64_t i = 0; i < n; ++i) {
+            if (uint64_t(places[i]) >= uint64_t(v->len)) return false;
+            to[i] = from[places[i]];
+        }
+        return true;
+    });
+    made->attrs = v->attrs;
+    return there ? std::move(made) : ref();
+}
+// The same of a list of vectors.
+ref parts_at(tal_t* list, const int64_t* places, int64_t n) {
+    const auto is_part = [list](int64_t i) {
+        return uint64_t(i) < uint64_t(list->len) && is_vector(tal_items(list)[i]);
+    };
+    if (list->attrs || n >= long_texts || !std::all_of(places, places + n, is_part)) return {};
+    return q_short_list(n, [&](int64_t i) { return share(tal_items(list)[places[i]]); });
+}
+
 } // namespace
 
+bool q_short_at(const val_out& x, const val_out& i, val& out) {
+    const tal_t* const v = q_plain_vector(x);
+    auto* const list = reinterpret_cast<tal_t*>(x.word);
+    if (x.word < val::boxed || (!v && list->type != TAL_LIST)) return false;
+    const auto at = [&](const val_out& index) {
+        const tal_t* const places = q_plain_vector(index);
+        if (!places || places->type != TAL_I64 || !places->len || places->len > few_items) return ref();
+        const auto* all = tal_data<int64_t>(places);
+        return v ? items_at(v, all, places->len) : parts_at(list, all, places->len);
+    };
+    ref made;
+    if (tal_t* const several = short_list(i)) {
+        if (several->len >= long_texts) return false;
+        made = tal_list_new(several->len);
+        for (int64_t k = 0; k < several->len && !made.failed(); ++k) {
+            ref part = at({uintptr_t(tal_items(several)[k]), 0});
+            if (!part || part.failed()) return false;
+            tal_items(made)[made->len++] = part.detach();
+        }
+    } else {
+        made = at(i);
+    }
+    return made && !made.failed() && (out = val(std::move(made)), true);
+}
+
 bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out) {
-    const auto is_vector = [](const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; };
     tal_t* const* const items = tal_items(list);
     if (list->attrs || !list->len || n < 1 || n >= std::min(few_items, long_texts)) return false;
     if (!std::all_of(items + from, items + std::min(from + n, list->len), is_vector)) return false;

@@ -21,6 +21,8 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 
 // `d x` for several keys in a vector, where the values are longs or floats.
 bool q_short_entries(val_out dict, val_out keys, val& out);
+// `x i` where i is a vector of places, all there, or a list of such vectors.
+bool q_short_at(const val_out& x, const val_out& i, val& out);
 
 bool q_short_raze(val_out x, val& out);
 bool q_short_flip(val_out x, val& out);

@@ -14,9 +14,13 @@ inline const tal_t* q_plain_vector(const val_out& x) {
     return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
 }
 
-// Longs or floats without nulls, one of them alone, added, subtracted or multiplied; longs and booleans compared. The answer
-// is written over `room` where that has the size, which may be one of the two.
+// Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short
+// list (short_verbs.cpp). The answer is written over `room` where that has the size, which
+// may be one of the two.
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
+
+bool q_short_any(val_out x, val& out);
+bool q_short_all(val_out x, val& out);
 
 bool q_short_sum(val_out x, val& out);
 bool q_short_fill(val_out x, val_out y, val& out);   // `0^y`

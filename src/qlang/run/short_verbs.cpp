@@ -1,0 +1,178 @@
+// Verbs on vectors of a few items, and on lists of a few such vectors, as points, boards and records are.
+#include <algorithm>
+#include <cmath>
+
+#include "ops/items/result_type.h"
+#include "ops/rows/texts.h"
+#include "qlang/run/short_lists.h"
+
+namespace {
+
+// One side of a verb: an atom has no step from item to item.
+struct operand {
+    const void* items = nullptr; // null for what is no short vector and no number
+    uintptr_t kind = val::none;
+    int64_t count = -1; // of an atom
+    bool nulls = false; // there may be some
+
+    explicit operand(const val_out& x) {
+        if (x.word < val::boxed) {
+            items = &x.payload;
+            kind = x.word;
+            nulls = kind == val::f64 ? std::isnan(std::bit_cast<double>(x.payload)) : x.payload == INT64_MIN;
+        } else if (const tal_t* v = q_plain_vector(x); v && uint64_t(v->len - 1) < uint64_t(few_items)) {
+            items = v + 1;
+            kind = val::kind_of(-v->type);
+            count = v->len;
+            nulls = v->attrs;
+        }
+    }
+};
+template <class Item>
+struct side {
+    const Item* items;
+    bool one;
+
+    explicit side(const operand& x) : items(static_cast<const Item*>(x.items)), one(x.count < 0) {}
+    Item operator[](int64_t i) const { return items[one ? 0 : i]; }
+};
+
+// `room`, or a new vector in it. Whatever it had may be an operand, so that it goes last.
+template <class Out, class F>
+bool write_items(int64_t n, ref& room, F&& f) {
+    using item = typename Out::item;
+    const bool fits = room && held_alone(room, Out::code) && room->len == n;
+    ref made = fits ? std::move(room) : tal_vec_of_len(Out::code, n);
+    if (made.failed()) return false;
+    item* const out = tal_data<item>(made);
+    bool nulls = false;
+    for (int64_t i = 0; i < n; ++i) {
+        out[i] = f(i);
+        if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(out[i]);
+    }
+    made->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
+    room = std::move(made);
+    return true;
+}
+
+template <class Out, class A, class B>
+bool compute(tal_op op, side<A> a, side<B> b, int64_t n, ref& room) {
+    using item = typename Out::item;
+    using wide = std::conditional_t<std::is_integral_v<item>, uint64_t, double>;
+    switch (op) {
+    case tal_op::add: return write_items<Out>(n, room, [&](int64_t i) { return item(wide(a[i]) + wide(b[i])); });
+    case tal_op::sub: return write_items<Out>(n, room, [&](int64_t i) { return item(wide(a[i]) - wide(b[i])); });
+    case tal_op::mul: return write_items<Out>(n, room, [&](int64_t i) { return item(wide(a[i]) * wide(b[i])); });
+    default: break;
+    }
+    if constexpr (std::is_same_v<item, int64_t> && std::is_same_v<A, B>) { // by one number above 0
+        if (!b.one || b[0] <= 0) return false;
+        const item q = b[0];
+        const auto floor = [q](item p) { return p / q - (p % q < 0); };
+        if (op == tal_op::idiv) return write_items<Out>(n, room, [&](int64_t i) { return floor(a[i]); });
+        if (op == tal_op::mod) return write_items<Out>(n, room, [&](int64_t i) { return a[i] - floor(a[i]) * q; });
+    }
+    return false;
+}
+
+template <class A, class B>
+bool compare(tal_op op, side<A> a, side<B> b, int64_t n, ref& room) {
+    using truth = type_row<TAL_B8>;
+    using item = std::common_type_t<A, B>;
+    if constexpr (std::is_floating_point_v<A>) { // nearly the same is the same
+        for (int64_t i = 0; i < n; ++i)
+            if (a[i] != b[i] && !far_apart(a[i], b[i])) return false;
+    }
+    switch (op) {
+    case tal_op::eq: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) == item(b[i]); });
+    case tal_op::ne: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) != item(b[i]); });
+    case tal_op::lt: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) < item(b[i]); });
+    case tal_op::le: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) <= item(b[i]); });
+    case tal_op::gt: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) > item(b[i]); });
+    case tal_op::ge: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) >= item(b[i]); });
+    default: return false;
+    }
+}
+
+template <class Out>
+bool choose(tal_op op, const operand& x, const operand& y, int64_t n, ref& room) {
+    using item = typename Out::item;
+    const side<item> a(x), b(y);
+    if (op == tal_op::min2) return write_items<Out>(n, room, [&](int64_t i) { return std::min(a[i], b[i]); });
+    return write_items<Out>(n, room, [&](int64_t i) { return std::max(a[i], b[i]); });
+}
+
+// Each vector of a list beside an atom, a number of a vector, or the vector at its place in another list.
+bool on_parts(tal_op op, const val_out& x, const val_out& y, ref& room) {
+    const auto list_of = [](const val_out& a) {
+        auto* const v = reinterpret_cast<tal_t*>(a.word);
+        return a.word >= val::boxed && v->type == TAL_LIST && !v->attrs ? v : nullptr;
+    };
+    tal_t *const left = list_of(x), *const right = list_of(y);
+    const int64_t n = left ? left->len : right ? right->len : 0;
+    if (!n || n >= std::min(few_items, long_texts) || (left && right && right->len != n)) return false;
+    if ((!left && x.word >= val::boxed) || (!right && y.word >= val::boxed)) return false;
+    ref all = tal_list_new(n);
+    for (int64_t i = 0; i < n && !all.failed(); ++i) {
+        const val_out a = left ? val_out{uintptr_t(tal_items(left)[i]), 0} : x;
+        const val_out b = right ? val_out{uintptr_t(tal_items(right)[i]), 0} : y;
+        ref part;
+        if (!a.word || !b.word || !q_short_verb(op, a, b, part)) return false;
+        tal_items(all)[all->len++] = part.detach();
+    }
+    if (all.failed()) return false;
+    room = std::move(all);
+    return true;
+}
+
+template <bool Any>
+bool some(const val_out& x, val& out) {
+    const tal_t* const v = q_plain_vector(x);
+    if (!v || v->type != TAL_B8 || v->len > few_items) return false;
+    const uint8_t *const all = reinterpret_cast<const uint8_t*>(v + 1), *const end = all + v->len;
+    return out = val::of((std::find(all, end, uint8_t(Any)) != end) == Any), true;
+}
+
+} // namespace
+
+bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
+    const operand a(x), b(y);
+    if (!a.items || !b.items) return on_parts(op, x, y, room);
+    const int64_t n = std::max(a.count, b.count);
+    if (n < 0 || (a.count >= 0 && b.count >= 0 && a.count != b.count)) return false;
+    const bool longs = a.kind == val::i64 && b.kind == val::i64, alike = a.kind == b.kind && a.kind != val::none;
+    if (is_compare(op) && alike && a.kind != val::sym) {
+        if (a.kind == val::f64) return !a.nulls && !b.nulls && compare(op, side<double>(a), side<double>(b), n, room);
+        switch (type_infos[-val::type_of(a.kind)].width) {
+        case 1: return compare(op, side<uint8_t>(a), side<uint8_t>(b), n, room);
+        case 2: return compare(op, side<int16_t>(a), side<int16_t>(b), n, room);
+        case 4: return compare(op, side<int32_t>(a), side<int32_t>(b), n, room);
+        default: return compare(op, side<int64_t>(a), side<int64_t>(b), n, room);
+        }
+    }
+    if (op == tal_op::min2 || op == tal_op::max2) {
+        if (a.kind == val::b8 && alike) return choose<type_row<TAL_B8>>(op, a, b, n, room);
+        return longs && !a.nulls && !b.nulls && choose<type_row<TAL_I64>>(op, a, b, n, room);
+    }
+    if (a.nulls || b.nulls) return false;
+    if (a.kind == val::b8 && b.kind == val::i64) { // booleans are counted
+        const side<uint8_t> flags(a);
+        const side<int64_t> numbers(b);
+        return is_compare(op) ? compare(op, flags, numbers, n, room)
+                              : compute<type_row<TAL_I64>>(op, flags, numbers, n, room);
+    }
+    if (a.kind == val::i64 && b.kind == val::b8) {
+        const side<int64_t> numbers(a);
+        const side<uint8_t> flags(b);
+        return is_compare(op) ? compare(op, numbers, flags, n, room)
+                              : compute<type_row<TAL_I64>>(op, numbers, flags, n, room);
+    }
+    if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
+    using real = type_row<TAL_F64>;
+    if (a.kind == val::f64 && b.kind == val::f64) return compute<real>(op, side<double>(a), side<double>(b), n, room);
+    if (a.kind == val::f64 && b.kind == val::i64) return compute<real>(op, side<double>(a), side<int64_t>(b), n, room);
+    return a.kind == val::i64 && b.kind == val::f64 && compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
+}
+
+bool q_short_any(val_out x, val& out) { return some<true>(x, out); }
+bool q_short_all(val_out x, val& out) { return some<false>(x, out); }
