@@ -30,6 +30,10 @@ void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column); // a table t
 int64_t tal_table_col_name(const tal_t* table, int64_t i);          // -1 when absent
 void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name);
 int64_t tal_table_ncols(const tal_t* table);
+// Bytes that a row takes in a column, which may be a table or dictionary itself.
+inline uint32_t tal_cell_width(const tal_t* column) {
+    return is_collection(column) ? tal_width(column) : uint32_t(sizeof(tal_t*));
+}
 int64_t tal_table_nrows(const tal_t* table);
 ref tal_table_names(const tal_t* table);   // as symbols
 ref tal_table_to_dict(const tal_t* table); // names to columns

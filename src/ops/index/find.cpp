@@ -466,10 +466,7 @@ static tal_err_t open_rows(key_rows& keys, tal_t* x, equality same) {
 static bool has_room_for_distinct(const tal_t* table, const key_rows& keys) {
     constexpr int64_t worth_asking = 64 << 20;
     int64_t width = sizeof(int64_t); // of a row's number
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) {
-        const tal_t* column = tal_table_get_col_idx(table, i); // which may be a table itself
-        width += is_collection(column) ? tal_width(column) : sizeof(tal_t*);
-    }
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_cell_width(tal_table_get_col_idx(table, i));
     return keys.len() * width < worth_asking || tal_vm_has_room(size_t(keys.len() * width)) ||
            tal_vm_has_room(size_t(surely_different(keys) * width));
 }

@@ -189,7 +189,7 @@ bool has_room_for(int64_t bytes) { return bytes < worth_asking || tal_vm_has_roo
 bool has_room_for_found(const tal_t* x, tal_t* y, const names& keys) {
     int64_t width = sizeof(int64_t);
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
-        if (!contains(keys, tal_table_col_name(y, i))) width += tal_width(tal_table_get_col_idx(y, i));
+        if (!contains(keys, tal_table_col_name(y, i))) width += tal_cell_width(tal_table_get_col_idx(y, i));
     }
     return has_room_for(tal_table_nrows(x) * width);
 }
@@ -197,16 +197,16 @@ bool has_room_for_found(const tal_t* x, tal_t* y, const names& keys) {
 // The same for a copy of the table that has so many rows more.
 bool has_room_for_longer(tal_t* table, int64_t more) {
     int64_t width = 0;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_width(tal_table_get_col_idx(table, i));
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_cell_width(tal_table_get_col_idx(table, i));
     return has_room_for((tal_table_nrows(table) + more) * width);
 }
 
 // The same for the rows of two tables behind each other.
 bool has_room_for_both(tal_t* x, tal_t* y) {
     int64_t width = 0;
-    for (int64_t i = 0; i < tal_table_ncols(x); ++i) width += tal_width(tal_table_get_col_idx(x, i));
+    for (int64_t i = 0; i < tal_table_ncols(x); ++i) width += tal_cell_width(tal_table_get_col_idx(x, i));
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
-        if (!q_column_near(x, tal_table_col_name(y, i), i)) width += tal_width(tal_table_get_col_idx(y, i));
+        if (!q_column_near(x, tal_table_col_name(y, i), i)) width += tal_cell_width(tal_table_get_col_idx(y, i));
     }
     const int64_t bytes = (tal_table_nrows(x) + tal_table_nrows(y)) * width;
     return bytes < worth_asking || tal_vm_has_room(size_t(bytes));

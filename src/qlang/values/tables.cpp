@@ -170,7 +170,7 @@ ref q_row_reader::at(int64_t i) {
 static bool has_room_for_rows(const tal_t* table, int64_t n) {
     constexpr int64_t worth_asking = 64 << 20;
     int64_t width = 0;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_width(tal_table_get_col_idx(table, i));
+    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_cell_width(tal_table_get_col_idx(table, i));
     return n * width < worth_asking || tal_vm_has_room(size_t(n * width));
 }
 
