@@ -42,11 +42,9 @@ tal_err_t find_column_groups(tal_t* const* columns, int count, equality same, ro
     return status ? status : find_starts(groups);
 }
 
-// Whether there is memory for a list of each group's rows, as far as a short
-// look can tell.
+// Whether there is memory for a list of each group's rows, as far as a short look can tell.
 static bool has_room_for_lists(tal_t* const* columns, int count, equality same) {
-    // The shortest vector and its place in the list, beside what is known of each
-    // row and group meanwhile.
+    // The shortest vector and its place in the list, beside what is known of each row and group meanwhile.
     constexpr int64_t many = 1 << 22, bytes = 64 + sizeof(tal_t*) + 3 * sizeof(int64_t) + sizeof(uint32_t);
     key_rows keys;
     if (columns[0]->len < many || tal_vm_has_room(size_t(columns[0]->len * bytes))) return true;
@@ -80,8 +78,7 @@ ref group_fn(tal_t* x) {
     return group_values(x, &x, 1);
 }
 
-// Of many whole numbers, and what is kept as such, the engine's own groups are
-// sooner found.
+// Of many whole numbers, and what is kept as such, the engine's own groups are sooner found.
 static std::optional<ref> sizes_by_number(tal_t* x) {
     constexpr int64_t many = 4096;
     const type_class cls = type_infos[x->type].cls;

@@ -43,7 +43,11 @@ public:
     bool refused_name() const { return slot ? q_registry_is_reserved(name) : locked(name); }
 
     // Where the value lies, when it may be changed there.
-    tal_t** place() const { return slot ? slot : cell.epoch == q_env_epoch ? cell.slot : q_env_cell_find(&cell, name); }
+    tal_t** place() const {
+        if (slot) return slot;
+        tal_t** const found = cell.epoch == q_env_epoch ? cell.slot : q_env_cell_find(&cell, name);
+        return found && *found ? found : nullptr; // nothing is left of one whose change found no memory
+    }
     bool is_global() const { return !slot; }
 
     ref read() const {

@@ -292,10 +292,11 @@ failure put(ref& dict, const int64_t* segments, size_t n, tal_t* value) {
     return replace(dict, tal_dict_upsert_sym(std::move(dict), *segments, below));
 }
 
-// Where a dictionary goes away, so do the slots in it.
+// Where a dictionary goes away, so do the slots in it. One whose change found no memory may have lost its values.
 ref swap_in(tal_t** slot, tal_t* value) {
     ref old = std::exchange(owner(*slot), share(value));
-    if (!old || (old->type == TAL_DICT && old != value && tal_dict_vals(old)->type == TAL_LIST)) ++q_env_epoch;
+    const auto may_hold_slots = [](const tal_t* values) { return !values || values->type == TAL_LIST; };
+    if (!old || (old->type == TAL_DICT && old != value && may_hold_slots(tal_dict_vals(old)))) ++q_env_epoch;
     return old;
 }
 
