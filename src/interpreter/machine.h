@@ -165,10 +165,8 @@ private:
 
 // One look at the header's middle: a value of this type on the heap, held once, without a mark but that of nulls.
 inline bool held_alone(const tal_t* v, uint8_t type) {
-    constexpr uint64_t looked_at = 0xffffffff00ff00c0 | uint64_t(uint8_t(~TAL_ATTR_HAS_NULLS)) << 8;
-    uint64_t middle;
-    __builtin_memcpy(&middle, &v->order, sizeof middle);
-    return (middle & looked_at) == (uint64_t(1) << 32 | uint64_t(type) << 16);
+    constexpr uint64_t looked_at = tal_middle_type | tal_middle_without(~TAL_ATTR_HAS_NULLS);
+    return (tal_middle(v) & looked_at) == (tal_held_once | uint64_t(type) << 16);
 }
 
 // The values of a call, on one preallocated stack: a lambda finds its arguments where it wants its
@@ -237,8 +235,12 @@ private:
 
 inline bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
 
-// The floats are further apart than any tolerance, so that comparing them needs none.
-inline bool far_apart(double a, double b) { return std::fabs(a - b) > 1e-6 * std::max(std::fabs(a), std::fabs(b)); }
+// The floats are further apart than any tolerance, so that comparing them needs none. Bits of neighbours are neighbours;
+// 0 and -0 are far apart, though equal.
+[[gnu::always_inline]] inline bool far_apart(double a, double b) {
+    constexpr uint64_t near = uint64_t(1) << 34;
+    return std::bit_cast<uint64_t>(a) - std::bit_cast<uint64_t>(b) + near > 2 * near && !__builtin_isunordered(a, b);
+}
 
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_longs(int64_t a, int64_t b, val& out) {

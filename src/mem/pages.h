@@ -11,6 +11,11 @@ void tal_vm_release(void* p, size_t bytes); // gives the pages back, keeps the a
 // Whether there are pages for so much more outside of the heap. The system gives addresses freely, and ends the process
 // when it has no pages for them; so whatever fills many bytes asks before.
 bool tal_vm_has_room(size_t bytes);
+// The same for who may want a few bytes only, and need not ask then.
+inline bool tal_vm_has_room_for(int64_t bytes) {
+    constexpr int64_t worth_asking = 32 << 20;
+    return bytes < worth_asking || tal_vm_has_room(size_t(bytes));
+}
 // A table that only makes searches quicker stays as long as its keys: it is to leave most of the memory to others.
 inline bool tal_vm_has_room_for_search(int64_t keys) {
     constexpr int64_t worth_asking = 1 << 20, bytes_of_key = 64;

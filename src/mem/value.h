@@ -136,6 +136,16 @@ inline uint64_t tal_block_bytes(const tal_t* v) {
 }
 #endif
 
+// The header's middle in one word: one comparison tells whether a value lies on the heap, is held once and has none of some
+// marks, and of what type it is.
+inline uint64_t tal_middle(const tal_t* v) {
+    uint64_t middle;
+    __builtin_memcpy(&middle, &v->order, sizeof middle);
+    return middle;
+}
+constexpr uint64_t tal_held_once = uint64_t{1} << 32, tal_middle_type = 0xff0000;
+constexpr uint64_t tal_middle_without(int marks) { return 0xffffffff000000c0 | uint64_t(uint8_t(marks)) << 8; }
+
 inline bool tal_is_error(const tal_t* v) { return v && v->type == TAL_ERROR; }
 inline bool tal_is_null(const tal_t* v) { return v == &__tal_null; }
 inline bool tal_is_atom(const tal_t* v) { return v->type < 0; }

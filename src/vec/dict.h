@@ -34,20 +34,23 @@ int64_t tal_table_ncols(const tal_t* table);
 inline uint32_t tal_cell_width(const tal_t* column) {
     return is_collection(column) ? tal_width(column) : uint32_t(sizeof(tal_t*));
 }
+int64_t tal_row_width(const tal_t* table); // of all its columns
 int64_t tal_table_nrows(const tal_t* table);
 ref tal_table_names(const tal_t* table);   // as symbols
 ref tal_table_to_dict(const tal_t* table); // names to columns
 int64_t tal_parted_nrows(const tal_t* column);
 
+// A table with the names of another, which has as many columns.
+ref tal_table_like(const tal_t* table, ref columns);
 // A table of f(column) for each column.
 template <class F>
 ref map_columns(const tal_t* table, F&& f) {
     const int64_t n = tal_table_ncols(table);
-    ref out = tal_table_new(n);
-    for (int64_t i = 0; i < n && !out.failed(); ++i) {
-        const ref column = f(tal_table_get_col_idx(table, i));
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), tal_table_col_name(table, i), column);
+    ref columns = tal_list_new(n);
+    for (int64_t i = 0; i < n && !columns.failed(); ++i) {
+        ref column = f(tal_table_get_col_idx(table, i));
+        if (column.failed()) return column;
+        tal_items(columns)[columns->len++] = column.detach();
     }
-    return out;
+    return tal_table_like(table, std::move(columns));
 }

@@ -50,6 +50,26 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
     return out;
 }
 
+ref tal_table_like(const tal_t* table, ref columns) {
+    if (columns.failed()) return columns;
+    const std::span<tal_t*> all = items<tal_t*>(columns);
+    for (const tal_t* column : all) {
+        if (!column) return tal_error("type", "table: a column is missing");
+        if (is_collection(all[0]) && is_collection(column) && column->len != all[0]->len)
+            return tal_error("length", "table: a column of %lld rows beside one of %lld", (long long)column->len,
+                             (long long)all[0]->len);
+    }
+    ref made = tal_dict_new(names_of(table).share(), std::move(columns));
+    if (!made.failed()) made->type = TAL_TABLE;
+    return made;
+}
+
+int64_t tal_row_width(const tal_t* table) {
+    int64_t width = 0;
+    for (const tal_t* column : items<tal_t*>(columns_of(table))) width += tal_cell_width(column);
+    return width;
+}
+
 int64_t tal_table_find_col(const tal_t* table, int64_t name) {
     return is_table(table) ? tal_keys_find(names_of(table), name) : -1;
 }

@@ -75,16 +75,14 @@ template <class Item>
 ref tal_vec_push(ref&& vec, std::type_identity_t<Item> x) {
     // One look at the header's middle: a heap block, held once, without a mark that appending may
     // break. A null, which sets one, goes the long way too.
-    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
-    constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
+    constexpr int marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
     tal_t* v = vec;
-    uint64_t middle;
-    __builtin_memcpy(&middle, &v->order, sizeof middle);
     bool null = false;
     if constexpr (std::is_floating_point_v<Item>) null = x != x;
     else if constexpr (std::is_signed_v<Item>) null = x == std::numeric_limits<Item>::min();
-    if (__builtin_expect(
-            (middle & looked_at) == plain && !null && uint64_t(v->len + 1) * sizeof(Item) <= tal_block_bytes(v), 1)) {
+    if (__builtin_expect((tal_middle(v) & tal_middle_without(marks)) == tal_held_once && !null &&
+                             uint64_t(v->len + 1) * sizeof(Item) <= tal_block_bytes(v),
+                         1)) {
         reinterpret_cast<Item*>(v + 1)[v->len++] = x;
         return std::move(vec);
     }

@@ -284,7 +284,8 @@ outcome grouping::in_order(const answer_maker& make, ref* answer) {
     if (!none.state || !none.states.open(plan, 0)) return outcome::oom;
     keys.each_column([&](const tal_t* column) { none.values.push_back(tal_vec_like(column, 0)); });
     const ref empty = make(none);
-    if (empty.failed() || !tal_vm_has_room(size_t(least_bytes(empty)))) return outcome::oom;
+    if (empty.failed() || std::ranges::any_of(items<tal_t*>(empty), tal_is_error)) return outcome::oom;
+    if (!tal_vm_has_room(size_t(least_bytes(empty)))) return outcome::oom;
 
     ordered_codes codes;
     wants_places = plan.places;

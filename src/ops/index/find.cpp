@@ -464,11 +464,8 @@ static tal_err_t open_rows(key_rows& keys, tal_t* x, equality same) {
 
 // Whether there is memory for the rows of a table that differ, as far as a short look can tell.
 static bool has_room_for_distinct(const tal_t* table, const key_rows& keys) {
-    constexpr int64_t worth_asking = 64 << 20;
-    int64_t width = sizeof(int64_t); // of a row's number
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_cell_width(tal_table_get_col_idx(table, i));
-    return keys.len() * width < worth_asking || tal_vm_has_room(size_t(keys.len() * width)) ||
-           tal_vm_has_room(size_t(surely_different(keys) * width));
+    const int64_t width = int64_t(sizeof(int64_t)) + tal_row_width(table); // with a row's number
+    return tal_vm_has_room_for(keys.len() * width) || tal_vm_has_room_for(surely_different(keys) * width);
 }
 
 ref distinct_rows(tal_t* x, equality same) {

@@ -21,11 +21,7 @@ inline int64_t bytes_to_fill(const tal_t* v) {
 // Whether so much may be read in any order: what was expanded is not to come and go meanwhile, for minutes.
 template <class F>
 bool has_room_to_stay(F&& to_fill) {
-    constexpr int64_t worth_asking = 32 << 20;
-    const auto fits = [&] {
-        const int64_t missing = to_fill();
-        return missing < worth_asking || tal_vm_has_room(size_t(missing));
-    };
+    const auto fits = [&] { return tal_vm_has_room_for(to_fill()); };
     return fits() && fits(); // the room may have been made by closing just these
 }
 

@@ -224,12 +224,11 @@ void write_payload(tal_t* v, const tal_t* atom, int64_t row) {
 // length says so: `none` when the vector is shared or full, has an attribute to look after, or is of another type.
 payload way_to_write(const tal_t* v, const tal_t* atom, int64_t row) {
     // One look at the header's middle, as in tal_vec_push.
-    constexpr uint64_t marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
-    constexpr uint64_t looked_at = 0xffffffff00000000 | marks << 8 | 0xc0, plain = uint64_t(1) << 32;
-    uint64_t middle;
-    std::memcpy(&middle, &v->order, sizeof middle);
+    constexpr int marks = TAL_ATTR_NOREF | TAL_ATTR_SORTED | TAL_ATTR_SLICE | TAL_ATTR_INDEX;
+    const uint64_t middle = tal_middle(v);
     uint8_t type = uint8_t(middle >> 16);
-    if ((middle & looked_at) != plain || !atom || uint8_t(-atom->type) != type) return payload::none;
+    if ((middle & tal_middle_without(marks)) != tal_held_once || !atom || uint8_t(-atom->type) != type)
+        return payload::none;
     payload how = payloads[type];
     if (type == TAL_SYM && tal_width(v) != 8) how = tal_width(v) == 4 ? payload::small_int : payload::none;
     constexpr uint8_t widths[] = {0, 1, 2, 4, 8, 8}; // by payload

@@ -88,13 +88,12 @@ private:
     };
     // Columns of files are copied: the first ones would stay in memory when the last had no room.
     bool has_room_for_copies() const {
-        constexpr int64_t worth_asking = 64 << 20;
         int64_t bytes = 0;
         for (size_t k = 0; k < more.size(); ++k) {
             if (!more[k].whole && tal_mmod(columns[k]) == TAL_MMOD_MAPPED)
                 bytes += (columns[k]->len + added) * tal_width(columns[k]);
         }
-        return bytes < worth_asking || tal_vm_has_room(size_t(bytes));
+        return tal_vm_has_room_for(bytes);
     }
 
     std::vector<addition> more;

@@ -206,21 +206,20 @@ bool add_any_entry(tal_t* dict, val_out key, val_out y) {
 template <val::kind Key, int Width>
 static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) { // a key that the dictionary lacks
     tal_t *const keys = reinterpret_cast<tal_t**>(dict + 1)[0], *const values = reinterpret_cast<tal_t**>(dict + 1)[1];
-    constexpr uint64_t looked_at = 0xffffffff00ffbfc0, of_key = middle_for_items[Key]; // as in held_alone
+    constexpr uint64_t of_key = middle_for_items[Key];
     const int64_t n = keys->len;
-    uint64_t middle;
-    std::memcpy(&middle, &keys->order, sizeof middle);
+    const uint64_t middle = tal_middle(keys) & middle_of_items;
     if (!takes_plain(values, y) || values->len != n || !has_room(values, Width) ||
         !has_room(keys, Key == val::sym ? 4 : 8))
         return false;
-    if (Key == val::sym && (middle & looked_at) == of_key) {
+    if (Key == val::sym && middle == of_key) {
         reinterpret_cast<uint32_t*>(keys + 1)[n] = uint32_t(key);
     } else if (Key == val::i64) {
         auto* const words = reinterpret_cast<uint64_t*>(keys + 1);
-        if ((middle & looked_at) == (of_key | TAL_ATTR_INDEX << 8)) { // a table knows that they count up
+        if (middle == (of_key | TAL_ATTR_INDEX << 8)) { // a table knows that they count up
             const bool counts = keys->index->type == TAL_I64 && !keys->index->len && n;
             if (!counts || uint64_t(key) - words[0] != uint64_t(n)) return false;
-        } else if ((middle & looked_at) != of_key || n + 1 == counts_from || key == INT64_MIN) {
+        } else if (middle != of_key || n + 1 == counts_from || key == INT64_MIN) {
             return false;
         }
         words[n] = uint64_t(key);
@@ -239,19 +238,14 @@ static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) {
                         : enter_behind<Key, 1>(dict, key, y);
 }
 static bool store_in_record(tal_t* record, int64_t i, const val_out& y) { // which keeps its atom, as a counter does
-    static constexpr auto middles = [] {                                  // what held_alone looks for, by kind
-        std::array<uint64_t, val::boxed> all{};
-        for (size_t kind = val::i64; kind < val::boxed; ++kind)
-            all[kind] = uint64_t(1) << 32 | uint64_t(uint8_t(val::type_of(kind))) << 16;
+    static constexpr auto types = [] {                                    // of atoms, by kind
+        std::array<uint8_t, val::boxed> all{};
+        for (size_t kind = val::i64; kind < val::boxed; ++kind) all[kind] = uint8_t(val::type_of(kind));
         return all;
     }();
-    constexpr uint64_t looked_at = 0xffffffff00ffbfc0;
     if (y.word >= val::boxed || !held_alone(record, TAL_LIST)) return false;
     tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
-    uint64_t middle;
-    if (!item) return false;
-    std::memcpy(&middle, &item->order, sizeof middle);
-    return (middle & looked_at) == middles[y.word] && (item->i64 = y.payload, true);
+    return item && held_alone(item, types[y.word]) && (item->i64 = y.payload, true);
 }
 template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
@@ -313,11 +307,9 @@ namespace {
     return first && last && (is_collection(first) || first->type != last->type);
 }
 [[gnu::always_inline]] inline bool can_leave(const tal_t* v, int64_t at) {
-    constexpr uint64_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
-    constexpr uint64_t looked_at = 0xffffffff000000c0 | marks << 8; // as in held_alone
-    uint64_t middle;
-    std::memcpy(&middle, &v->order, sizeof middle);
-    if ((middle & looked_at) != uint64_t(1) << 32 || ((v->attrs & TAL_ATTR_INDEX) && !tal_keys_table(v))) return false;
+    constexpr uint64_t looked_at = tal_middle_without(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
+    if ((tal_middle(v) & looked_at) != tal_held_once || ((v->attrs & TAL_ATTR_INDEX) && !tal_keys_table(v)))
+        return false;
     const int64_t left = v->len - 1;
     if (is_mostly_gone(v, left)) return false;
     return (v->type > TAL_LIST && v->type < TAL_ENUM && v->type != TAL_GUID) || item_can_leave(v, at);
@@ -362,12 +354,9 @@ bool drop_entry(tal_t* dict, val_out y, bool behind) {
 
 // As above, these do nothing but the usual. The last entry leaves with the lengths alone.
 bool lose_last(tal_t* keys, tal_t* values) {
-    constexpr uint64_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
-    constexpr uint64_t looked_at = 0xffffffff000000c0 | marks << 8; // as in held_alone
     const auto has_open_end = [](const tal_t* v) {
-        uint64_t middle;
-        std::memcpy(&middle, &v->order, sizeof middle);
-        return (middle & looked_at) == uint64_t(1) << 32 && uint8_t(v->type - 1) < TAL_TIME;
+        constexpr uint64_t looked_at = tal_middle_without(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+        return (tal_middle(v) & looked_at) == tal_held_once && uint8_t(v->type - 1) < TAL_TIME;
     };
     return has_open_end(keys) && has_open_end(values) && (--keys->len, --values->len, true);
 }
@@ -389,12 +378,10 @@ bool lose_first(tal_t** parts) {
         for (int i = 0; i < 4; ++i) reinterpret_cast<uint64_t*>(v)[i] = head[i];
     };
     const tal_t *keys = parts[0], *values = parts[1];
-    constexpr uint64_t looked_at = 0xffffffff00ffbfc0, longs = middle_for_items[val::i64];
-    uint64_t middle;
-    std::memcpy(&middle, &keys->order, sizeof middle);
-    const bool plain = (middle & looked_at) == longs;
-    if (!plain &&
-        ((middle & looked_at) != (longs | TAL_ATTR_INDEX << 8) || keys->index->type != TAL_I64 || keys->index->len))
+    constexpr uint64_t longs = middle_for_items[val::i64];
+    const uint64_t middle = tal_middle(keys) & middle_of_items;
+    const bool plain = middle == longs;
+    if (!plain && (middle != (longs | TAL_ATTR_INDEX << 8) || keys->index->type != TAL_I64 || keys->index->len))
         return false;
     if (!held_alone(values, TAL_I64) && !held_alone(values, TAL_F64)) return false;
     if (!can_move(keys) || !can_move(values)) return false;

@@ -71,7 +71,7 @@ inline constexpr auto middle_for_items = [] {
         const int type = -val::type_of(uintptr_t(kind));
         const uint64_t attrs = type == TAL_SYM ? TAL_SYM_W32 : 0;
         if (type == TAL_SYM || type == TAL_B8 || type_infos[type].width >= 4)
-            middles[size_t(kind)] = uint64_t(1) << 32 | uint64_t(type) << 16 | attrs << 8;
+            middles[size_t(kind)] = tal_held_once | uint64_t(type) << 16 | attrs << 8;
     }
     return middles;
 }();
@@ -80,12 +80,11 @@ inline constexpr auto middle_for_items = [] {
     return wide >> kind & 1 ? 8 : kind == val::b8 ? 1 : 4;
 }
 
+inline constexpr uint64_t middle_of_items = tal_middle_type | tal_middle_without(~TAL_ATTR_HAS_NULLS);
+
 // Whether a vector takes such a value as it is, since nobody else holds it and it has no mark but that of nulls.
 [[gnu::always_inline]] inline bool takes_plain(const tal_t* v, const val_out& x) {
-    constexpr uint64_t looked_at = 0xffffffff00ffbfc0; // as in held_alone
-    uint64_t middle;
-    __builtin_memcpy(&middle, &v->order, sizeof middle);
-    return x.word < val::boxed && (middle & looked_at) == middle_for_items[x.word];
+    return x.word < val::boxed && (tal_middle(v) & middle_of_items) == middle_for_items[x.word];
 }
 template <int Width>
 [[gnu::always_inline]] inline void write_plain(tal_t* v, int64_t i, const val_out& x) {

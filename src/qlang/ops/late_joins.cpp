@@ -40,7 +40,6 @@ ref late_column(tal_t* column, bool is_right, const std::shared_ptr<joined_rows>
 } // namespace
 
 bool q_large_join::is_too_large(int64_t beside) const {
-    constexpr int64_t worth_asking = 64 << 20;
     const int64_t rows = tal_table_nrows(x);
     int64_t width = sizeof(int64_t) + beside; // of a row's partner
     for (int64_t i = 0; inner && i < tal_table_ncols(x); ++i) {
@@ -54,8 +53,7 @@ bool q_large_join::is_too_large(int64_t beside) const {
         if (tal_table_get_col(x, name) || !can_be_late(column)) return false;
         width += tal_width(column);
     }
-    const int64_t bytes = rows * width;
-    return bytes >= worth_asking && tal_table_nrows(y) < INT32_MAX && !tal_vm_has_room(size_t(bytes + bytes / 4));
+    return tal_table_nrows(y) < INT32_MAX && !tal_vm_has_room_for(rows * width / 4 * 5);
 }
 
 ref q_large_join::answer(const join_keys& columns) const {

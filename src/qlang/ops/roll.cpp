@@ -153,9 +153,9 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
 // Symbols stay for ever, so their room is asked for before the first is made: an entry for each, and its part of the tables
 // that find them, which are at most half full and stay when larger ones follow.
 bool has_room_for_symbols(int64_t n, int64_t names) {
-    constexpr int64_t worth_asking = 1 << 16, bytes = sizeof(tal_sym_entry_t) + 5 * sizeof(uint64_t);
+    constexpr int64_t bytes = sizeof(tal_sym_entry_t) + 5 * sizeof(uint64_t);
     const int64_t fresh = int64_t(double(std::min(n, names)) * (1 - double(tal_sym_count()) / double(names)));
-    return fresh < worth_asking || tal_vm_has_room(size_t(fresh * bytes));
+    return tal_vm_has_room_for(fresh * bytes);
 }
 
 // New symbols of so many letters.

@@ -180,9 +180,7 @@ ref with_zero_row(tal_t* y) {
     return out;
 }
 
-constexpr int64_t worth_asking = 64 << 20;
-
-bool has_room_for(int64_t bytes) { return bytes < worth_asking || tal_vm_has_room(size_t(bytes + bytes / 4)); }
+bool has_room_for(int64_t bytes) { return tal_vm_has_room_for(bytes + bytes / 4); }
 
 // Whether there is memory for the rows that are found in the right table and for what is taken from its columns. It is
 // asked before the keys are read: those of compressed files would be expanded in vain.
@@ -196,20 +194,16 @@ bool has_room_for_found(const tal_t* x, tal_t* y, const names& keys) {
 
 // The same for a copy of the table that has so many rows more.
 bool has_room_for_longer(tal_t* table, int64_t more) {
-    int64_t width = 0;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_cell_width(tal_table_get_col_idx(table, i));
-    return has_room_for((tal_table_nrows(table) + more) * width);
+    return has_room_for((tal_table_nrows(table) + more) * tal_row_width(table));
 }
 
 // The same for the rows of two tables behind each other.
 bool has_room_for_both(tal_t* x, tal_t* y) {
-    int64_t width = 0;
-    for (int64_t i = 0; i < tal_table_ncols(x); ++i) width += tal_cell_width(tal_table_get_col_idx(x, i));
+    int64_t width = tal_row_width(x);
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
         if (!q_column_near(x, tal_table_col_name(y, i), i)) width += tal_cell_width(tal_table_get_col_idx(y, i));
     }
-    const int64_t bytes = (tal_table_nrows(x) + tal_table_nrows(y)) * width;
-    return bytes < worth_asking || tal_vm_has_room(size_t(bytes));
+    return tal_vm_has_room_for((tal_table_nrows(x) + tal_table_nrows(y)) * width);
 }
 
 // ---- the result ----------------------------------------------------------------------------------

@@ -124,21 +124,6 @@ q_out value_in(const few_table& rows, tal_t* phrase, int64_t row) {
     return column ? on_registers::other_item({column, row}) : rows.atom(phrase);
 }
 
-// A table of f(column) for each column, all of one length, under the same names.
-template <class F>
-ref with_columns(const tal_t* table, F&& f) {
-    const int64_t n = tal_table_ncols(table);
-    ref columns = tal_list_new(n);
-    for (int64_t k = 0; k < n && !columns.failed(); ++k) {
-        const ref column = f(tal_table_get_col_idx(table, k));
-        if (column.failed()) return column.share();
-        columns = tal_list_append(std::move(columns), column);
-    }
-    ref made = tal_dict_new(share(tal_items(table)[0]), std::move(columns));
-    if (!made.failed()) made->type = TAL_TABLE;
-    return made;
-}
-
 } // namespace
 
 bool q_scope::compare_few(const tal_t* phrase) {
@@ -169,7 +154,7 @@ std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
     int64_t row[few + 1], met;
     if (!meet(from, args[1], row, &met)) return std::nullopt;
     if (one_column) return gather(column, row, met);
-    return with_columns(from.table, [&](tal_t* all) { return gather(all, row, met); });
+    return map_columns(from.table, [&](tal_t* all) { return gather(all, row, met); });
 }
 
 namespace {
@@ -211,8 +196,8 @@ std::optional<ref> q_update_few(tal_t* value, tal_t* where, tal_t* by, tal_t* co
     const column_change change(value, where, by, columns);
     const ref column = change.column ? tal_cow(share(change.column)) : ref();
     if (!column || column.failed() || !change.write(column)) return std::nullopt;
-    ref table = with_columns(change.table.table,
-                             [&](tal_t* old) { return old == change.column ? column.share() : share(old); });
+    ref table =
+        map_columns(change.table.table, [&](tal_t* old) { return old == change.column ? column.share() : share(old); });
     if (!change.table.keys || table.failed()) return table;
     return tal_dict_new(share(change.table.keys), std::move(table));
 }

@@ -29,7 +29,7 @@ bool takes_rows(const q_code& code, const q_out& table) {
 static bool agree(const val& x, const val& y) {
     if (x.is(val::f64) && y.is(val::f64)) {
         const double a = x.as_f64(), b = y.as_f64();
-        return !far_apart(a, b) && ((a != a && b != b) || tolerant_equal(a, b));
+        return a == b || (!far_apart(a, b) && ((a != a && b != b) || tolerant_equal(a, b)));
     }
     if (!x.is_boxed() && !y.is_boxed()) return x.type() == y.type() && x.bits() == y.bits();
     const ref left = x.copy().box(), right = y.copy().box();

@@ -30,11 +30,6 @@ template <tal_op Op, class T>
     if constexpr (Op == tal_op::gt) return a > b;
     return a >= b;
 }
-// Floats whose bits are that far apart are by no tolerance equal.
-[[gnu::always_inline]] inline bool are_apart(double a, double b) {
-    constexpr uint64_t near = uint64_t(1) << 34;
-    return std::bit_cast<uint64_t>(a) - std::bit_cast<uint64_t>(b) + near > 2 * near && !__builtin_isunordered(a, b);
-}
 template <tal_op Op>
 [[gnu::noinline]] int compares_near(double a, double b) {
     val out;
@@ -42,7 +37,7 @@ template <tal_op Op>
 }
 template <tal_op Op>
 [[gnu::always_inline]] inline int compares_reals(double a, double b) {
-    return __builtin_expect(are_apart(a, b), 1) ? int(holds_for<Op>(a, b)) : compares_near<Op>(a, b);
+    return __builtin_expect(far_apart(a, b), 1) ? int(holds_for<Op>(a, b)) : compares_near<Op>(a, b);
 }
 // Floats go from memory to memory without a way through the other registers, which takes as long as to add them.
 template <tal_op Op>

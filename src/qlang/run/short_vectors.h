@@ -15,8 +15,7 @@ inline const tal_t* q_plain_vector(const val_out& x) {
 }
 
 // Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short
-// list (short_verbs.cpp). The answer is written over `room` where that has the size, which
-// may be one of the two.
+// list (short_verbs.cpp). The answer is written over `room` where that has the size; it may be one of the two.
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 
 bool q_short_any(val_out x, val& out);

@@ -68,10 +68,10 @@ enum step_kind : uint16_t {
     fused,    // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     collect,  // to: a list of b registers, two in each step behind
     answer,   // the same for a function's answer, with `leave` behind that
-    call, // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the
-          // call's number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing
-    // needs `to` any more, where that is an argument, too, and the others how far away `called` lies. The function is
-    // a global, here
+    // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the call's
+    // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
+    // more, where that is an argument, too, and the others how far away `called` lies. The function is a global, here
+    call,
     call_held, // one that the register holds which `to` names there
     call_itself,
     call_field, // as call_held, but there may be a row in that register

@@ -1,4 +1,5 @@
-// `t[i]:record` and `d[k]:record`, where d is a keyed table or has records under its keys: each field is written into its column, where that takes it as it is.
+// `t[i]:record` and `d[k]:record`, where d is a keyed table or has records under its keys: each field is written into its
+// column, where that takes it as it is.
 #include "qlang/run/register_items.h"
 
 using namespace on_registers;

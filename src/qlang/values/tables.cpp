@@ -166,14 +166,6 @@ ref q_row_reader::at(int64_t i) {
     return last.share();
 }
 
-// Nobody is to wait for the first columns of an answer whose last one will find no room.
-static bool has_room_for_rows(const tal_t* table, int64_t n) {
-    constexpr int64_t worth_asking = 64 << 20;
-    int64_t width = 0;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) width += tal_cell_width(tal_table_get_col_idx(table, i));
-    return n * width < worth_asking || tal_vm_has_room(size_t(n * width));
-}
-
 std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
     if (!q_type_is_table(table) || !index) return std::nullopt;
     int type = index->type < 0 ? -index->type : index->type;
@@ -183,7 +175,8 @@ std::optional<ref> q_table_at(tal_t* table, tal_t* index) {
         info.cls == type_class::symbol || type == TAL_DATETIME) {
         return std::nullopt;
     }
-    if (index->type > 0 && !has_room_for_rows(table, index->len)) return tal_oom();
+    // Nobody is to wait for the first columns of an answer whose last one will find no room.
+    if (index->type > 0 && !tal_vm_has_room_for(index->len * tal_row_width(table))) return tal_oom();
     if (index->type < 0)
         return q_table_row_at(table, tal_atom_is_null(index) && type != TAL_CHARV ? -1 : q_type_as_i64(index));
     const auto rows_at = [&](const int64_t* rows) {

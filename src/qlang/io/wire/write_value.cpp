@@ -87,10 +87,7 @@ private:
         return problem ? 0 : counter.size;
     }
 
-    bool has_room(int64_t all) const {
-        constexpr int64_t worth_asking = 64 << 20;
-        return all < worth_asking || tal_vm_has_room(size_t(all - capacity));
-    }
+    bool has_room(int64_t all) const { return tal_vm_has_room_for(all - capacity); }
 
     // Where the next n bytes go; null when they are only counted, or can't be written.
     uint8_t* room(int64_t n) {
