@@ -17,6 +17,7 @@
 #include "qlang/behaviour/search.h"
 #include "qlang/behaviour/sought_rows.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/globals.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 
@@ -400,6 +401,22 @@ std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert) {
     if (!done) return std::nullopt;
     for (tal_t* changed : {keyed.get(), keys, values}) changed->attrs &= ~TAL_ATTR_SORTED;
     return std::move(keyed);
+}
+
+bool q_add_row_at_hand(int64_t name, tal_t* table, tal_t* row, bool insert) {
+    if (!q_env_handle_at_hand(name)) return false;
+    bool added = false;
+    if (q_type_is_keyed(table)) {
+        ref held(table); // the variable's own reference, which it keeps
+        std::optional<ref> done = q_table_put_atoms(held, row, insert);
+        added = done && !done->failed();
+        if (added) held = std::move(*done);
+        (void)held.detach();
+    } else {
+        added = q_type_is_table(table) && q_table_append_atoms(table, row);
+    }
+    if (added) q_env_handle_changed(name);
+    return added;
 }
 
 ref q_table_upsert(ref&& table, tal_t* y, bool typed, bool join) {

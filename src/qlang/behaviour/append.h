@@ -32,6 +32,10 @@ bool q_has_key_words(const tal_t* keys);
 // table is anything else.
 std::optional<ref> q_table_put_atoms(ref& keyed, tal_t* row, bool insert);
 
+// The same for the table of a variable that alone holds it and is at hand: one row of atoms, which a key's old row may give
+// way to unless it is an insertion. False where nothing has happened.
+bool q_add_row_at_hand(int64_t name, tal_t* table, tal_t* row, bool insert);
+
 // `upsert`, and `,` with a table on the left: `typed` keeps the columns' types; `join` is the join of two keyed
 // tables, which must have the same keys, and in which columns that the new rows lack stay as they are.
 ref q_table_upsert(ref&& table, tal_t* rows, bool typed, bool join);

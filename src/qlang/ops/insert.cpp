@@ -39,25 +39,6 @@ private:
     bool taken;
 };
 
-// One row of atoms behind a table that its variable alone holds, which needs no taking out.
-bool add_at_hand(int64_t name, tal_t* table, tal_t* row) {
-    if (!q_env_handle_at_hand(name) || !q_table_append_atoms(table, row)) return false;
-    q_env_handle_changed(name);
-    return true;
-}
-
-// The same for a keyed table, whose row may be written over.
-bool put_at_hand(int64_t name, tal_t* table, tal_t* row) {
-    if (!q_env_handle_at_hand(name) || !q_type_is_keyed(table)) return false;
-    ref held(table); // the variable's own reference, which it keeps
-    std::optional<ref> done = q_table_put_atoms(held, row, false);
-    const bool changed = done && !done->failed();
-    if (changed) held = std::move(*done);
-    (void)held.detach();
-    if (changed) q_env_handle_changed(name);
-    return changed;
-}
-
 // Room for the numbers of the rows that will be added: when there is none, none is to be added either.
 ref room_for_numbers(tal_t* rows) {
     int64_t most = q_is_any_table(rows) ? q_count(rows) : 1;
@@ -132,7 +113,7 @@ ref q_insert(tal_t* x, tal_t* y) {
     if (!q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (q_type_is_mounted(held)) return q_err(Q_ERR_SPLAY);
     int64_t before = q_count(held);
-    if (q_type_is_table(held) && add_at_hand(x->i64, held, y)) return row_numbers(before, 1);
+    if (q_type_is_table(held) && q_add_row_at_hand(x->i64, held, y, true)) return row_numbers(before, 1);
     ref numbers = room_for_numbers(y);
     if (numbers.failed()) return numbers;
     taken_value table(x->i64, held);
@@ -160,8 +141,7 @@ ref q_upsert(tal_t* x, tal_t* given) {
     if (held == x) return q_wirefile_append(x, y);
     if (held && !q_is_any_table(held)) return q_err(Q_ERR_TYPE);
     if (held && q_type_is_mounted(held)) return q_err(Q_ERR_SPLAY);
-    if (held && q_type_is_table(held) && add_at_hand(x->i64, held, y)) return share(x);
-    if (held && put_at_hand(x->i64, held, y)) return share(x);
+    if (held && q_add_row_at_hand(x->i64, held, y, false)) return share(x);
     failure problem;
     if (!held) {
         problem = create(x->i64, y);

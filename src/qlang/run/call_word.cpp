@@ -349,11 +349,12 @@ constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
 constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<quick_dict>("!"),      pair_row<quick_find>("?"),   {"in", call_quick_pair<quick_in>, only_in},
-    pair_row<quick_match>("~"),     pair_row<quick_cast>("$"),   pair_row<quick_within>("within"),
-    pair_row<quick_power>("xexp"),  pair_row<q_short_take>("#"), pair_row<q_short_drop>("_"),
-    pair_row<quick_join>(","),      pair_row<quick_fill>("^"),   pair_row<quick_apart>("vs"),
-    pair_row<quick_together>("sv"), pair_row<quick_search>("ss")};
+    pair_row<quick_dict>("!"),       pair_row<quick_find>("?"),    {"in", call_quick_pair<quick_in>, only_in},
+    pair_row<quick_match>("~"),      pair_row<quick_cast>("$"),    pair_row<quick_within>("within"),
+    pair_row<quick_power>("xexp"),   pair_row<q_short_take>("#"),  pair_row<q_short_drop>("_"),
+    pair_row<quick_join>(","),       pair_row<quick_fill>("^"),    pair_row<quick_apart>("vs"),
+    pair_row<quick_together>("sv"),  pair_row<quick_search>("ss"), pair_row<quick_insert>("insert"),
+    pair_row<quick_upsert>("upsert")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -459,7 +460,9 @@ static bool only_looks(const q_node& call) {
     const std::string_view name = text;
     return name != "value" && name != "view" && name != "dict";
 }
+bool has_effects(const q_node& call) { return call.row && call.row->side_effect && quick_pair_of(call); }
 bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
+    if (has_effects(call)) return false;
     if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call) || moves_items(call)) return true;
     return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
 }

@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "ops/items/glob.h"
+#include "qlang/behaviour/append.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/frame.h"
 #include "qlang/values/function_value.h"
+#include "qlang/values/globals.h"
+#include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
 
 namespace {
@@ -106,4 +109,22 @@ bool run::quick_search(q_out x, q_out y, val& out) {
     if (all.failed()) return false;
     std::copy_n(starts, n, tal_data<int64_t>(all));
     return out = val(std::move(all)), true;
+}
+
+// The table of a variable, with one more row or another one under a key.
+static tal_t* with_row(const q_out& name, const q_out& row, bool insert) {
+    if (name.word != val::sym || row.word < val::boxed || tal_eval_get_restricted()) return nullptr;
+    tal_t* const table = q_env_handle_at_hand(name.payload) ? q_env_handle_get(name.payload) : nullptr;
+    const bool added = table && q_add_row_at_hand(name.payload, table, reinterpret_cast<tal_t*>(row.word), insert);
+    return added ? table : nullptr;
+}
+bool run::quick_insert(q_out x, q_out y, val& out) {
+    ref number = tal_vec_of_len(TAL_I64, 1);
+    const tal_t* const table = number.failed() ? nullptr : with_row(look_at(x), y, true);
+    if (!table) return false;
+    *tal_data<int64_t>(number) = q_count(table) - 1;
+    return out = val(std::move(number)), true;
+}
+bool run::quick_upsert(q_out x, q_out y, val& out) {
+    return with_row(x = look_at(x), y, false) && (out = val(x), true);
 }

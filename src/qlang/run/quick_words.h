@@ -15,6 +15,10 @@ bool quick_search(q_out x, q_out y, val& out); // `text ss"ab"`
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);
 
+// `` `t insert row `` and `` `t upsert row ``, where the table can grow where it lies.
+bool quick_insert(q_out x, q_out y, val& out);
+bool quick_upsert(q_out x, q_out y, val& out);
+
 bool only_looks_at_arguments(const q_node& call);             // a word does, which so needs no frame
 q_out answer_looking(const q_node& call, tal_t* const* args); // what it says; nothing when it has to be called properly
 

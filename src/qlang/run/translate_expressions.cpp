@@ -9,6 +9,7 @@ namespace on_registers {
 bool translation::calls_function(const q_node& n) const {
     const int given = n.count - 1;
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
+    if (run::has_effects(n)) return true;
     const q_node& head = *n.kids[0];
     if (given > q_bare_arguments::most || n.value || n.run != run::call_of(head, given)) return false;
     if (given <= 2 && run::is_repeatable(n)) return false;
