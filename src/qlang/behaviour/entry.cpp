@@ -152,16 +152,19 @@ int q_has_key(const val_out& d, const val_out& x) {
     return at != unknown && plain ? at >= 0 : has_far_key(d, x);
 }
 
-val_out q_missing_of(const tal_t* dict) {
-    const tal_t* values = tal_items(dict)[1];
-    const val::kind kind = is_collection(values) ? val::kind_of(-values->type) : val::none;
-    if (kind == val::none || dict->attrs) return {}; // a sorted one steps
+val_out q_null_of(const tal_t* items) {
+    const val::kind kind = is_collection(items) ? val::kind_of(-items->type) : val::none;
+    if (kind == val::none) return {};
     if (kind == val::i64) return {kind, INT64_MIN};
-    return with_type(values->type, [kind]<class T>(type_tag<T>) -> val_out {
+    return with_type(items->type, [kind]<class T>(type_tag<T>) -> val_out {
         if constexpr (T::cls == type_class::guid) return {};
         else if constexpr (T::is_float) return {kind, std::bit_cast<int64_t>(double(T::null()))};
         else return {kind, int64_t(T::null())};
     });
+}
+
+val_out q_missing_of(const tal_t* dict) {
+    return dict->attrs ? val_out{} : q_null_of(tal_items(dict)[1]); // a sorted one steps
 }
 
 // ---- coming ------------------------------------------------------------------------------------

@@ -78,6 +78,8 @@ inline tal_t* q_keys_of(val_out x) {
 }
 // Whether `x in key d`: 1 or 0, and -1 where only the words themselves can tell.
 int q_has_key(const val_out& d, const val_out& x);
+// What a vector answers beside its items; nothing for a list, or where that takes a value of its own.
+val_out q_null_of(const tal_t* items);
 // What a dictionary answers for a key that it lacks; nothing where that takes a value of its own.
 val_out q_missing_of(const tal_t* dict);
 // `d[k]:y` for a symbol or long as the key and a value without a box; the dictionary is held once. False where that takes

@@ -1,5 +1,6 @@
 // What steps do that meet the unusual: the node of the whole statement runs, or, where that may have called something, the
 // node of the step, with what has been computed in the place of its operands.
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/computed.h"
 #include "qlang/run/debugger.h"
@@ -39,38 +40,55 @@ q_out registers_of::given(const step& call, uint16_t offset) {
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
-// `d[k]:y` and `d[k]+:y` where the global's value lies.
-bool registers_of::changes_item(const q_node& n, const q_out& y, const q_out& index) {
-    tal_t** place = q_global_place(n, nullptr);
-    if (!place || is_row(y) || is_row(index) || y.word == uintptr_t(*place)) return false;
-    const bool dict = (*place)->type == TAL_DICT;
-    if (dict && tal_items(*place)[1]->type == TAL_LIST && q_env_leads_into(*place)) return false;
-    const q_out list{uintptr_t(*place), 0};
-    if (!n.value) return store_at(list, index, y);
+// `given`: the value and the indexes.
+val registers_of::changed_in_place(const q_node& n, const q_out* given) {
+    const q_out &y = given[0], &i = given[1], &j = given[2];
+    tal_t** const place = q_global_place(n, nullptr);
+    if (!place || is_row(y) || is_row(i) || is_row(j) || y.word == uintptr_t(*place)) return {};
+    const int levels = n.count - 1;
+    const bool used = !(n.flags & Q_NODE_UNUSED), joins = n.row && n.row->calls(q_join);
+    const q_quick_verb* const verb = q_quick(n.row);
+    if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
+    if (levels == 0) {
+        if (joins) return append_number(*place, y) ? val::of(true) : val();
+        if (y.word >= val::boxed) return {};
+        val next(y);
+        const bool plain = verb ? verb->fn(val::from(*place), val(y), next) : is_plain(*place);
+        return plain ? val(q_set_slot(*place, std::move(next))) : val();
+    }
+    tal_t* const x = *place;
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
+    const q_out list{uintptr_t(x), 0};
     const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
-    return amend_at(*n.row->dyadic.op, list, index, y, adds);
+    const auto changes_one = [&] {
+        return joins  ? append_at(own_place(x, i), y)
+               : verb ? amend_at(*n.row->dyadic.op, list, i, y, adds)
+                      : store_at(list, i, y);
+    };
+    const auto changes_cell = [&] {
+        return verb ? amend_cell(*n.row->dyadic.op, x, i, j, y, adds) : store_cell(x, i, j, y);
+    };
+    if (!(levels == 1 ? changes_one() : changes_cell())) return {};
+    if (!used) return val::of(true);
+    const q_out now = !verb ? y : levels == 1 ? item_of(list, i) : cell_of(list, i, j);
+    return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
 }
 
-int registers_of::changes_global(const step& s) {
-    const q_node& n = *code->calls[s.b].node;
-    const q_out y = at(s.to);
-    if (tal_t** place = n.count == 1 && y.word < val::boxed ? q_global_place(n, nullptr) : nullptr) {
-        const q_quick_verb* verb = q_quick(n.row);
-        val next(y);
-        if (verb ? verb->fn(val::from(*place), val(y), next) : is_plain(*place)) {
-            val stored = q_set_slot(*place, std::move(next));
-            if (!stored.failed()) return index_of(s) + 1;
-            enter_frames();
-            q_works(n);
-            return fails_with(std::move(stored));
-        }
+bool registers_of::changes_global(const step& s) {
+    const step& behind = (&s)[1];
+    const q_node& n = *code->calls[behind.b].node;
+    const q_out given[] = {at(s.to), n.count > 1 ? at(s.a) : q_out{}, n.count > 2 ? at(s.b) : q_out{}};
+    val out = changed_in_place(n, given);
+    if (out.is(val::none)) {
+        enter_frames();
+        val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val(), n.count > 2 ? val(take(s.b)) : val()};
+        out = run::with_operands(n, locals(), operands);
+        if (asked) read();
     }
-    if (n.count == 2 && changes_item(n, y, at(s.a))) return index_of(s) + 1;
+    if (!out.failed() && ((n.flags & Q_NODE_UNUSED) || keep(behind.to, std::move(out)))) return true;
     enter_frames();
-    val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val()};
-    if (val out = run::with_operands(n, locals(), operands); out.failed()) return fails_with(std::move(out));
-    if (asked) read();
-    return index_of(s) + 1;
+    q_works(n);
+    return fails_with(out.failed() ? std::move(out) : val(q_err(Q_ERR_WSFULL))), false;
 }
 
 void registers_of::takes_arguments(int some) {
@@ -198,6 +216,7 @@ int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);
     if ((marks & framed) && asked) read();
     if (x.failed()) return fails_with(std::move(x));
+    if (is_unused(s)) return index_of(s) + s.a;
     if (!keep(s.to, std::move(x))) return fails_with(val(q_err(Q_ERR_WSFULL)));
     return index_of(s) + s.a;
 }

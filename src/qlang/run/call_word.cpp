@@ -2,6 +2,7 @@
 // takes as they are: then its function is called at once. `not`, `neg` and `null` of a number don't need even that.
 #include <charconv>
 #include <cmath>
+#include <cstring>
 
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/entry.h"
@@ -213,8 +214,11 @@ bool quick_match(q_out x, q_out y, val& out) {
                (out = val::of(x.word == y.word && x.payload == y.payload), true);
     if (x.word < val::boxed || y.word < val::boxed) return false;
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
-    if (v->type != TAL_CHARV || w->type != TAL_CHARV) return false;
-    return out = val::of(v->len == w->len && chars_of(v) == chars_of(w)), true;
+    if (v->type == TAL_CHARV && w->type == TAL_CHARV)
+        return out = val::of(v->len == w->len && chars_of(v) == chars_of(w)), true;
+    if (v->type != w->type || !q_plain_vector(x) || !q_plain_vector(y)) return false;
+    if (const val::kind kind = val::kind_of(-v->type); kind == val::none || kind == val::f64) return false;
+    return out = val::of(v->len == w->len && !std::memcmp(v + 1, w + 1, size_t(v->len * tal_width(v)))), true;
 }
 // `0^x`
 bool quick_fill(q_out x, q_out y, val& out) {

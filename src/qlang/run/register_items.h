@@ -64,9 +64,13 @@ inline bool is_plain_dict(tal_t* x) {
     return x->type == TAL_DICT && (tal_items(x)[1]->type == TAL_TABLE || q_keys_of({uintptr_t(x), 0}));
 }
 
+inline bool is_place(const q_out& at) { return at.word == val::i64 || at.word == val::i32 || at.word == val::i16; }
+inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.payload) < uint64_t(list->len); }
+
 [[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
     if (x->type == TAL_TABLE) return {uintptr_t(q_column_of(x, at)), 0};
-    return is_collection(x) ? other_item(q_place(x, at)) : q_out{};
+    if (!is_collection(x) || !is_place(at)) return {};
+    return is_within(x, at) ? other_item({x, at.payload}) : q_null_of(x);
 }
 [[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at, const q_out& key) {
     tal_t* const values = reinterpret_cast<tal_t* const*>(dict + 1)[1];
@@ -132,8 +136,12 @@ inline q_out field_of(const q_out& row, const q_out& name) {
     if (keyed || (x->type == TAL_TABLE && i.word == val::i64)) {
         tal_t* column = q_column_of(keyed ? tal_items(x)[1] : x, j);
         if (!column || !is_collection(column)) return {};
-        return item_of({uintptr_t(column), 0}, {val::i64, keyed ? q_entry_of(tal_items(x)[0], i) : i.payload});
+        const int64_t row = keyed ? q_entry_of(tal_items(x)[0], i) : i.payload;
+        if (keyed && (row < -1 || (row < 0 && x->attrs))) return {}; // a sorted one steps
+        return item_of({uintptr_t(column), 0}, {val::i64, row});
     }
+    if (x->type == TAL_LIST && x->len && is_place(i) && !is_within(x, i) && is_place(j))
+        return tal_items(x)[0] ? q_null_of(tal_items(x)[0]) : q_out{}; // a row that isn't there is like the first
     return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
 }
 [[gnu::always_inline]] inline q_out cell_of(const q_out& x, const q_out& i, const q_out& j) {
@@ -141,6 +149,15 @@ inline q_out field_of(const q_out& row, const q_out& name) {
     if (x.word < val::boxed) return {};
     const bool row = v->type == TAL_LIST && i.word == val::i64 && uint64_t(i.payload) < uint64_t(v->len);
     return row && tal_items(v)[i.payload] ? item_of({uintptr_t(tal_items(v)[i.payload]), 0}, j) : other_cell(v, i, j);
+}
+// `x . path`, where that is a vector or list of places and keys.
+inline q_out item_at_path(const q_out& x, const q_out& path) {
+    const auto* all = reinterpret_cast<const tal_t*>(path.word);
+    if (path.word < val::boxed || is_row(path) || is_row(x) || !is_collection(all) || !all->len) return {};
+    const auto place = [&path](int64_t i) { return item_of(path, {val::i64, i}); };
+    q_out item = all->len == 1 ? item_of(x, place(0)) : cell_of(x, place(0), place(1));
+    for (int64_t i = 2; i < all->len && item.word; ++i) item = item_of(item, place(i));
+    return item;
 }
 
 // Whether `d[enlist x]` is the entry of one text or other vector.
@@ -262,6 +279,18 @@ inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
     }
     if (v->type == TAL_TABLE) return store_record(v, at, x);
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
+}
+
+// `x[i;j]:y` and `x[i;j]+:y`
+[[gnu::always_inline]] inline bool store_cell(tal_t* x, const q_out& i, const q_out& j, const q_out& y) {
+    tal_t* const part = part_to_change(x, i);
+    return part ? store_at({uintptr_t(part), 0}, j, y) : store_item(own_place(x, i, j), y);
+}
+template <class F>
+[[gnu::always_inline]] inline bool amend_cell(tal_op op, tal_t* x, const q_out& i, const q_out& j, const q_out& y,
+                                              F&& adds) {
+    tal_t* const part = part_to_change(x, i);
+    return part ? amend_at(op, {uintptr_t(part), 0}, j, y, adds) : amend_in(op, own_place(x, i, j), y);
 }
 
 } // namespace on_registers

@@ -226,6 +226,12 @@ bool registers_of::between(const step& s) {
     return keep(s.to, std::move(out)) && done_with(x, text, s.to);
 }
 
+bool registers_of::at_path(registers_of& all, const step& s) {
+    q_out x = item_at_path(all.at(s.a), all.at(s.b));
+    if (x.word >= val::boxed) x = val(share(reinterpret_cast<tal_t*>(x.word)));
+    return x.word && all.answers(s, s.b, x);
+}
+
 bool registers_of::repeats(const step& s) {
     if (val out; q_short_repeat(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
     const q_node &call = *code->calls[(&s)[1].b].node, &take = *call.kids[1];
@@ -380,6 +386,14 @@ bool registers_of::copies(uint16_t offset) {
     return run::copy_shared(x) && (at(offset) = look_at(x), true);
 }
 
+bool registers_of::copies_part(uint16_t offset, const q_out& index) {
+    const q_out x = at(offset);
+    if (is_row(x)) return false;
+    const item_place place = own_place(reinterpret_cast<tal_t*>(x.word), index);
+    const bool own = place.list && held_alone(place.list, TAL_LIST) && uint64_t(place.at) < uint64_t(place.list->len);
+    return own && tal_items(place.list)[place.at] && run::copy_shared(tal_items(place.list)[place.at]);
+}
+
 void registers_of::keep_own(uint16_t offset) {
     const q_out x = at(offset);
     if (x.word >= val::boxed && !is_row(x) && !was_made(offset))
@@ -437,7 +451,8 @@ void registers_of::hand_over(uint16_t offset) {
     auto* const value = reinterpret_cast<tal_t*>(at(offset).word);
     ref given = held == value ? ref(std::exchange(held, nullptr)) : share(value);
     end();
-    this[-1].keep(this[-1].waits->to, std::move(given));
+    registers_of& caller = this[-1];
+    if (!caller.is_unused(*caller.waits)) caller.keep(caller.waits->to, std::move(given));
 }
 
 bool registers_of::keep(uint16_t to, q_out given) {

@@ -149,6 +149,7 @@ public:
     // Fused words.
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
+    static bool at_path(registers_of& all, const step& s);                                // `a . b`
     template <tal_op Op>
     static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such
     static bool inverts_bits(registers_of& all, const step& s);
@@ -168,6 +169,7 @@ public:
     bool drop(const step& s);
     // Whether a local has become its own that was shared so far: what is stored there can be tried again.
     bool copies(uint16_t offset);
+    bool copies_part(uint16_t offset, const q_out& index); // the same for an item of one that is its own
 
     bool was_made(uint16_t offset) const {
         const tal_t* made = offset < code->first_temporary ? nullptr : owners()[offset / sizeof(q_out)];
@@ -191,8 +193,9 @@ public:
     q_out last_value(uint16_t offset); // the same where nothing needs the register any more
     void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
-    int changes_global(const step& s);
-    bool changes_item(const q_node& n, const q_out& y, const q_out& index);
+    bool changes_global(const step& s);                          // false where that fails
+    // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
+    static val changed_in_place(const q_node& n, const q_out* given);
     // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
     bool takes_field(const step& s);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
@@ -261,6 +264,8 @@ private:
     q_out& at(uint16_t offset) { return *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(r) + offset); }
     const point& point_at(const step* now) const { return code->points[code->point_of[now - code->steps]]; }
     int index_of(const step& s) const { return int(&s - code->steps); }
+    // A call for what it does: its answer may be what a global has, which then would no longer be its own.
+    bool is_unused(const step& call) const { return code->calls[(&call)[1].b].node->flags & Q_NODE_UNUSED; }
     int fails_with(val why) { return answer = std::move(why), failed; }
     ref* holder(uint16_t offset) { // of a temporary register
         if (offset < code->first_temporary) return nullptr;

@@ -353,27 +353,19 @@ field_: {
 store_:
     if (!store_at(r(at->a), r(at->b), r(at->to))) goto shared;
     GO(at + 1);
-put_: {
-    tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
+put_:
     if (r(at->a).word < val::boxed) goto aside_;
-    tal_t* const part = part_to_change(x, r(at->b));
-    if (!(part ? store_at({uintptr_t(part), 0}, r(at[1].a), r(at->to))
-               : store_item(own_place(x, r(at->b), r(at[1].a)), r(at->to))))
-        goto shared;
+    if (!store_cell(reinterpret_cast<tal_t*>(r(at->a).word), r(at->b), r(at[1].a), r(at->to))) goto part_shared;
     GO(at + 2);
-}
 amend_:
     if (!amend_at(tal_op(at[1].b), r(at->a), r(at->b), r(at->to), now->adds_at(at))) goto shared;
     GO(at + 2);
-alter_: {
-    tal_t* x = reinterpret_cast<tal_t*>(r(at->a).word);
+alter_:
     if (r(at->a).word < val::boxed) goto aside_;
-    tal_t* const part = part_to_change(x, r(at->b));
-    if (!(part ? amend_at(tal_op(at[1].b), {uintptr_t(part), 0}, r(at[1].a), r(at->to), now->adds_at(at))
-               : amend_in(tal_op(at[1].b), own_place(x, r(at->b), r(at[1].a)), r(at->to))))
-        goto shared;
+    if (!amend_cell(tal_op(at[1].b), reinterpret_cast<tal_t*>(r(at->a).word), r(at->b), r(at[1].a), r(at->to),
+                    now->adds_at(at)))
+        goto part_shared;
     GO(at + 2);
-}
 lengthen_:
     if (!now->lengthens(*at)) goto aside_;
     GO(at + 1);
@@ -555,9 +547,8 @@ round: // in the function that it calls, or behind the step
     at = now->waits;
     goto failed;
 outside_:
-    next = now->changes_global(*at);
-    if (next == registers_of::failed) goto failed;
-    GO(at + 1);
+    if (!now->changes_global(*at)) goto failed;
+    GO(at + 2);
 signals_:
     now->signals(*at);
     goto failed;
@@ -643,6 +634,8 @@ no_data: // but perhaps a function
     if (!next) goto aside_;
     GO(now->code->steps + next);
 
+part_shared:
+    if (now->copies_part(at->a, r(at->b))) GO(at);
 shared:
     if (now->copies(at->a)) GO(at);
 aside_:

@@ -78,13 +78,14 @@ enum step_kind : uint16_t {
     guarded,    // to: what a function answers for all arguments but the last, or the handler there for its error
     iterate,    // to: what an iterator makes of a function for b registers; the steps behind are those of a call
     as_calls,   // a statement that had found a function in the place of data: it runs as calls from then on
-    outside,    // the global of call b: to, at index a where it has one
-    leave,      // the function, with a
-    signals,    // an error with the text a
-    own,        // a owns its value, as what is called next may change where that lies
-    turns,      // to: a as a number of turns
-    again,      // to `to` while a is not 0 yet
-    holds,      // to `to` when a is true
+    outside, // a global: to, at the indexes a and b where it has any; the step behind has the number of the call, and
+             // in `to` the register for its answer, where that is used
+    leave,   // the function, with a
+    signals, // an error with the text a
+    own,     // a owns its value, as what is called next may change where that lies
+    turns,   // to: a as a number of turns
+    again,   // to `to` while a is not 0 yet
+    holds,   // to `to` when a is true
     fails,
     skips, // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
     verbs, // to: a op b, by tal_op

@@ -63,20 +63,29 @@ bool translation::inserts(const q_node& n) {
     return true;
 }
 
-bool translation::changes_global(const q_node& n) {
-    const q_quick_verb* verb = q_quick(n.row);
-    const bool one = n.run == run::set_global || (verb && n.run == verb->change_global);
-    if (!is_function || loops || (!one && n.run != run::store_global && n.run != run::change_at_global)) return false;
-    const int y = kept(expression(*n.kids[0]), n.kids + 1, n.count - 1);
-    const int at = y < 0 || one ? y : expression(*n.kids[1]);
-    if (at >= 0) emit(outside, y, at, call_number({&n}));
-    return at >= 0;
+bool translation::assigns_global(const q_node& n) const {
+    constexpr int free = Q_NODE_FREE | Q_NODE_GLOBAL, most = 3; // operands
+    if (!is_function || n.slot >= 0 || !n.kids || (n.flags & free) != free || n.count > most) return false;
+    const auto is_hole = [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; };
+    return std::none_of(n.kids, n.kids + n.count, is_hole);
+}
+
+int translation::changes_global(const q_node& n) {
+    int from[] = {0, 0, 0};
+    from[0] = kept(expression(*n.kids[0]), n.kids + 1, n.count - 1);
+    for (int i = n.count - 1; i > 0 && from[0] >= 0; --i)
+        if ((from[i] = kept(expression(*n.kids[i]), n.kids + 1, i - 1)) < 0) return -1;
+    if (from[0] < 0) return -1;
+    emit(outside, from[0], from[1], from[2]);
+    const int answer = n.flags & Q_NODE_UNUSED ? from[0] : new_register();
+    emit(aside, answer, 0, call_number({&n}));
+    return answer;
 }
 
 bool translation::assignment(const q_node& n) {
     const bool acts = calls_function(n) || run::protected_arguments_of(n).count || n.run == run::signal;
     if (acts) return expression(n) >= 0; // for what it does
-    if (n.slot < 0 && n.kids) return changes_global(n);
+    if (n.slot < 0) return assigns_global(n) && changes_global(n) >= 0;
     if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
     if (n.run == run::shorten) {
         if (calling()) return false;

@@ -289,6 +289,7 @@ int translation::value_of(const q_node& n, int want) {
              call_number({.node = &n, .pair = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));
         return to;
     }
+    if (applies(n, '@') || applies(n, '.')) return applied(n, want);
     // Data at an index. A function there is found out when it goes aside.
     const bool one_or_two = (n.count == 2 || n.count == 3) && n.kids && !n.value;
     const bool indexes = one_or_two && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
@@ -306,9 +307,19 @@ int translation::value_of(const q_node& n, int want) {
         int list = first < 0 ? first : named ? look(head.slot) : &n == data ? looked_into(head) : expression(head);
         if (list < 0) return list;
         if (n.count == 3) return one_cell(want, list, first, last);
-        return one_step(list < most_locals || head.run == run::global ? item : part, want, list, first);
+        return item_of(head, list, first, want);
     }
     return -1;
+}
+
+int translation::applied(const q_node& n, int want) {
+    const q_node& head = *n.kids[1];
+    if (calling() || names_function(head) || functions.rank_of(head) > 0) return -1;
+    const int at = expression(*n.kids[2]), list = at < 0 ? at : expression(head);
+    if (list < 0 || applies(n, '@')) return list < 0 ? list : item_of(head, list, at, want);
+    const int to = one_step(fused, want, list, at);
+    emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::at_path}));
+    return to;
 }
 
 int translation::looked_into(const q_node& head) {

@@ -60,7 +60,6 @@ public:
 private:
     bool is_function = false;
     int temporary = first_temporary;
-    int loops = 0;                // around what is made now
     int branching = 0;            // what is made now is not always run
     bool full = false;            // more registers would be needed
     bool takes_functions = false; // for `add_calls`
@@ -191,7 +190,14 @@ private:
     // Whether a global is nothing to index, as far as one can tell yet.
     static bool names_function(const q_node& head);
     static bool indexes_variable(const q_node& n);
-    int looked_into(const q_node& head); // the value of what only gives a function
+    int item_of(const q_node& head, int list, int at, int want) {
+        return one_step(list < most_locals || head.run == run::global ? item : part, want, list, at);
+    }
+    static bool applies(const q_node& n, char glyph) {
+        return n.count == 3 && n.run == run::apply && n.value == q_registry_lookup(q_glyph_sym(glyph), 2);
+    }
+    int applied(const q_node& n, int want); // `x@i` or `x . path` of data
+    int looked_into(const q_node& head);    // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n);
     // The same with a verb: `while[0<n-:1;...]`. When the statement goes aside, it begins with what there was.
@@ -267,8 +273,10 @@ private:
     static bool is_one_record(const q_node& n);
     bool inserts(const q_node& n);
 
-    // `n+:1` and `d[k]:v` of a global, between the statements of a function.
-    bool changes_global(const q_node& n);
+    // `n+:1` and `d[k]:v` of a global, where nothing of a function's statement comes after it: the register that has its
+    // answer.
+    bool assigns_global(const q_node& n) const;
+    int changes_global(const q_node& n);
 
     bool assignment(const q_node& n);
 
