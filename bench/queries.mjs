@@ -207,6 +207,10 @@ const queries = {
     'texts like one of several': ['exec count i from t where any text like/:("*12*";"*34*";"*56*")', "select count(*) from t where text like '%12%' or text like '%34%' or text like '%56%'"],
     // Of texts, joins and whole columns
     'place in texts': ['select x:first each text ss\\:"12" from t', "select instr(text,'12') x from t"],
+    'place of a letter in texts': ['select x:text?\\:"1" from t', "select instr(text,'1') x from t"],
+    'texts without a letter': ['select x:text except\\:"1" from t', "select replace(text,'1','') x from t"],
+    'number of parts of texts': ['select x:count each"1"vs/:text from t', "select len(string_split(text,'1')) x from t"],
+    'texts by case': ['select x:?[v>500000;text;string k100]from t', 'select case when v>500000 then text else k100::varchar end x from t'],
     'texts reversed': ['select x:reverse each text from t', 'select reverse(text) x from t'],
     'texts from floats': ['select x:string w from t', 'select w::varchar x from t'],
     'texts from dates': ['select x:string `date$tm from t', 'select tm::date::varchar x from t'],

@@ -9,6 +9,7 @@
 
 #include "ops/index/topk.h"
 #include "ops/rows/stretches.h"
+#include "ops/rows/texts.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/search.h"
@@ -370,6 +371,11 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
         if (flags->len == 0) return q_type_empty(int8_t(type));
     }
     const uint8_t* flag = tal_data<uint8_t>(flags);
+    if (x->type == TAL_STR && y->type == TAL_STR) {
+        return build_texts(flags->len, [flag, a = texts(x), b = texts(y)](text_builder& out, int64_t i) {
+            out.add(flag[i] ? a[i] : b[i]);
+        });
+    }
     q_results items(flags->len);
     for (int64_t i = 0; i < flags->len; ++i) {
         tal_t* side = flag[i] ? x : y;

@@ -1,5 +1,7 @@
 // `f each` over a long list of strings. Words that look at nothing but their arguments are called by all threads, and
 // texts that they answer become a string vector again.
+#include <array>
+
 #include "ops/groups/aggregate.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/reverse.h"
@@ -108,6 +110,38 @@ std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* string
     });
 }
 
+// `texts except\:" "` and `texts inter\:"0123456789"`; `texts?\:"@"` and `"@"in/:texts`.
+std::optional<ref> by_letters(const q_op_row* word, const tal_t* given, tal_t* strings, bool texts_first) {
+    const std::string_view name = word->name;
+    std::string_view letters;
+    if (!given || std::abs(given->type) != TAL_CHARV || !q_text_of(given, &letters)) return std::nullopt;
+    const texts from(strings);
+    if (texts_first && (name == "except" || name == "inter")) {
+        std::array<bool, 256> stays;
+        stays.fill(name == "except");
+        for (const char c : letters) stays[uint8_t(c)] = name == "inter";
+        return build_texts(strings->len, [=](text_builder& to, int64_t i) {
+            const std::string_view text = from[i];
+            char few[256];
+            std::vector<char> many(text.size() > sizeof few ? text.size() : 0);
+            char *const kept = many.empty() ? few : many.data(), *end = kept;
+            for (const char c : text) *end = c, end += stays[uint8_t(c)];
+            to.add({kept, size_t(end - kept)});
+        });
+    }
+    const bool place = texts_first && name == "?", found = !texts_first && name == "in";
+    if (given->type > 0 || (!place && !found)) return std::nullopt;
+    return make_items(place ? TAL_I64 : TAL_B8, strings->len, [=, c = letters[0]](char* to, int64_t i, int64_t end) {
+        for (; i < end; ++i) {
+            const std::string_view text = from[i];
+            const size_t at = std::min(text.find(c), text.size());
+            if (place) reinterpret_cast<int64_t*>(to)[i] = int64_t(at);
+            else to[i] = at < text.size();
+        }
+        return false;
+    });
+}
+
 ref reversed(tal_t* strings) {
     return build_texts(strings->len, [from = texts(strings)](text_builder& to, int64_t i) {
         const std::string_view text = from[i];
@@ -125,12 +159,29 @@ bool casts_all(const q_op_row* word, const tal_t* to) {
     return to->type == -TAL_CHARV || to->type == -TAL_I64 || (to->type == -TAL_SYM && to->i64 == 0);
 }
 
+std::optional<ref> counts(const tal_t* lists) {
+    const std::span all(tal_items(lists), size_t(lists->len));
+    std::atomic<bool> unknown = false;
+    ref out = make_items(TAL_I64, lists->len, [&, all](char* to, int64_t start, int64_t end) {
+        constexpr int64_t ahead = 16; // the items lie all over the memory
+        for (int64_t i = start; i < end; ++i) {
+            __builtin_prefetch(all[size_t(std::min(i + ahead, end - 1))]);
+            const int64_t n = q_count(all[size_t(i)]);
+            if (n < 0) unknown.store(true, std::memory_order_relaxed);
+            reinterpret_cast<int64_t*>(to)[i] = n;
+        }
+        return false;
+    });
+    return unknown ? std::nullopt : std::optional(std::move(out));
+}
+
 } // namespace
 
 std::optional<ref> q_end_of_each(const tal_t* f, const tal_t* lists) {
     if (lists->type != TAL_LIST || lists->len < long_texts) return std::nullopt;
     const q_op_row* word = q_registry_row_of(f, 1);
     const q_group_rule end = word ? word->monadic.by_group : q_group_rule();
+    if (end.count && end.ops[0] == agg::count) return counts(lists);
     const bool first = end.count && end.ops[0] == agg::first;
     if (!first && !(end.count && end.ops[0] == agg::last)) return std::nullopt;
     const std::span all(tal_items(lists), size_t(lists->len));
@@ -204,6 +255,9 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
         ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();
         if (cast && !cast.failed()) return cast;
+    }
+    if (n == 2 && row && strings->len >= long_texts) {
+        if (std::optional<ref> out = by_letters(row, args[1 - text_at], strings, text_at == 0)) return out;
     }
     if (n == 2 && row && row->calls(q_match)) {
         const tal_t* other = args[1 - text_at];

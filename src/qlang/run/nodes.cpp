@@ -378,9 +378,9 @@ private:
             made->run = run::first_rows;
             made->number = down;
         }
-        if (bool last; n == 2 && !made->flags && q_is_end_of_split(*made, &last)) {
-            made->run = run::end_of_split;
-            made->number = last;
+        if (q_of_split asked; n == 2 && !made->flags && q_is_asked_of_split(*made, &asked)) {
+            made->run = run::asked_of_split;
+            made->number = int64_t(asked);
         }
         if (n == 2 && !made->flags && q_is_joined_columns(*made)) made->run = run::joined_columns;
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;

@@ -1,7 +1,7 @@
 // Two calls, one within the other, that are quicker as one:
 //
 //   ","sv/:flip(a;b)       texts of several columns, joined row by row
-//   first each","vs/:a     one part of each text
+//   first each","vs/:a     one part of each text, or how many it has
 //   3>(rank;v)fby k        the first rows of each group in an order
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
@@ -16,6 +16,7 @@
 #include "ops/items/few_bytes.h"
 #include "ops/items/glob.h"
 #include "ops/rows/few_items.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
@@ -105,14 +106,24 @@ q_out run::joined_columns(const q_node& self, tal_t** locals) {
     return call_both(self, between, rows, {columns});
 }
 
-bool q_is_end_of_split(const q_node& n, bool* last) {
-    const q_node &end = *n.kids[1], &parts = *n.kids[2];
-    if (end.kind != Q_RUN_CONST || !calls(n, "each", 2) || !calls_each_right(parts, "vs")) return false;
-    *last = end.value == q_registry_lookup_name("last", 1);
-    return *last || end.value == q_registry_lookup_name("first", 1);
+bool q_is_asked_of_split(const q_node& n, q_of_split* asked) {
+    const q_node &word = *n.kids[1], &parts = *n.kids[2];
+    if (word.kind != Q_RUN_CONST || !calls(n, "each", 2) || !calls_each_right(parts, "vs")) return false;
+    for (const auto& [name, which] :
+         {std::pair{"first", q_of_split::first}, {"last", q_of_split::last}, {"count", q_of_split::count}}) {
+        if (word.value == q_registry_lookup_name(name, 1)) return *asked = which, true;
+    }
+    return false;
 }
 
-q_out run::end_of_split(const q_node& self, tal_t** locals) {
+static int64_t count_parts(std::string_view text, std::string_view separator) {
+    if (separator.size() == 1) return 1 + std::ranges::count(text, separator[0]);
+    int64_t parts = 1;
+    for (size_t at = 0; (at = find_bytes(text, at, separator)) != text.npos; at += separator.size()) ++parts;
+    return parts;
+}
+
+q_out run::asked_of_split(const q_node& self, tal_t** locals) {
     const q_node& parts = *self.kids[2];
     val list = q_run(*parts.kids[2], locals);
     if (list.failed()) return list;
@@ -121,9 +132,16 @@ q_out run::end_of_split(const q_node& self, tal_t** locals) {
     if (strings->type == TAL_STR && strings->len >= long_texts && std::abs(at->type) == TAL_CHARV &&
         q_text_of(at, &separator) && !separator.empty()) {
         const texts from(strings);
-        return val(make_texts(from.size(), [&, last = self.number != 0](int64_t i) {
+        const auto asked = q_of_split(self.number);
+        if (asked == q_of_split::count) {
+            return val(make_items(TAL_I64, from.size(), [&](char* to, int64_t i, int64_t end) {
+                for (; i < end; ++i) reinterpret_cast<int64_t*>(to)[i] = count_parts(from[i], separator);
+                return false;
+            }));
+        }
+        return val(make_texts(from.size(), [&](int64_t i) {
             const std::string_view text = from[i];
-            if (!last) return text.substr(0, find_bytes(text, 0, separator));
+            if (asked == q_of_split::first) return text.substr(0, find_bytes(text, 0, separator));
             if (separator.size() == 1) return text.substr(find_last_byte(text, separator[0]) + 1);
             // Parts are cut from the left: "aaa" at "aa" ends in "a".
             size_t start = 0;
