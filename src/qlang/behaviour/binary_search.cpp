@@ -197,3 +197,15 @@ ref q_bin(tal_t* x, tal_t* y) {
 ref q_binr(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return search_any(x, y, side::first_from); });
 }
+bool q_bin_number(val_out x, val_out y, val& at) {
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    const auto find = [&](const auto* numbers, auto probe) {
+        int64_t up_to;
+        count_before(v->len, 1, &up_to, [=](int64_t i, int64_t) { return numbers[i] <= probe; });
+        return at = val::of(up_to - 1), true;
+    };
+    if (x.word < val::boxed) return false;
+    if (v->type == TAL_I64 && y.word == val::i64) return find(tal_data<int64_t>(v), y.payload);
+    return v->type == TAL_F64 && y.word == val::f64 && !tal_may_have_nulls(v) &&
+           find(tal_data<double>(v), std::bit_cast<double>(y.payload));
+}

@@ -159,17 +159,18 @@ int registers_of::begins_as_calls(const step& s) {
 
 bool registers_of::calls_plainly(const step& s, tal_t* f) {
     const int n = arguments_of(s);
-    const bool two = n == 2, data = f && f->type >= 0 && f->type <= TAL_DICT;
-    if (n > 2 || (!data && !q_is_builtin(f))) return false;
-    const uint16_t first = (&s)[2].to, second = two ? (&s)[2].a : first;
+    const bool one = n == 1, data = f && f->type >= 0 && f->type <= TAL_DICT;
+    if (n > 3 || (!data && (n > 2 || !q_is_builtin(f)))) return false;
+    const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a;
     const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second)};
-    q_out answer = !data ? q_look_word(f, given, n) : two ? cell_of(list, given[0], given[1]) : item_of(list, given[0]);
+    q_out answer = !data ? q_look_word(f, given, n) : one ? item_of(list, given[0]) : cell_of(list, given[0], given[1]);
+    if (n == 3) answer = item_of(answer, at((&s)[3].to));
     if (data && answer.word >= val::boxed) {
         auto* const entry = reinterpret_cast<tal_t*>(answer.word);
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
         answer = val(share(entry));
     }
-    if (val parts; data && !two && !answer.word && q_short_at(list, given[0], parts)) answer = std::move(parts);
+    if (val parts; data && one && !answer.word && q_short_at(list, given[0], parts)) answer = std::move(parts);
     if (!keep(s.to, answer)) return false;
     done_with(given[0], first, s.to);
     return done_with(given[1], second, s.to);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/binary_search.h"
 #include "qlang/behaviour/entry.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/run/call.h"
@@ -353,11 +354,14 @@ constexpr auto pair_row(std::string_view word) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
 }
 constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<quick_dict>("!"),       pair_row<quick_find>("?"),    {"in", call_quick_pair<quick_in>, only_in},
-    pair_row<quick_match>("~"),      pair_row<quick_cast>("$"),    pair_row<quick_within>("within"),
-    pair_row<quick_power>("xexp"),   pair_row<q_short_take>("#"),  pair_row<q_short_drop>("_"),
-    pair_row<quick_join>(","),       pair_row<quick_fill>("^"),    pair_row<quick_apart>("vs"),
-    pair_row<quick_together>("sv"),  pair_row<quick_search>("ss"), pair_row<quick_insert>("insert"),
+    pair_row<q_bin_number>("bin"),    pair_row<quick_dict>("!"),
+    pair_row<quick_find>("?"),        {"in", call_quick_pair<quick_in>, only_in},
+    pair_row<quick_match>("~"),       pair_row<quick_cast>("$"),
+    pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
+    pair_row<q_short_take>("#"),      pair_row<q_short_drop>("_"),
+    pair_row<quick_join>(","),        pair_row<quick_fill>("^"),
+    pair_row<quick_apart>("vs"),      pair_row<quick_together>("sv"),
+    pair_row<quick_search>("ss"),     pair_row<quick_insert>("insert"),
     pair_row<quick_upsert>("upsert")};
 
 template <quick_word Quick>

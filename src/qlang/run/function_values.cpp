@@ -146,6 +146,11 @@ bool q_call_iterated(const q_iterated& what, q_out* given, int n, q_out* answer)
     return *answer = std::move(out), true;
 }
 
+q_quick_word q_quick_word_of(const tal_t* f) {
+    const word_call& word = words[f->spare][0];
+    return word.f == f ? word.one : nullptr;
+}
+
 q_out q_look_word(const tal_t* f, const q_out* given, int n) {
     const word_call& word = words[f->spare][n == 1 ? 0 : 1];
     if (n > 2 || word.f != f) return {};

@@ -6,6 +6,7 @@
 #include "qlang/run/lambda.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/values/word_row.h"
 
 namespace on_registers {
@@ -76,6 +77,11 @@ int registers_of::iterates(const step& s) {
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
+    const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
+    if (quick && what.iter == Q_EACH && arguments_of(s) == 1) {
+        const uint16_t only = register_behind(function, 0);
+        if (val made; q_short_each(quick, at(only), made)) return answers(s, only, std::move(made)), index_of(s) + s.a;
+    }
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);

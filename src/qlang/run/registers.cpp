@@ -394,6 +394,14 @@ bool registers_of::copies_part(uint16_t offset, const q_out& index) {
     return own && tal_items(place.list)[place.at] && run::copy_shared(tal_items(place.list)[place.at]);
 }
 
+bool registers_of::opens(const step& s) {
+    const q_out list = at(s.a);
+    if (list.word < val::boxed || is_row(list)) return false;
+    tal_t* const part = part_to_change(reinterpret_cast<tal_t*>(list.word), at(s.b));
+    if (part && part->rc == 1) return set(at(s.to), uintptr_t(part), 0), true;
+    return (copies_part(s.a, at(s.b)) || copies(s.a)) && opens(s);
+}
+
 void registers_of::keep_own(uint16_t offset) {
     const q_out x = at(offset);
     if (x.word >= val::boxed && !is_row(x) && !was_made(offset))

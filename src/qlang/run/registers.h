@@ -170,6 +170,7 @@ public:
     // Whether a local has become its own that was shared so far: what is stored there can be tried again.
     bool copies(uint16_t offset);
     bool copies_part(uint16_t offset, const q_out& index); // the same for an item of one that is its own
+    bool opens(const step& s);                             // such an item, to be changed
 
     bool was_made(uint16_t offset) const {
         const tal_t* made = offset < code->first_temporary ? nullptr : owners()[offset / sizeof(q_out)];
@@ -285,7 +286,7 @@ private:
     }
     // Lets go what was made for the register that had x, when the answer has not taken its place.
     bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
-        if (x.word >= val::boxed && offset != to) {
+        if (x.word >= val::boxed && (offset != to || at(to).word < val::boxed)) {
             if (was_made(offset)) *holder(offset) = ref();
         }
         return true;

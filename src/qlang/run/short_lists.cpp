@@ -112,6 +112,20 @@ bool q_short_entries(val_out dict, val_out keys, val& out) {
     return out = val(std::move(all)), true;
 }
 
+bool q_short_each(q_quick_word f, const val_out& x, val& out) {
+    const tal_t* const list = short_list(x);
+    ref all;
+    for (int64_t i = 0; list && i < list->len; ++i) {
+        tal_t* const item = tal_items(list)[i];
+        const val made(item ? f(look_at(item)) : val_out{});
+        if (made.is_boxed() || made.is(val::none)) return false;
+        if (!i) all = tal_vec_new(int8_t(-made.type()), list->len);
+        if (!takes_behind(all, made.look())) return false;
+        write_behind(all, made.look());
+    }
+    return list && (out = val(std::move(all)), true);
+}
+
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
     if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;

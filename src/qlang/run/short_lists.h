@@ -2,6 +2,7 @@
 // same answer.
 #pragma once
 
+#include "qlang/run/nodes.h"
 #include "qlang/run/short_vectors.h"
 
 // A list of what `item(i)` answers: a value, or an error, which then is the answer.
@@ -23,6 +24,9 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 bool q_short_entries(val_out dict, val_out keys, val& out);
 // `x i` where i is a vector of places, all there, or a list of such vectors.
 bool q_short_at(const val_out& x, const val_out& i, val& out);
+
+// `f each x` for a list of vectors, where a quick word makes numbers of one kind.
+bool q_short_each(q_quick_word f, const val_out& x, val& out);
 
 bool q_short_raze(val_out x, val& out);
 bool q_short_flip(val_out x, val& out);

@@ -37,13 +37,20 @@ struct side {
     Item operator[](int64_t i) const { return items[one ? 0 : i]; }
 };
 
+// Whether the items of a vector can give way to others as wide.
+bool takes_over(const tal_t* v, size_t width) {
+    return v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM && type_infos[v->type].width == width &&
+           held_alone(v, uint8_t(v->type));
+}
+
 // `room`, or a new vector in it. Whatever it had may be an operand, so that it goes last.
 template <class Out, class F>
 bool write_items(int64_t n, ref& room, F&& f) {
     using item = typename Out::item;
-    const bool fits = room && held_alone(room, Out::code) && room->len == n;
+    const bool fits = room && room->len == n && takes_over(room, sizeof(item));
     ref made = fits ? std::move(room) : tal_vec_of_len(Out::code, n);
     if (made.failed()) return false;
+    made->type = Out::code;
     item* const out = tal_data<item>(made);
     bool nulls = false;
     for (int64_t i = 0; i < n; ++i) {
@@ -102,6 +109,30 @@ bool choose(tal_op op, const operand& x, const operand& y, int64_t n, ref& room)
     return write_items<Out>(n, room, [&](int64_t i) { return std::max(a[i], b[i]); });
 }
 
+// The same for an atom beside vectors that are all alike and lie in a list for this verb alone. The first one's answer is
+// made beside it: where that is as wide, the others can't fail, and each is written over.
+bool on_own_parts(tal_op op, const val_out& x, const val_out& y, ref& list) {
+    const bool first = x.word >= val::boxed;
+    const val_out& atom = first ? y : x;
+    tal_t** const all = tal_items(list);
+    const int type = all[0] ? all[0]->type : 0;
+    if (atom.word >= val::boxed || type <= 0 || type > TAL_TIME || (is_compare(op) && type == TAL_F64)) return false;
+    const auto is_alike = [type, width = type_infos[type].width](const tal_t* v) {
+        return v && v->type == type && !v->attrs && uint64_t(v->len - 1) < uint64_t(few_items) && takes_over(v, width);
+    };
+    if (!std::all_of(all, all + list->len, is_alike)) return false;
+    const auto answer = [&](tal_t* v, ref& to) {
+        const val_out part{uintptr_t(v), 0};
+        return first ? q_short_verb(op, part, atom, to) : q_short_verb(op, atom, part, to);
+    };
+    ref made;
+    if (!answer(all[0], made) || !takes_over(made, type_infos[type].width)) return false;
+    owner(all[0]) = std::move(made);
+    for (int64_t i = 1; i < list->len; ++i) answer(all[i], owner(all[i]));
+    list->word[1] = 0; // what it knew of the kinds of its items
+    return true;
+}
+
 // Each vector of a list beside an atom, a number of a vector, or the vector at its place in another list.
 bool on_parts(tal_op op, const val_out& x, const val_out& y, ref& room) {
     const auto list_of = [](const val_out& a) {
@@ -112,6 +143,8 @@ bool on_parts(tal_op op, const val_out& x, const val_out& y, ref& room) {
     const int64_t n = left ? left->len : right ? right->len : 0;
     if (!n || n >= std::min(few_items, long_texts) || (left && right && right->len != n)) return false;
     if ((!left && x.word >= val::boxed) || (!right && y.word >= val::boxed)) return false;
+    tal_t* const own = room && held_alone(room, TAL_LIST) ? room.get() : nullptr;
+    if (own && (own == left || own == right) && on_own_parts(op, x, y, room)) return true;
     ref all = tal_list_new(n);
     for (int64_t i = 0; i < n && !all.failed(); ++i) {
         const val_out a = left ? val_out{uintptr_t(tal_items(left)[i]), 0} : x;

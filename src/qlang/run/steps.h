@@ -27,6 +27,7 @@ namespace on_registers {
 
 constexpr int most_locals = 32, most_constants = 32, most_temporary = 16; // few, since each call has its own
 constexpr int most_collected = 16;                                        // items of a list that is made
+constexpr int most_levels = 4;                                            // indexes of a value
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
 constexpr int registers = first_temporary + most_temporary;
 constexpr int room_for_rounds = 256; // bytes behind the registers of a function with iterators
@@ -47,6 +48,7 @@ enum step_kind : uint16_t {
     put,      // a[b;c]: to
     amend,    // a[b] op: to, with op in the step behind
     alter,    // a[b;c] op: to, with c and op there
+    inner,    // to: the item b of a, which the next step changes where it lies
     lengthen, // a[b],:to
     add_to,   // a[b]:a[b],enlist to
     enter,    // a,:(enlist b)!enlist to, and on at the step that the one behind names; goes on behind that where

@@ -97,11 +97,13 @@ bool translation::assignment(const q_node& n) {
     if (!calling() && is_one_entry(n)) return enters(n);
     if (!calling() && is_one_record(n)) return inserts(n);
     const q_quick_verb* verb = q_quick(n.row);
-    const bool lengthens =
-        n.run == run::store && n.count == 2 && n.kids[1]->kind != Q_RUN_HOLE && n.row && n.row->calls(q_join);
+    const auto is_hole = [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; };
+    const bool at_items = (n.run == run::store || n.run == run::store_cell) && n.count <= 1 + most_levels &&
+                          std::none_of(n.kids, n.kids + n.count, is_hole);
+    const bool lengthens = at_items && n.row && n.row->calls(q_join);
     const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
     const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
-    const int levels = one || lengthens ? 1 : n.run == run::store_cell && (!n.value || verb) ? 2 : 0;
+    const int levels = one ? 1 : lengthens || (at_items && n.count > 2 && (!n.value || verb)) ? n.count - 1 : 0;
     if (!sets && !changes && !levels && n.run != run::extend) return false;
     if (!sets) add(grows, n.slot);
     if (levels) return stores(n, *n.kids[0], levels, lengthens);
@@ -118,6 +120,8 @@ bool translation::assignment(const q_node& n) {
 }
 
 bool translation::stores(const q_node& n, const q_node& value, int levels, bool lengthens) {
+    const int inside = levels - (lengthens ? 1 : 2); // what is changed lies so deep in the variable's value
+    if (inside > 0 && calling()) return false;
     const bool replaces = levels == 1 && !n.value && value.kind == Q_RUN_OTHER && !calling();
     if (replaces && run::is_choice(value) && value.count % 2) { // each value that it may have goes there by itself
         ++branching;
@@ -136,9 +140,14 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
     int y = kept(expression(stored), n.kids + 1, levels);
     if (y < 0) return false;
     if (y == n.slot) y = one_step(move, -1, y); // `x[i;j]:x`: a second owner, so that no list gets into itself
-    const int last = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[levels]), n.kids + 1, levels - 1);
-    const int first = last < 0 || levels == 1 ? last : expression(*n.kids[1]), list = local(n.slot);
-    if (first < 0) return false;
+    int from[1 + most_levels] = {};
+    for (int i = levels; i > 0; --i)
+        if ((from[i] = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[i]), n.kids + 1, i - 1)) < 0)
+            return false;
+    int list = local(n.slot);
+    if (inside > 0 && y >= first_temporary) emit(own, 0, y); // the same for `x[i;j;k]:x i`
+    for (int i = 1; i <= inside; ++i) list = one_step(inner, -1, list, from[i]);
+    const int last = from[levels], first = from[std::max(levels - 1, 1)];
     if (one_text) emit(one_key, one_value ? constant({val::b8, 1}) : y, last, list);
     if (lengthens || joins) return emit(adds_one ? add_to : lengthen, y, list, last), true;
     if (n.value && levels == 1) {
@@ -147,7 +156,7 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
         return true;
     }
     emit(levels == 1 ? store : n.value ? alter : put, y, list, first);
-    if (levels == 2) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
+    if (levels > 1) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
     return true;
 }
 

@@ -20,7 +20,8 @@ bool translation::calls_function(const q_node& n) const {
     const bool is_row = std::ranges::find(rows, head.slot) != rows.end();
     const bool taken_out =
         head.kind == Q_RUN_OTHER && head.count > 1 && !head.value && functions.lists_functions(*head.kids[0]);
-    return n.run != run::apply && &n != data && ((takes_functions && !is_row) || given > 2 || taken_out);
+    const bool few = given <= 2 || head.kind == Q_RUN_LOCAL; // more are seldom indexes
+    return n.run != run::apply && &n != data && ((takes_functions && !is_row) || !few || taken_out);
 }
 
 bool translation::may_call(const q_node& n) const {
@@ -193,8 +194,25 @@ q_quick_word translation::quick_fold(const iteration& what) {
 
 int translation::expression(const q_node& n, int want) {
     const size_t first = steps.size();
-    const int to = value_of(n, want);
-    return done_by(n, first), to;
+    const int before = temporary, to = value_of(n, want);
+    done_by(n, first);
+    return to > before && to == temporary - 1 && points.back().changed < 0 ? moved_down(before) : to;
+}
+
+// What a step was given has no other use. So its answer takes the first register of those, and the others are free again:
+// long expressions need few. An item that lies in a value which only a register holds has to stay beside that.
+int translation::moved_down(int to) {
+    size_t last = steps.size() - 1;
+    while (steps[last].op == aside) --last;
+    step& s = steps[last];
+    const bool computes = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
+    const bool in_variable = s.a < most_locals || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
+    const bool free = computes || s.op == part || s.op == word || s.op == length || s.op == head || s.op == pair ||
+                      ((s.op == item || s.op == cell) && in_variable);
+    if (!free || s.to != temporary - 1) return temporary - 1;
+    s.to = uint16_t(to);
+    temporary = to + 1;
+    return to;
 }
 
 int translation::value_of(const q_node& n, int want) {
@@ -291,8 +309,8 @@ int translation::value_of(const q_node& n, int want) {
     }
     if (applies(n, '@') || applies(n, '.')) return applied(n, want);
     // Data at an index. A function there is found out when it goes aside.
-    const bool one_or_two = (n.count == 2 || n.count == 3) && n.kids && !n.value;
-    const bool indexes = one_or_two && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
+    const bool indexed = n.count > 1 && n.count <= 1 + most_levels && n.kids && !n.value;
+    const bool indexes = indexed && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
     if (indexes && n.run != run::apply && n.run == run::call_of(*n.kids[0], n.count - 1)) {
         const q_node &head = *n.kids[0], &index = *n.kids[1];
         const bool names_field = n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
@@ -300,14 +318,17 @@ int translation::value_of(const q_node& n, int want) {
             const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
             return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
         }
-        int last = n.count == 3 ? kept(expression(*n.kids[2]), n.kids, 2) : 0;
-        int first = last < 0 ? last : kept(expression(*n.kids[1]), n.kids);
+        int from[1 + most_levels] = {};
+        for (int i = n.count - 1; i > 0; --i)
+            if ((from[i] = kept(expression(*n.kids[i]), n.kids, i)) < 0) return -1;
         const bool named =
             n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
-        int list = first < 0 ? first : named ? look(head.slot) : &n == data ? looked_into(head) : expression(head);
+        int list = named ? look(head.slot) : &n == data ? looked_into(head) : expression(head);
         if (list < 0) return list;
-        if (n.count == 3) return one_cell(want, list, first, last);
-        return item_of(head, list, first, want);
+        if (n.count == 2) return item_of(head, list, from[1], want);
+        list = one_cell(n.count == 3 ? want : -1, list, from[1], from[2]);
+        for (int i = 3; i < n.count; ++i) list = one_step(item, i == n.count - 1 ? want : -1, list, from[i]);
+        return list;
     }
     return -1;
 }

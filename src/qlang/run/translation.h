@@ -187,6 +187,7 @@ private:
     // The register that has its value, or -1. `want` is where the value had best be.
     int expression(const q_node& n, int want = -1);
     int value_of(const q_node& n, int want);
+    int moved_down(int to);
     // Whether a global is nothing to index, as far as one can tell yet.
     static bool names_function(const q_node& head);
     static bool indexes_variable(const q_node& n);
