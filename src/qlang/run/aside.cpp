@@ -40,22 +40,22 @@ q_out registers_of::given(const step& call, uint16_t offset) {
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
-// `given`: the value and the indexes.
-val registers_of::changed_in_place(const q_node& n, const q_out* given) {
-    const q_out &y = given[0], &i = given[1], &j = given[2];
+// The register of an index that the node doesn't have may hold anything.
+val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
     tal_t** const place = q_global_place(n, nullptr);
-    if (!place || is_row(y) || is_row(i) || is_row(j) || y.word == uintptr_t(*place)) return {};
     const int levels = n.count - 1;
-    const bool used = !(n.flags & Q_NODE_UNUSED), joins = n.row && n.row->calls(q_join);
+    if (!place || is_row(y) || (levels > 0 && is_row(i)) || (levels > 1 && is_row(j)) || y.word == uintptr_t(*place))
+        return {};
     const q_quick_verb* const verb = q_quick(n.row);
-    if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
-    if (levels == 0) {
-        if (joins) return append_number(*place, y) ? val::of(true) : val();
-        if (y.word >= val::boxed) return {};
-        val next(y);
-        const bool plain = verb ? verb->fn(val::from(*place), val(y), next) : is_plain(*place);
+    if (levels == 0 && y.word < val::boxed && (verb || !n.value)) {
+        const val given(y);
+        val next;
+        const bool plain = verb ? verb->fn(val::from(*place), given, next) : is_plain(*place) && (next = val(y), true);
         return plain ? val(q_set_slot(*place, std::move(next))) : val();
     }
+    const bool used = !(n.flags & Q_NODE_UNUSED), joins = n.row && n.row->calls(q_join);
+    if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
+    if (levels == 0) return joins && append_number(*place, y) ? val::of(true) : val();
     tal_t* const x = *place;
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
     const q_out list{uintptr_t(x), 0};
@@ -77,8 +77,7 @@ val registers_of::changed_in_place(const q_node& n, const q_out* given) {
 bool registers_of::changes_global(const step& s) {
     const step& behind = (&s)[1];
     const q_node& n = *code->calls[behind.b].node;
-    const q_out given[] = {at(s.to), n.count > 1 ? at(s.a) : q_out{}, n.count > 2 ? at(s.b) : q_out{}};
-    val out = changed_in_place(n, given);
+    val out = changed_in_place(n, at(s.to), at(s.a), at(s.b));
     if (out.is(val::none)) {
         enter_frames();
         val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val(), n.count > 2 ? val(take(s.b)) : val()};

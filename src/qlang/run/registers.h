@@ -196,7 +196,7 @@ public:
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
     bool changes_global(const step& s);                          // false where that fails
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
-    static val changed_in_place(const q_node& n, const q_out* given);
+    static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j);
     // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
     bool takes_field(const step& s);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
