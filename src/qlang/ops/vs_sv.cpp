@@ -7,6 +7,7 @@
 #include "ops/rows/texts.h"
 #include "qlang/ops/vs_sv.h"
 #include "qlang/values/items.h"
+#include "qlang/values/names.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/interrupt.h"
 #include "vec/sym.h"
@@ -147,16 +148,6 @@ ref join(int8_t type, tal_t* list, std::string_view separator, bool behind_last)
     return out;
 }
 
-ref join_names(const tal_t* names) {
-    std::string out;
-    const char between = names->len && tal_sym_text(tal_sym_at(names, 0)).starts_with(':') ? '/' : '.';
-    for (int64_t i = 0; i < names->len; ++i) {
-        if (i) out += between;
-        out += tal_sym_text(tal_sym_at(names, i));
-    }
-    return tal_sym(tal_sym_intern(out));
-}
-
 } // namespace
 
 ref q_vs(tal_t* x, tal_t* y) {
@@ -189,7 +180,7 @@ ref q_sv(tal_t* x, tal_t* y) {
     }
     if (type && y->type == TAL_LIST && q_text_of(x, &separator, Q_TEXT_BYTES)) return join(type, y, separator, false);
     if (is_null_symbol(x)) {
-        if (y->type == TAL_SYM) return join_names(y);
+        if (y->type == TAL_SYM) return tal_sym(q_join_names(y));
         return y->type == TAL_LIST ? join(TAL_CHARV, y, "\n", true) : q_err(Q_ERR_TYPE);
     }
     if (x->type == -TAL_U8)

@@ -193,7 +193,7 @@ int registers_of::guards(const step& s) {
     enter_frames();
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
-    const int n = arguments_of(s) - 1;
+    int n = arguments_of(s) - 1;
     const ref handler = take(register_behind(function, n));
     q_bare_arguments all;
     for (int i = 0; i < n; ++i) {
@@ -201,10 +201,14 @@ int registers_of::guards(const step& s) {
         all.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
     }
     const bool named = what.head->run == run::global || what.head->run == run::self;
-    const ref f = named ? q_run(*what.head, nullptr).box() : take(function.to);
-    if (!f.failed()) return takes_answer(s, run::call_protected(*what.node, f, all.all, n, handler));
-    for (int i = 0; i < n; ++i) val unused(all.all[i]);
-    return fails_with(val(f.share()));
+    ref f = named ? q_run(*what.head, nullptr).box() : take(function.to);
+    q_out* given = all.all;
+    const int held = std::popcount(what.held), first_ones = (1 << held) - 1;
+    if (what.part && !f.failed() && (what.held != first_ones || !q_code_taking(f, n)))
+        f = holds_some(f, what, given), given += held, n -= held;
+    if (!f.failed()) return takes_answer(s, run::call_protected(*what.node, f, given, n, handler));
+    for (int i = 0; i < n; ++i) val unused(given[i]);
+    return fails_with(val(std::move(f)));
 }
 
 int registers_of::signals(const step& s) {

@@ -119,7 +119,8 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
         return error(self, Q_ERR_STACK);
     }
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
-    return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n) : nullptr, args.data(), n);
+    return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n == 1 ? 1 : 2) : nullptr, args.data(),
+                  n);
 }
 
 // The arguments from the last to the first, as they come. False when one failed, which is the first then.

@@ -18,6 +18,7 @@
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
+#include "qlang/values/names.h"
 #include "qlang/values/word_row.h"
 
 namespace run {
@@ -195,11 +196,20 @@ q_out only_in(q_out x, q_out y) {
     const int64_t near = q_near_entry_of(v, x);
     return {val::b8, (near == -2 ? tal_keys_search(v, x.payload, some_searches) : near) >= 0};
 }
-// Text at a separator, or a number's bits.
+// Text at a separator, or a number's bits; names joined.
 bool quick_apart(q_out x, q_out y, val& out) {
     return x.word == val::b8 ? q_short_bits(y, out) : quick_split(x, y, out);
 }
-bool quick_together(q_out x, q_out y, val& out) { return x.word == val::b8 && q_short_from_bits(y, out); }
+bool quick_together(q_out x, q_out y, val& out) {
+    const tal_t* names = q_name_of(x) == 0 ? list_of(y) : nullptr;
+    if (names && names->type == TAL_SYM) return out = val::of_sym(q_join_names(names)), true;
+    return x.word == val::b8 && q_short_from_bits(y, out);
+}
+// A variable by its name.
+bool quick_value(q_out x, val& out) {
+    tal_t* const v = q_value_of_name(q_name_of(x));
+    return v && (out = val::from(v), true);
+}
 bool quick_join(q_out x, q_out y, val& out) { return q_short_join(x, y, out) || q_join_records(x, y, out); }
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
@@ -381,6 +391,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_key>("key"),
     word_row<quick_string>("string"),
     word_row<quick_type>("type"),
+    word_row<quick_value>("value"),
     word_row<quick_upper>("upper"),
     word_row<quick_lower>("lower"),
     word_row<quick_enlist>("enlist"),
@@ -468,9 +479,12 @@ static bool only_looks(const q_node& call) {
     const std::string_view name = text;
     return name != "value" && name != "view" && name != "dict";
 }
-bool has_effects(const q_node& call) { return call.row && call.row->side_effect && quick_pair_of(call); }
+// `insert` changes what others see, and `value` may evaluate a text.
+static bool acts(const q_node& call) {
+    return call.run == call_quick<quick_value> || (call.row && call.row->side_effect && quick_pair_of(call));
+}
 bool is_repeatable(const q_node& call) { // the quick ones do nothing else for what they are quick with
-    if (has_effects(call)) return false;
+    if (acts(call)) return false;
     if (quick_word_of(call) || quick_pair_of(call) || word_in_q(call) || moves_items(call)) return true;
     return call.run == (call.count == 2 ? call_word<1> : call_word<2>)&&only_looks(call);
 }
@@ -515,6 +529,14 @@ q_out plainly(const q_node& self, tal_t** locals) {
     return answer.word ? answer : q_out(q_run(*self.kids[0], locals));
 }
 
+bool takes_plain_values(const q_node& call) {
+    const tal_t* f = call.value;
+    const int n = call.count - 1;
+    if (!call.row || n > 2 || f->type != (n == 1 ? TAL_UNARY : TAL_BINARY)) return false;
+    const bool plain = !(f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)) && call.row->iterator == Q_NO_ITER;
+    return plain && call.row->form(n).kind == Q_FORM_NATIVE;
+}
+
 void call_directly(q_node& call, int n) {
     const tal_t* f = call.value;
     if (call.row && n == 2) {
@@ -524,12 +546,10 @@ void call_directly(q_node& call, int n) {
         if (call.run != apply) return;
     }
     if (n == 1 && call.row && f == q_registry_list_value()) call.run = call_quick<quick_enlist>;
-    if (!call.row || n > 2 || f->type != (n == 1 ? TAL_UNARY : TAL_BINARY)) return;
+    if (!takes_plain_values(call)) return;
     const q_op_spec& form = call.row->form(n);
     const bool only_looks = n == 1 && form.name == std::string_view("type"); // while `x@y` may do anything
-    if ((f->attrs & (TAL_FN_SPECIAL | TAL_FN_RESTRICTED)) || (call.row->side_effect && !only_looks) ||
-        form.kind != Q_FORM_NATIVE || call.row->iterator != Q_NO_ITER)
-        return;
+    if (call.row->side_effect && !only_looks) return;
     call.run = n == 1 ? call_word<1> : call_word<2>;
     for (const auto& known : quick_words) {
         if (n == 1 && form.name && form.name == known.word) call.run = known.run;

@@ -8,6 +8,7 @@
 #include "qlang/run/in_place.h"
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/word_row.h"
@@ -36,7 +37,7 @@ word_call call_of(tal_t* f, int n) {
     if (!call.row) return {};
     run::call_directly(call, n);
     const q_quick_verb* verb = n == 2 && f->type == TAL_BINARY ? q_quick(call.row) : nullptr;
-    const bool plain = run::calls_word(call) && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
+    const bool plain = run::takes_plain_values(call) && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
     return {f, verb ? verb->fn : nullptr, run::quick_word_of(call), run::quick_pair_of(call), call.row, plain};
 }
 
@@ -95,6 +96,18 @@ bool call_projection(tal_t* f, q_out* given, int n, q_out* answer) {
         else given[used++] = all.all[i];
     }
     return false;
+}
+
+// Given less than it takes, a function waits for the rest.
+bool call_for_rest(tal_t* f, q_out* given, int n, q_out* answer) {
+    const int rank = q_fn_rank(f);
+    if (n >= rank || !std::all_of(given, given + n, is_there)) return false;
+    ref items[q_bare_arguments::most];
+    tal_t* args[q_bare_arguments::most];
+    for (int i = 0; i < n; ++i) args[i] = items[i] = val(given[i]).box();
+    ref made = q_projection_new(f, nullptr, args, n, rank);
+    if (made.failed()) made = q_dbg_filter(std::move(made), f, args, n);
+    return *answer = val(std::move(made)), true;
 }
 
 bool call_composition(tal_t* f, q_out* given, int n, q_out* answer) {
@@ -170,6 +183,7 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
         return *answer = q_enter_few(f, *code, all), true;
     }
     const q_carrier_kind kind = q_carrier(f);
+    if (kind == Q_LAMBDA) return call_for_rest(f, given, n, answer);
     if (kind < Q_PROJECTION || kind > Q_COMPOSITION || q_fn_is_restricted(f) || n > q_bare_arguments::most)
         return false;
     const ref running = share(f); // it may assign its own variable

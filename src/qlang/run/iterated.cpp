@@ -19,8 +19,7 @@ static const q_op_row* row_of(const tal_t* f) {
     return code && code->on_registers ? nullptr : q_registry_operand_row(f);
 }
 
-// `f[;y]` as a value. What it is given is consumed.
-static ref holds_some(const ref& f, const on_registers::called& what, q_out* given) {
+ref registers_of::holds_some(const ref& f, const on_registers::called& what, q_out* given) {
     const int n = what.part->count - 1;
     ref items[q_bare_arguments::most];
     tal_t* args[q_bare_arguments::most];

@@ -141,7 +141,6 @@ q_quick_word quick_way_of(const q_op_row* word);                          // of 
 q_quick_word quick_word_in_q(const q_node& call);                         // the same for what a call names now
 q_quick_word quick_word_of(const q_node& call);                           // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
-bool has_effects(const q_node& call);   // of a word that changes what others see, as `insert`
 bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments
 q_out answer_alone(const q_node& call,
                    tal_t** args); // what such a call answers; nothing when it has to be made properly

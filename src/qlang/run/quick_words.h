@@ -19,6 +19,7 @@ bool quick_lower(q_out x, val& out);
 bool quick_insert(q_out x, q_out y, val& out);
 bool quick_upsert(q_out x, q_out y, val& out);
 
+bool takes_plain_values(const q_node& call);                  // a word's function does, as they are
 bool only_looks_at_arguments(const q_node& call);             // a word does, which so needs no frame
 q_out answer_looking(const q_node& call, tal_t* const* args); // what it says; nothing when it has to be called properly
 

@@ -208,6 +208,8 @@ public:
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int iterates(const step& s);
     int guards(const step& s); // `@[f;x;g]`
+    // `f[;y]` as a value, with what is given first. That is consumed.
+    static ref holds_some(const ref& f, const on_registers::called& what, q_out* given);
     int signals(const step& s);
     int goes_on(q_out answer); // with what this function has answered, which an iterator called
     int finds(const step& s);  // `a in b,c` and `a in key b`

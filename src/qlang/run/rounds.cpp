@@ -43,6 +43,7 @@ bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_ou
     code = &lambda;
     const int holding = std::popcount(held_ones), n = all_given - holding, rank = lambda.params - holding;
     if (holding > int(std::size(held)) || (held_ones >> lambda.params)) return false;
+    for (int i = 0; i < holding; ++i) hand_over(held[i], given[i]); // first, as memory may end below
     q_out* const open = given + holding;
     bool done = false;
     switch (iter) {
@@ -53,10 +54,12 @@ bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_ou
     case Q_EACH_LEFT: done = rank == 2 && n == 2 && begin_each(open, 2, 1); break;
     default: break;
     }
-    if (!done) return false;
+    if (!done) {
+        for (int i = 0; i < holding; ++i) given[i] = std::move(held[i]);
+        return false;
+    }
     f = share(function);
     holds = uint8_t(held_ones);
-    for (int i = 0; i < holding; ++i) hand_over(held[i], given[i]);
     return true;
 }
 

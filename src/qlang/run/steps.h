@@ -134,7 +134,7 @@ struct called {
     bool (*fused)(registers_of&, const step&) = nullptr; // false where the step has to go aside
     q_iter_id iter = Q_NO_ITER;
     tal_t* whole = nullptr;       // the constant that an iterator has made
-    const q_node* part = nullptr; // where `f[;y]` is what the iterator has: arguments for it come first
+    const q_node* part = nullptr; // where an iterator or a trap has `f[;y]`: arguments for that come first
     uint8_t held = 0;             // which they are of those that f takes
 };
 

@@ -83,7 +83,8 @@ int translation::changes_global(const q_node& n) {
 }
 
 bool translation::assignment(const q_node& n) {
-    const bool acts = calls_function(n) || run::protected_arguments_of(n).count || n.run == run::signal;
+    const bool acts =
+        calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || n.run == run::signal;
     if (acts) return expression(n) >= 0; // for what it does
     if (n.slot < 0) return assigns_global(n) && changes_global(n) >= 0;
     if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;

@@ -6,20 +6,26 @@
 
 namespace on_registers {
 
+// A word that may do anything, or ask for variables by their names, is called as a function is.
+static bool calls_any_word(const q_node& n) {
+    const bool written = (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
+    return written && (!n.row || n.row->iterator == Q_NO_ITER);
+}
+
 bool translation::calls_function(const q_node& n) const {
     const int given = n.count - 1;
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
-    if (run::has_effects(n)) return true;
     const q_node& head = *n.kids[0];
-    if (given > q_bare_arguments::most || n.value || n.run != run::call_of(head, given)) return false;
-    if (given <= 2 && run::is_repeatable(n)) return false;
-    if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA;
+    if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
+    if (calls_any_word(n)) return true;
+    if (n.value || n.run != run::call_of(head, given)) return false;
+    if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA || head.value->type < 0; // `-1"text"`
     if (head.run == run::self) return true;
     if (head.run == run::global) return names_function(head);
     if (head.kind == Q_RUN_LOCAL && functions.has(head.slot)) return true;
     const bool is_row = std::ranges::find(rows, head.slot) != rows.end();
-    const bool taken_out =
-        head.kind == Q_RUN_OTHER && head.count > 1 && !head.value && functions.lists_functions(*head.kids[0]);
+    const bool taken_out = head.kind == Q_RUN_OTHER && head.count > 1 &&
+                           (head.value ? inner_name(head) == "value" : functions.lists_functions(*head.kids[0]));
     const bool few = given <= 2 || head.kind == Q_RUN_LOCAL; // more are seldom indexes
     return n.run != run::apply && &n != data && ((takes_functions && !is_row) || !few || taken_out);
 }
@@ -55,7 +61,8 @@ bool translation::arguments(const q_node* const* kids, int first, int count, int
 }
 
 int translation::call_steps(int op, const called& what, int f, const int* from, int count, int want) {
-    const bool last_use = want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
+    const bool word = q_is_builtin(what.node->value); // which may ask for it by name
+    const bool last_use = !word && want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
     const int to = one_step(op, want, 2 + (count + 1) / 2, count);
     emit(aside, f, last_use, call_number(what));
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
@@ -85,14 +92,17 @@ int translation::called_function(const q_node& n, int want) {
 
 int translation::protected_function(const q_node& n, int want) {
     const run::protected_arguments given = run::protected_arguments_of(n);
-    std::vector<const q_node*> all{n.kids[1]};
+    const iteration what = iterated(Q_NO_ITER, *n.kids[1], given.all, given.count); // `@[f[x];y;g]` makes no projection
+    called made{.node = &n, .head = what.part ? what.f : n.kids[1], .part = what.part};
+    std::vector<const q_node*> all{made.head};
+    if (what.part) made.held = add_held(*what.part, all);
     all.insert(all.end(), given.all, given.all + given.count);
     all.push_back(n.kids[3]);
-    const int count = given.count + 1;
+    const int count = int(all.size()) - 1;
     int from[q_bare_arguments::most + 1] = {};
     if (count > q_bare_arguments::most || !arguments(all.data(), 1, count, from)) return -1;
-    const int f = function_at_hand(*n.kids[1]);
-    return f < 0 ? f : call_steps(guarded, {.node = &n, .head = n.kids[1]}, f, from, count, want);
+    const int f = function_at_hand(*made.head);
+    return f < 0 ? f : call_steps(guarded, made, f, from, count, want);
 }
 
 const q_node* translation::beside_number(const q_node& verb, tal_op& op, int& number) {
@@ -159,13 +169,18 @@ translation::iteration translation::iteration_of(const q_node& n) const {
     return head.run == run::derive ? iterated(q_iter_id(head.slot), *head.kids[0], n.kids + 1, given) : iteration{};
 }
 
+uint8_t translation::add_held(const q_node& part, std::vector<const q_node*>& args) {
+    uint8_t held = 0;
+    for (int i = 1; i < part.count; ++i)
+        if (part.kids[i]->kind != Q_RUN_HOLE) args.push_back(part.kids[i]), held |= uint8_t(1 << (i - 1));
+    return held;
+}
+
 int translation::iterates(const q_node& n, const iteration& what, int want) {
     called made{.node = &n, .word = quick_fold(what), .head = what.f, .iter = what.iter, .whole = what.whole};
     std::vector<const q_node*> all;
     made.part = what.part;
-    for (int i = 1; what.part && i < what.part->count; ++i)
-        if (what.part->kids[i]->kind != Q_RUN_HOLE)
-            all.push_back(what.part->kids[i]), made.held |= uint8_t(1 << (i - 1));
+    if (what.part) made.held = add_held(*what.part, all);
     all.insert(all.end(), what.args, what.args + what.count);
     int from[q_bare_arguments::most + 1] = {};
     if (!arguments(all.data(), 0, int(all.size()), from)) return -1;

@@ -174,6 +174,7 @@ private:
     iteration iteration_of(const q_node& n) const;
     iteration iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count) const;
     bool lacks_some(const q_node& head, int given) const;
+    static uint8_t add_held(const q_node& part, std::vector<const q_node*>& args); // a bit for each by its place
     int iterates(const q_node& n, const iteration& what, int want);
     static q_quick_word quick_fold(const iteration& what);
     bool arguments(const q_node* const* kids, int first, int count, int* from); // from the last to the first

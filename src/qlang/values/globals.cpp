@@ -596,7 +596,7 @@ struct known_handle {
 
     bool is(int64_t n) const { return name == n && cell.epoch == q_env_epoch; }
 };
-thread_local constinit known_handle known_handles[16];
+thread_local constinit known_handle known_handles[64]; // the parts of dotted names have numbers between theirs
 known_handle& known_as(int64_t name) { return known_handles[uint64_t(name) % std::size(known_handles)]; }
 
 bool has_typed_columns(const tal_t* v) {

@@ -1,0 +1,37 @@
+#include "qlang/values/names.h"
+
+#include <string>
+
+#include "qlang/values/globals.h"
+#include "qlang/values/provided_names.h"
+#include "vec/sym.h"
+
+int64_t q_join_names(const tal_t* names) {
+    std::string out;
+    const char between = names->len && tal_sym_text(tal_sym_at(names, 0)).starts_with(':') ? '/' : '.';
+    for (int64_t i = 0; i < names->len; ++i) {
+        if (i) out += between;
+        out += tal_sym_text(tal_sym_at(names, i));
+    }
+    return tal_sym_intern(out);
+}
+
+tal_t* q_value_of_name(int64_t name) {
+    struct known_name {
+        int64_t name = -1;
+        q_env_cell cell;
+    };
+    static thread_local constinit known_name known[64];
+    if (name < 0) return nullptr;
+    known_name& last = known[uint64_t(name) % std::size(known)];
+    if (last.name != name || last.cell.epoch != q_env_epoch) {
+        if (q_registry_lookup(name, 1) || q_registry_lookup(name, 2)) return nullptr;
+        last = {name, {}};
+        const int64_t scope = q_env_scope(-1);
+        q_env_cell_fill(&last.cell, name);
+        q_env_scope(scope);
+        if (last.cell.epoch != q_env_epoch) return nullptr;
+    }
+    tal_t* const value = *last.cell.slot;
+    return value && q_carrier(value) != Q_VIEW && !q_provider_carrier_is(value) ? value : nullptr;
+}

@@ -1,0 +1,10 @@
+// Variables' names that are put together while a program runs, and what they name.
+#pragma once
+
+#include "mem/ref.h"
+
+int64_t q_join_names(const tal_t* names); // `` ` sv names ``, a symbol
+
+// The variable that `value` gives for a name, whatever locals there are; borrowed. Null where that is not plain. The same
+// names are mostly asked for again and again.
+tal_t* q_value_of_name(int64_t name);
