@@ -41,7 +41,7 @@ q_out a_parameter(const bare_node& self, q_bare_arguments& x) { return shared(x.
 q_out a_constant(const bare_node& self, q_bare_arguments&) { return shared(self.constant); }
 
 // Arithmetic alone runs without a frame, as nobody can look at it, and gives up where it meets more than numbers.
-bool is_alone(const q_bare_arguments& x) { return !x.name_all; }
+bool is_alone(const q_bare_arguments& x) { return !x.names; }
 
 // ---- verbs ----
 
@@ -344,7 +344,7 @@ q_out q_compute(const q_code& code, q_bare_arguments& given) {
     const int own = changes_own(only) ? only.left : -1;
     for (int i = 0; i < code.params; ++i)
         if (given.all[i].word >= val::boxed && i != own) return {};
-    given.name_all = nullptr;
+    given.names = nullptr;
     return only.run(only, given);
 }
 

@@ -102,7 +102,19 @@ static tal_t* looked_into(const q_node& head, tal_t**) { return q_env_cell_look(
 static tal_t* written(const q_node& head, tal_t**) { return head.value; } // `{x+y}[1;2]`, `"abc"i`
 static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.depth - 1].lambda; }
 
+static q_out call_built_in(const q_node& self, tal_t* f, q_out* given, int n) {
+    q_works(self);
+    q_out answer;
+    if (n <= 2 && q_call_function(f, given, n, &answer)) return answer;
+    ref items[q_bare_arguments::most];
+    tal_t* args[q_bare_arguments::most];
+    for (int i = n - 1; i >= 0; --i) args[i] = items[i] = val(given[i]).box();
+    const q_op_row* row = self.value == f ? self.row : q_registry_row_of(f, n == 1 ? 1 : 2);
+    return q_unboxed(q_apply_row(f, row, args, n));
+}
+
 [[gnu::noinline]] q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {
+    if (q_is_builtin(f)) return call_built_in(self, f, given, n);
     val item;
     if (n == 1 ? quick_item(f, given[0], item) : n == 2 && quick_cell(f, given[0], given[1], item)) {
         for (int i = 0; i < n; ++i) val index(given[i]);
@@ -119,8 +131,7 @@ static tal_t* itself(const q_node&, tal_t**) { return q_frame_slots[q_frames.dep
         return error(self, Q_ERR_STACK);
     }
     for (int i = n; i > 0; --i) args.push(val(given[i - 1]).box());
-    return finish(self, named, q_is_builtin(named) ? q_registry_row_of(named, n == 1 ? 1 : 2) : nullptr, args.data(),
-                  n);
+    return finish(self, named, nullptr, args.data(), n);
 }
 
 // The arguments from the last to the first, as they come. False when one failed, which is the first then.

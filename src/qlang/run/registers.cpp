@@ -40,6 +40,7 @@ private:
 };
 
 constinit thread_local registers_of::stacks registers_of::stack;
+constinit const q_names_for_values registers_of::by_slot{read_by_name, name_all};
 constinit thread_local q_out registers_of::answer{};
 static_assert(sizeof(registers_of) == 64);
 
@@ -89,7 +90,7 @@ void registers_of::let_go(int first) {
 }
 
 void registers_of::enter_frame() {
-    name_all = by_name;
+    names = &by_slot;
     asked = false;
     q_frame* frame = &q_frame_slots[q_frames.depth++];
     const q_code& function = *code->function;
@@ -107,6 +108,16 @@ void registers_of::enter_frames_before() {
         q_works(*last->code->calls[last->waits[1].b].node);
         (++last)->enter_frame();
     }
+}
+
+ref registers_of::read_by_name(q_unnamed_values& values, int slot) {
+    auto& self = static_cast<registers_of&>(values);
+    const bool here = self.code->function || std::find(self.code->used, self.code->used + self.code->used_count,
+                                                       slot) != self.code->used + self.code->used_count;
+    if (self.asked || !here) return share(self.locals()[slot]);
+    const q_out x = self.r[slot];
+    if (is_row(x)) return q_table_row_at(table_of(x), x.payload);
+    return x.word < val::boxed ? val(x).box() : share(reinterpret_cast<tal_t*>(x.word));
 }
 
 val registers_of::write() {

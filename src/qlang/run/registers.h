@@ -107,7 +107,9 @@ public:
         --q_frames.depth;
     }
     void enter_frame();
-    static tal_t** by_name(q_unnamed_values& values, int) {
+    static const q_names_for_values by_slot;
+    static ref read_by_name(q_unnamed_values& values, int slot);
+    static tal_t** name_all(q_unnamed_values& values, int) {
         auto& self = static_cast<registers_of&>(values);
         for (registers_of* one = stack.top; one > &self; --one) one->own_arguments(); // what they have may change
         if (!self.asked) val unused = self.write();

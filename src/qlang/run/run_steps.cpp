@@ -703,7 +703,7 @@ q_out number_loop(const q_node& self, tal_t** locals) {
     registers_of* const all = registers_of::begin(loop.code);
     if (!all) return loop.plain(self, locals);
     all->slots = locals;
-    all->name_all = registers_of::by_name;
+    all->names = &registers_of::by_slot;
     all->lambda = q_frame_top()->lambda;
     all->read();
     const without_names frame(loop.code.may_call ? q_frame_top() : nullptr, *all);

@@ -6,19 +6,20 @@
 
 namespace on_registers {
 
-// A word that may do anything, or ask for variables by their names, is called as a function is.
-static bool calls_any_word(const q_node& n) {
+// It may do anything, or ask for variables by their names, and so is called as a function is.
+bool translation::calls_any_word(const q_node& n) {
+    const int given = n.count - 1;
     const bool written = (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
-    return written && (!n.row || n.row->iterator == Q_NO_ITER);
+    return written && (!n.row || n.row->iterator == Q_NO_ITER) && (given > 2 || !run::is_repeatable(n));
 }
 
 bool translation::calls_function(const q_node& n) const {
     const int given = n.count - 1;
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED) || !n.kids || given < 1 || n.slot >= 0) return false;
     const q_node& head = *n.kids[0];
-    if (given > q_bare_arguments::most || (given <= 2 && run::is_repeatable(n))) return false;
+    if (given > q_bare_arguments::most) return false;
     if (calls_any_word(n)) return true;
-    if (n.value || n.run != run::call_of(head, given)) return false;
+    if (n.value || n.run != run::call_of(head, given) || (given <= 2 && run::is_repeatable(n))) return false;
     if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA || head.value->type < 0; // `-1"text"`
     if (head.run == run::self) return true;
     if (head.run == run::global) return names_function(head);

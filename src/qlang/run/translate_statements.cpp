@@ -65,6 +65,7 @@ bool translation::turns_of(const q_node& n) {
 
 bool translation::function(const q_code& code) {
     is_function = true;
+    if (code.only && calls_any_word(*code.only)) return false; // steps would only stand between the two
     for (int i = 0; i < code.count; ++i) {
         const size_t first = points.size();
         const bool last = i == code.count - 1;

@@ -148,6 +148,7 @@ private:
 
     // ---- calls ----
 
+    static bool calls_any_word(const q_node& n); // a call that steps leave to the word
     bool calls_function(const q_node& n) const;
     bool may_call(const q_node& n) const;
     // What was read stays where it is until its step runs; what is called before that may change the variable.

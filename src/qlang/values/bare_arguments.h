@@ -1,12 +1,18 @@
-// Values of a call that need no atoms: its frame says so by a negative count, and `values` points here then. Whoever asks
-// for one by name, as the debugger does, makes atoms of all, which the call looks at from then on.
+// Values of a call that need no atoms: its frame says so by a negative count, and `values` points here then. Who reads one by
+// its name, as queries do, gets it alone. Whoever may assign it, as the debugger does, makes atoms of all, which the call
+// looks at from then on.
 #pragma once
 
 #include "interpreter/machine.h"
 
+struct q_unnamed_values;
+struct q_names_for_values {
+    ref (*read)(q_unnamed_values& self, int slot);
+    tal_t** (*all)(q_unnamed_values& self, int n); // by slot; those that can't be made are absent
+};
 struct q_unnamed_values {
-    tal_t** (*name_all)(q_unnamed_values& self, int n); // by slot; those that can't be made are absent
-    bool asked;
+    const q_names_for_values* names;
+    bool asked; // for all
 };
 
 // The arguments of a function that does nothing but to look at them (run/bare_calls.cpp). They lie on the machine's stack.
@@ -23,10 +29,15 @@ struct q_bare_arguments : q_unnamed_values {
         all[i].payload = x.payload;
     }
     void begin() {
-        name_all = by_name;
+        static constexpr q_names_for_values by_slot{read, name_all};
+        names = &by_slot;
         asked = false;
     }
-    static tal_t** by_name(q_unnamed_values& values, int n) {
+    static ref read(q_unnamed_values& values, int slot) {
+        auto& self = static_cast<q_bare_arguments&>(values);
+        return self.asked ? share(self.named[slot]) : share_of(self.all[slot]);
+    }
+    static tal_t** name_all(q_unnamed_values& values, int n) {
         auto& self = static_cast<q_bare_arguments&>(values);
         for (int i = 0; i < n && !self.asked; ++i) self.named[i] = share_of(self.all[i]).detach();
         self.asked = true;

@@ -25,14 +25,12 @@ auto visible_frames(Visit&& visit) -> decltype(visit(q_frame_slots[0])) {
     return {};
 }
 
-tal_t** slot_of(const q_frame& f, int64_t name) {
+int slot_of(const q_frame& f, int64_t name) { // -1 where it has none of that name
     const int count = std::abs(f.count);
     const int64_t* at = std::find(f.names, f.names + count, name);
-    if (at == f.names + count) return nullptr;
-    if (f.count >= 0) return f.values + (at - f.names);
-    auto* unnamed = reinterpret_cast<q_unnamed_values*>(f.values);
-    return unnamed->name_all(*unnamed, count) + (at - f.names);
+    return at == f.names + count ? -1 : int(at - f.names);
 }
+q_unnamed_values& unnamed(const q_frame& f) { return *reinterpret_cast<q_unnamed_values*>(f.values); }
 
 } // namespace
 
@@ -40,14 +38,20 @@ std::optional<ref> q_env_local_find(int64_t name, bool dotted) {
     return visible_frames([&](const q_frame& f) -> std::optional<ref> {
         // Behind a dot only the columns of a phrase are meant, never a lambda's locals.
         if (dotted && f.opaque()) return std::nullopt;
-        if (tal_t** slot = slot_of(f, name); slot && *slot) return share(*slot);
+        const int slot = slot_of(f, name);
+        if (slot >= 0 && f.count < 0) return unnamed(f).names->read(unnamed(f), slot);
+        if (slot >= 0 && f.values[slot]) return share(f.values[slot]);
         if (f.table) return f.table->column(f.table, name);
         return std::nullopt;
     });
 }
 
 tal_t** q_env_local_slot(int64_t name) {
-    return visible_frames([&](const q_frame& f) { return slot_of(f, name); });
+    return visible_frames([&](const q_frame& f) -> tal_t** {
+        const int slot = slot_of(f, name);
+        if (slot < 0) return nullptr;
+        return (f.count < 0 ? unnamed(f).names->all(unnamed(f), -f.count) : f.values) + slot;
+    });
 }
 
 q_hidden_locals::q_hidden_locals() : floor(q_frame_floor(-1)) {}
