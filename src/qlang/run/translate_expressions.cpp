@@ -7,10 +7,11 @@
 namespace on_registers {
 
 // It may do anything, or ask for variables by their names, and so is called as a function is.
-bool translation::calls_any_word(const q_node& n) {
+bool translation::calls_any_word(const q_node& n) const {
     const int given = n.count - 1;
     const bool written = (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
-    return written && (!n.row || n.row->iterator == Q_NO_ITER) && (given > 2 || !run::is_repeatable(n));
+    const bool acts = written && (!n.row || n.row->iterator == Q_NO_ITER) && (given > 2 || !run::is_repeatable(n));
+    return acts && !applies_data(n);
 }
 
 bool translation::calls_function(const q_node& n) const {
@@ -323,7 +324,7 @@ int translation::value_of(const q_node& n, int want) {
              call_number({.node = &n, .pair = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));
         return to;
     }
-    if (applies(n, '@') || applies(n, '.')) return applied(n, want);
+    if (applies_data(n)) return applied(n, want);
     // Data at an index. A function there is found out when it goes aside.
     const bool indexed = n.count > 1 && n.count <= 1 + most_levels && n.kids && !n.value;
     const bool indexes = indexed && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
@@ -351,7 +352,7 @@ int translation::value_of(const q_node& n, int want) {
 
 int translation::applied(const q_node& n, int want) {
     const q_node& head = *n.kids[1];
-    if (calling() || names_function(head) || functions.rank_of(head) > 0) return -1;
+    if (calling()) return called_function(n, want);
     const int at = expression(*n.kids[2]), list = at < 0 ? at : expression(head);
     if (list < 0 || applies(n, '@')) return list < 0 ? list : item_of(head, list, at, want);
     const int to = one_step(fused, want, list, at);

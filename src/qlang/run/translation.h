@@ -148,7 +148,7 @@ private:
 
     // ---- calls ----
 
-    static bool calls_any_word(const q_node& n); // a call that steps leave to the word
+    bool calls_any_word(const q_node& n) const; // a call that steps leave to the word
     bool calls_function(const q_node& n) const;
     bool may_call(const q_node& n) const;
     // What was read stays where it is until its step runs; what is called before that may change the variable.
@@ -198,6 +198,10 @@ private:
     }
     static bool applies(const q_node& n, char glyph) {
         return n.count == 3 && n.run == run::apply && n.value == q_registry_lookup(q_glyph_sym(glyph), 2);
+    }
+    bool applies_data(const q_node& n) const { // as far as the text tells
+        return (applies(n, '@') || applies(n, '.')) && !names_function(*n.kids[1]) &&
+               functions.rank_of(*n.kids[1]) <= 0;
     }
     int applied(const q_node& n, int want); // `x@i` or `x . path` of data
     int looked_into(const q_node& head);    // the value of what only gives a function
