@@ -279,6 +279,7 @@ int registers_of::finish(const step& s) {
     case on_registers::word: return answers(run::finish_word(n, val(take(s.a))), 1);
     case on_registers::join:
     case on_registers::pair: return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 2);
+    case on_registers::fused: return answers(run::paired_word_of(n)(n, val(take(s.a))), 2);
     case on_registers::item:
     case on_registers::row:
     case on_registers::field:

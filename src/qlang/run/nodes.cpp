@@ -386,7 +386,9 @@ private:
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;
         if (n == 2 && !made->flags && q_is_group_sizes(*made)) made->run = run::group_sizes;
-        if (n == 1 && !made->flags && q_is_distinct_count(*made)) made->run = run::distinct_count;
+        if (n == 1 && !made->flags) {
+            if (const q_run_fn both = run::paired_call_of(*made)) made->run = both;
+        }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
         return made;
     }

@@ -19,6 +19,7 @@ using q_quick_pair = q_out (*)(q_out x, q_out y);
 struct q_node;
 struct q_bare_arguments;
 using q_run_fn = q_out (*)(const q_node& self, tal_t** locals);
+using q_paired_word = q_out (*)(const q_node& self, val x);
 // A comparison as a condition: 1 or 0, -1 when it has to be run properly.
 using q_test_fn = int (*)(const q_node& self, tal_t** locals);
 
@@ -168,7 +169,10 @@ q_out joined_columns(const q_node&, tal_t**); // `","sv/:flip(a;b)`
 q_out asked_of_split(const q_node&, tal_t**); // `first each","vs/:a`
 q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
 q_out group_sizes(const q_node&, tal_t**);    // `count each group x`
-q_out distinct_count(const q_node&, tal_t**); // `count distinct x`
+// Two words of one argument that are quicker as one, as in `count distinct x`: the runner, and what makes the answer of x.
+// Null for other calls.
+q_run_fn paired_call_of(const q_node& call);
+q_paired_word paired_word_of(const q_node& call);
 
 q_out set_local(const q_node&, tal_t**); // slot: kids[0]
 q_out shorten(const q_node&, tal_t**);   // slot: y _ slot, or slot _ y with a number
@@ -252,4 +256,3 @@ enum class q_of_split : uint8_t { first, last, count };
 bool q_is_asked_of_split(const q_node& call, q_of_split* asked); // of two
 bool q_is_leading_rows(const q_node& call);                      // of two
 bool q_is_group_sizes(const q_node& call);                       // of two
-bool q_is_distinct_count(const q_node& call);                    // of one

@@ -5,6 +5,7 @@
 //   3>(rank;v)fby k        the first rows of each group in an order
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
+//   first iasc x           where the least is, without the places of the others; with idesc the greatest
 #include <algorithm>
 #include <span>
 #include <string>
@@ -188,16 +189,64 @@ q_out run::group_sizes(const q_node& self, tal_t** locals) {
     return call_both(self, self.kids[1]->value, groups, {x});
 }
 
-bool q_is_distinct_count(const q_node& n) { return calls(n, "count", 1) && calls(*n.kids[1], "distinct", 1); }
+namespace {
 
-q_out run::distinct_count(const q_node& self, tal_t** locals) {
+q_out distinct_count(const q_node& self, val items) {
     const q_node& once = *self.kids[1];
-    val items = q_run(*once.kids[1], locals);
-    if (items.failed()) return items;
     const ref x = std::move(items).box();
     if (is_plain_vector(x)) {
         const ref few = few_distinct(x);
         return few ? few.failed() ? val(few.share()) : val::of(few->len) : val(count_distinct_rows(x, q_matches));
     }
     return call_both(self, nullptr, once, {x});
+}
+
+// Where the first of the least lies. Nulls are below all others.
+template <bool Greatest, class Item>
+int64_t place_of_least(std::span<const Item> all) {
+    const auto is_less = [](Item a, Item b) {
+        return Greatest ? a > b || (b != b && a == a) : a < b || (a != a && b == b);
+    };
+    return std::min_element(all.begin(), all.end(), is_less) - all.begin();
+}
+template <bool Greatest>
+q_out first_in_order(const q_node& self, val items) {
+    const ref x = std::move(items).box();
+    if (x->type == TAL_I64 && x->len)
+        return val::of(place_of_least<Greatest, int64_t>({tal_data<int64_t>(x), size_t(x->len)}));
+    if (x->type == TAL_F64 && x->len)
+        return val::of(place_of_least<Greatest, double>({tal_data<double>(x), size_t(x->len)}));
+    return call_both(self, nullptr, *self.kids[1], {x});
+}
+
+template <q_paired_word Answer>
+q_out paired(const q_node& self, tal_t** locals) {
+    val x = q_run(*self.kids[1]->kids[1], locals);
+    return x.failed() ? std::move(x) : val(Answer(self, std::move(x)));
+}
+
+struct word_pair {
+    std::string_view outer, inner;
+    q_run_fn run;
+    q_paired_word answer;
+};
+template <q_paired_word Answer>
+constexpr word_pair pair_of(std::string_view outer, std::string_view inner) {
+    return {outer, inner, paired<Answer>, Answer};
+}
+constexpr word_pair pairs[] = {pair_of<distinct_count>("count", "distinct"),
+                               pair_of<first_in_order<false>>("first", "iasc"),
+                               pair_of<first_in_order<true>>("first", "idesc")};
+
+} // namespace
+
+q_run_fn run::paired_call_of(const q_node& n) {
+    for (const word_pair& two : pairs)
+        if (calls(n, two.outer, 1) && calls(*n.kids[1], two.inner, 1)) return two.run;
+    return nullptr;
+}
+q_paired_word run::paired_word_of(const q_node& n) {
+    for (const word_pair& two : pairs)
+        if (n.run == two.run) return two.answer;
+    return nullptr;
 }

@@ -54,9 +54,20 @@ bool run::quick_type(q_out x, val& out) {
     return out = val(q_out{val::i16, type}), true;
 }
 
+// A few longs between two, as places on a board are.
+static bool all_within(const tal_t* v, const tal_t* range, val& out) {
+    if (!range || range->type != TAL_I64 || range->len != 2 || v->len > few_items) return false;
+    ref all = tal_vec_of_len(TAL_B8, v->len);
+    if (all.failed()) return false;
+    const int64_t *from = tal_data<int64_t>(v), *limit = tal_data<int64_t>(range);
+    for (int64_t i = 0; i < v->len; ++i) tal_data<uint8_t>(all)[i] = limit[0] <= from[i] && from[i] <= limit[1];
+    return out = val(std::move(all)), true;
+}
+
 // Between two of its own kind.
 bool run::quick_within(q_out x, q_out y, val& out) {
     x = look_at(x);
+    if (const tal_t* v = q_plain_vector(x); v && v->type == TAL_I64) return all_within(v, q_plain_vector(y), out);
     const auto* range = reinterpret_cast<const tal_t*>(y.word);
     if (x.word >= val::boxed || x.word == val::sym || y.word < val::boxed || range->len != 2 ||
         range->type != -val::type_of(x.word))

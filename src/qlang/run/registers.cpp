@@ -243,6 +243,14 @@ bool registers_of::at_path(registers_of& all, const step& s) {
     return x.word && all.answers(s, s.b, x);
 }
 
+bool registers_of::paired(registers_of& all, const step& s) {
+    const q_node& call = *all.code->calls[(&s)[1].b].node;
+    taken x(all, s.a);
+    if (x.value.failed()) return false;
+    val answer = run::paired_word_of(call)(call, val(x.value.share()));
+    return !answer.failed() && (x.done = all.keep(s.to, std::move(answer)));
+}
+
 bool registers_of::repeats(const step& s) {
     if (val out; q_short_repeat(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
     const q_node &call = *code->calls[(&s)[1].b].node, &take = *call.kids[1];

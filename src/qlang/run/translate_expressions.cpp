@@ -259,6 +259,13 @@ int translation::value_of(const q_node& n, int want) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
         return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
     }
+    if (run::paired_word_of(n)) {
+        const int x = expression(*n.kids[1]->kids[1]);
+        if (x < 0) return x;
+        const int to = one_step(fused, want, x);
+        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::paired}));
+        return to;
+    }
     if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
     if (n.run == run::list) return collected(n.kids, n.count, want);
     if (const q_node* all = inner_name(n) == "raze" ? n.kids[1] : nullptr;
