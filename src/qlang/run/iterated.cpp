@@ -79,7 +79,9 @@ int registers_of::iterates(const step& s) {
     const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
     if (quick && what.iter == Q_EACH && arguments_of(s) == 1) {
         const uint16_t only = register_behind(function, 0);
-        if (val made; q_short_each(quick, at(only), made)) return answers(s, only, std::move(made)), index_of(s) + s.a;
+        const q_out x = at(only);
+        if (val made; q_short_each(quick, x, made))
+            return keep(s.to, std::move(made)), done_with(x, only, s.to), index_of(s) + s.a;
     }
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
