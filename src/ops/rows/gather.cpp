@@ -21,6 +21,8 @@
 
 namespace {
 
+constexpr int64_t few_rows = 256; // of a stored column
+
 const tal_t* owner_of(const tal_t* column) { return tal_is_slice(column) ? column->parent : column; }
 
 // Moves some of the items; answers whether a row was missing.
@@ -56,8 +58,10 @@ template <class Item, class Row>
 std::optional<bool> pick(const tal_t* column, const Row* rows, int64_t n, Item null, Item* to) {
     // An item of a file may take as long to come as thousands of others: there a few rows are work for all threads.
     const bool stored = tal_mmod(owner_of(column)) == TAL_MMOD_MAPPED;
-    const int64_t some = stored ? std::clamp<int64_t>(n / 64, 32, tal_task_items) : tal_task_items;
+    const int64_t least = stored && n > 1 && bytes_to_fill(owner_of(column)) ? 2 : 32;
+    const int64_t some = stored ? std::clamp<int64_t>(n / 64, least, tal_task_items) : tal_task_items;
     const auto pick_these = [&](int64_t start, int64_t end) {
+        const reads_few_items here_and_there(stored && n <= few_rows);
         if (is_in_pieces(column))
             return pick_some(column_in_pieces::of(column), column->len, rows, start, end, null, to);
         return pick_some<Item>(tal_data<Item>(column), column->len, rows, start, end, null, to);
@@ -99,6 +103,7 @@ ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     if (!can_read(column, rows, n)) return tal_oom();
     if (!pick(column, rows, n, tal_str_t{}, tal_data<tal_str_t>(out))) return tal_error("cancel", nullptr);
     if (tal_t* pool = owner_of(column)->pool) out->pool = share(pool).detach(); // the long texts are shared
+    const reads_few_items here_and_there(n <= few_rows);
     return texts_apart(std::move(out));
 }
 

@@ -2,6 +2,8 @@
 // and each is read while the processor's cache still holds it.
 #pragma once
 
+#include <utility>
+
 #include "mem/pages.h"
 #include "mem/value.h"
 
@@ -24,6 +26,18 @@ bool has_room_to_stay(F&& to_fill) {
     const auto fits = [&] { return tal_vm_has_room_for(to_fill()); };
     return fits() && fits(); // the room may have been made by closing just these
 }
+
+// While it lives, this thread reads items here and there: of what is not expanded it wants no more than lies close to them.
+class reads_few_items {
+public:
+    explicit reads_few_items(bool few) : before(std::exchange(now, now || few)) {}
+    ~reads_few_items() { now = before; }
+    reads_few_items(const reads_few_items&) = delete;
+    static inline constinit thread_local bool now = false;
+
+private:
+    const bool before;
+};
 
 template <class Item>
 class stretches {

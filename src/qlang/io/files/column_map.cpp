@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <sys/mman.h>
@@ -226,6 +227,22 @@ struct zipped_blocks {
     }
 };
 
+// The element of a text behind which there is enough to read 12 bytes: no call to copy a few of them.
+tal_str_t element_at(const char* text, uint32_t length, uint64_t offset) {
+    if (length > tal_str_inline_max) return tal_str_element({text, length}, offset);
+    tal_str_t s;
+    s.len = length;
+    uint64_t first;
+    uint32_t rest;
+    std::memcpy(&first, text, sizeof first);
+    std::memcpy(&rest, text + sizeof first, sizeof rest);
+    first &= length < 8 ? (uint64_t{1} << 8 * length) - 1 : ~uint64_t{};
+    rest &= length > 8 ? uint32_t((uint64_t{1} << 8 * (length - 8)) - 1) : 0;
+    std::memcpy(s.inlined, &first, sizeof first);
+    std::memcpy(s.inlined + sizeof first, &rest, sizeof rest);
+    return s;
+}
+
 // False where an end does not fit, or something is damaged. What is read may be compressed, too.
 bool make_elements(const late_content& all, tal_t* ends, tal_t* texts, int64_t block, tal_str_t* to) {
     const int64_t *end = tal_data<int64_t>(ends), n = all.size_of(block) / int64_t(sizeof *to);
@@ -238,7 +255,9 @@ bool make_elements(const late_content& all, tal_t* ends, tal_t* texts, int64_t b
     if (start < 0 || stop < start || stop > texts->len || !late_pages_touch(bytes + start, bytes + stop)) return false;
     for (int64_t i = first; i < first + n; start = end[i++]) {
         if (end[i] < start || end[i] > stop || end[i] - start > int64_t(UINT32_MAX)) return false;
-        *to++ = tal_str_element({bytes + start, size_t(end[i] - start)}, uint64_t(start));
+        const auto length = uint32_t(end[i] - start);
+        *to++ = start + int64_t(tal_str_inline_max) <= stop ? element_at(bytes + start, length, uint64_t(start))
+                                                            : tal_str_element({bytes + start, length}, uint64_t(start));
     }
     return true;
 }

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -16,6 +17,7 @@
 
 #include "mem/limits.h"
 #include "mem/pages.h"
+#include "ops/rows/stretches.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 #include "runtime/pool_break.h"
@@ -42,7 +44,7 @@ char* reserve_aligned(size_t bytes, int protection, size_t skip) {
 }
 
 enum : uint8_t { CLOSED, READY, OPEN, MISSING }; // a part; READY: all of it was filled, aside
-enum : uint8_t { EMPTY, TAKEN, FILLED };         // a block; TAKEN: a thread is at it
+enum : uint8_t { EMPTY, TAKEN, FILLED, ALONE };  // a block; TAKEN: a thread is at it; ALONE: in its place already
 
 constexpr int64_t worth_telling = 32 << 20; // bytes that are filled
 
@@ -74,6 +76,7 @@ struct late_column {
     std::unique_ptr<std::atomic<uint8_t>[]> block_states;
     std::mutex moving;                   // held while parts go to their places, or have to stay
     std::atomic<int64_t> given_back = 0; // bytes, while one loop reads
+    std::atomic<int64_t> alone = 0;      // blocks that are
     late_column* next = nullptr;
 
     int64_t last_part() const { return part_of(content.bytes - 1); }
@@ -84,7 +87,7 @@ struct late_column {
     char* begin(int64_t part) const { return data + first_block(part) * content.block; }
     bool is_too_large() const { return bytes > worth_telling && bytes > tal_available_memory() / 2; } // to be all there
     int64_t filled(int64_t from_part = 1) const {                                                     // bytes
-        int64_t all = 0;
+        int64_t all = alone;
         for (int64_t part = from_part; part <= last_part(); ++part) all += parts[part].filled;
         return all * content.block;
     }
@@ -171,6 +174,8 @@ struct busy {
     }
 };
 
+std::atomic<int64_t> blocks_alone; // of all columns
+
 // As it was in the beginning, but for the first part where that is open. Whoever reads on fills it again.
 void close_again(late_column& c) {
     const std::unique_lock still(c.moving, std::try_to_lock);
@@ -191,6 +196,7 @@ void close_again(late_column& c) {
     c.given_back += filled;
     gave_back = true;
     for (int64_t part = from; part <= last; ++part) c.forget(part);
+    blocks_alone -= c.alone.exchange(0);
 }
 
 // What is read once, from end to end, need not stay: it goes when it has taken as much memory as is left, or when somebody
@@ -249,21 +255,38 @@ bool has_room(late_column& c) {
 
 // ---- filling ----
 
+void count_filled(int64_t bytes) {
+    ++filled_blocks;
+    filled_bytes += bytes;
+    tal_expanded_memory += bytes;
+}
+
 // Fills a block, aside, unless a thread has taken it already.
 void fill_block(late_column& c, int64_t block) {
+    std::atomic<uint8_t>& state = c.block_states[block];
     uint8_t before = EMPTY;
-    if (!c.block_states[block].compare_exchange_strong(before, TAKEN)) return;
+    const bool fresh = state.compare_exchange_strong(before, TAKEN);
+    if (!fresh && (before != ALONE || !state.compare_exchange_strong(before, TAKEN))) return;
     const int64_t size = c.content.block, number = c.part_of(block * size);
     late_part& part = c.parts[number];
-    if (!c.content.fill(block, c.workshop + block * size)) part.sound = false;
-    c.block_states[block] = FILLED;
-    c.block_states[block].notify_all();
-    ++filled_blocks;
-    filled_bytes += size;
-    tal_expanded_memory += size;
+    char* const to = c.workshop + block * size;
+    if (fresh) {
+        if (!c.content.fill(block, to)) part.sound = false;
+        count_filled(size);
+    } else {
+        std::memcpy(to, c.data + block * size, size_t(c.content.size_of(block)));
+        --c.alone, --blocks_alone;
+    }
+    state = FILLED;
+    state.notify_all();
     if (++part.filled < c.end_block(number) - c.first_block(number)) return;
     part.state = READY;
     part.state.notify_all();
+}
+
+// The same, but waits for whoever has taken it.
+void have_block(late_column& c, int64_t block) {
+    while (fill_block(c, block), c.block_states[block] != FILLED) c.block_states[block].wait(TAKEN);
 }
 
 // A part that is ready goes to its place, whole: other threads see all of it or none. As each such change stops all of them
@@ -314,10 +337,43 @@ bool open_part(late_column& c, int64_t number) {
         });
     for (int64_t next = first; state < OPEN;) {
         if (next >= wanted && state == READY && move_ready(c, number, next == last)) break;
-        if (next < last) fill_block(c, next++);
-        else state.wait(CLOSED);
+        if (next < last) {
+            fill_block(c, next++);
+            continue;
+        }
+        for (int64_t block = c.first_block(number); state == CLOSED && block < c.end_block(number); ++block)
+            have_block(c, block);
+        state.wait(CLOSED);
     }
     return state == OPEN;
+}
+
+// Whoever reads a few items wants a block and not all the others of its part: it goes to its place while the part stays
+// closed, and is copied when that is opened. As each is a mapping of its own, there are few. False where the part is to be
+// opened; then it is not known whether the block is damaged.
+bool open_block(late_column& c, int64_t at) {
+    constexpr int64_t most_alone = 8192, one_in = 8;
+    const int64_t size = c.content.block, block = at / size, part = c.part_of(at);
+    std::atomic<uint8_t>& state = c.block_states[block];
+    if (c.parts[part].state == OPEN || state == ALONE) return true;
+    if (!reads_few_items::now || c.end_block(part) - c.first_block(part) == 1 ||
+        c.alone >= c.content.blocks() / one_in || blocks_alone >= most_alone)
+        return false;
+    if (!has_room(c)) late_interrupt(late_lack::memory);
+    const busy here;
+    for (uint8_t before = EMPTY; !state.compare_exchange_strong(before, TAKEN); before = EMPTY) {
+        if (before != TAKEN) return before == ALONE;
+        state.wait(TAKEN);
+    }
+    const size_t room = in_pages(size_t(c.content.size_of(block)));
+    void* const made = mmap(nullptr, room, PROT_READ | PROT_WRITE, anonymous | MAP_POPULATE, -1, 0);
+    const bool good = made != MAP_FAILED && c.content.fill(block, static_cast<char*>(made)) &&
+                      move_pages(made, room, c.data + block * size) != MAP_FAILED;
+    if (good) ++c.alone, ++blocks_alone, count_filled(size);
+    else if (made != MAP_FAILED) munmap(made, room);
+    state = good ? ALONE : EMPTY;
+    state.notify_all();
+    return good;
 }
 
 late_column* column_at(const void* address) {
@@ -334,7 +390,8 @@ struct sigaction before;
 void on_closed_page(int signal, siginfo_t* info, void* state) {
     const int error = errno;
     if (late_column* c = column_at(info->si_addr)) {
-        if (!open_part(*c, c->part_of(static_cast<char*>(info->si_addr) - c->data))) late_interrupt(late_lack::damage);
+        const int64_t at = static_cast<char*>(info->si_addr) - c->data;
+        if (!open_block(*c, at) && !open_part(*c, c->part_of(at))) late_interrupt(late_lack::damage);
         errno = error;
     } else if (late_other_fault && late_other_fault(info->si_addr)) {
         errno = error;
@@ -427,6 +484,7 @@ int64_t late_pages_free(const char* data) {
         is_kept = false;
     }
     tal_expanded_memory -= c->filled(0);
+    blocks_alone -= c->alone.exchange(0);
     char* const begin = c->data;
     const size_t first_part = size_t(c->content.block);
     if (is_kept && left_behind.keep(begin + first_part, bytes - first_part)) bytes = first_part;
@@ -442,8 +500,11 @@ int64_t late_pages_free(const char* data) {
 bool late_pages_touch(const char* from, const char* to) {
     late_column* c = from < to ? column_at(from) : nullptr;
     if (!c) return true;
+    const int64_t start = from - c->data, end = to - c->data, block = c->content.block;
     bool good = true;
-    for (int64_t part = c->part_of(from - c->data), last = c->part_of(to - 1 - c->data); part <= last; ++part)
+    for (int64_t at = start / block * block; reads_few_items::now && good && at < end; at += block)
+        good = open_block(*c, at) || open_part(*c, c->part_of(at));
+    for (int64_t part = c->part_of(start), last = c->part_of(end - 1); !reads_few_items::now && part <= last; ++part)
         good = good && (!c->room_of(part) || open_part(*c, part));
     return good;
 }
@@ -469,7 +530,7 @@ const char* late_reading_find(void* reading, const char* from, const char* to) {
     const int64_t size = c.content.block, first = (from - data) / size, last = (to - 1 - data) / size;
     for (int64_t block = first; block <= last; ++block) fill_block(c, block);
     for (int64_t block = first; block <= last; ++block) {
-        c.block_states[block].wait(TAKEN);
+        have_block(c, block);
         if (!c.parts[c.part_of(block * size)].sound) late_interrupt(late_lack::damage);
     }
     if (last == 0) return from;
