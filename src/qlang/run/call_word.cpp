@@ -409,6 +409,9 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_real<logarithm>>("log"),
     word_row<quick_ceiling>("ceiling"),
     word_row<q_short_sum>("sum"),
+    word_row<q_short_max>("max"),
+    word_row<q_short_min>("min"),
+    word_row<q_short_where>("where"),
     word_row<q_short_raze>("raze"),
     word_row<q_short_flip>("flip"),
     word_row<q_short_reverse>("reverse")};

@@ -251,6 +251,18 @@ bool registers_of::paired(registers_of& all, const step& s) {
     return !answer.failed() && (x.done = all.keep(s.to, std::move(answer)));
 }
 
+bool registers_of::column(registers_of& all, const step& s) {
+    const q_out list = all.at(s.a);
+    if (val found; !is_row(list) && q_short_column(list, all.at(s.b), found))
+        return all.answers(s, s.b, std::move(found));
+    if (list.word < val::boxed || is_row(list) || !holds_plain(list)) return false;
+    taken x(all, s.a), index(all, s.b);
+    tal_t* args[] = {nullptr, index.value};
+    if (!is_plain(args[1])) return false;
+    ref found = q_catch_full([&] { return q_noun_index(x.value, args, 2); });
+    return x.done = index.done = found && all.keep(s.to, std::move(found));
+}
+
 bool registers_of::repeats(const step& s) {
     if (val out; q_short_repeat(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
     const q_node &call = *code->calls[(&s)[1].b].node, &take = *call.kids[1];

@@ -152,6 +152,7 @@ public:
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
     static bool paired(registers_of& all, const step& s);                                 // `count distinct a`
+    static bool column(registers_of& all, const step& s);                                 // `a[;b]`
     static bool at_path(registers_of& all, const step& s);                                // `a . b`
     template <tal_op Op>
     static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such

@@ -126,6 +126,26 @@ bool q_short_each(q_quick_word f, const val_out& x, val& out) {
     return list && (out = val(std::move(all)), true);
 }
 
+bool q_short_column(const val_out& x, const val_out& j, val& out) {
+    const tal_t* const list = short_list(x);
+    const tal_t* const first = list ? q_plain_vector({uintptr_t(tal_items(list)[0]), 0}) : nullptr;
+    if (!first || j.word != val::i64) return false;
+    ref column = tal_vec_of_len(first->type, list->len);
+    if (column.failed()) return false;
+    uint8_t marks = 0;
+    const bool there = with_width(tal_width(first), [&]<class Item>(type_tag<Item>) {
+        for (int64_t i = 0; i < list->len; ++i) {
+            const tal_t* const row = q_plain_vector({uintptr_t(tal_items(list)[i]), 0});
+            if (!row || row->type != first->type || uint64_t(j.payload) >= uint64_t(row->len)) return false;
+            reinterpret_cast<Item*>(column.get() + 1)[i] = reinterpret_cast<const Item*>(row + 1)[j.payload];
+            marks |= row->attrs;
+        }
+        return true;
+    });
+    if (marks) tal_vec_mark_nulls(column);
+    return there && (out = val(std::move(column)), true);
+}
+
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
     if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;

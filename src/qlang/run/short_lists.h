@@ -28,6 +28,7 @@ bool q_short_at(const val_out& x, const val_out& i, val& out);
 // `f each x` for a list of vectors, where a quick word makes numbers of one kind.
 bool q_short_each(q_quick_word f, const val_out& x, val& out);
 
+bool q_short_column(const val_out& x, const val_out& j, val& out); // `x[;j]`
 bool q_short_raze(val_out x, val& out);
 bool q_short_flip(val_out x, val& out);
 bool q_short_reverse(val_out x, val& out); // also of a vector

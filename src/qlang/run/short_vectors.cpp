@@ -1,5 +1,6 @@
 #include "qlang/run/short_lists.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "ops/totals/block_totals.h"
@@ -39,6 +40,31 @@ bool q_short_shift(int64_t by, val_out x, val& out) {
     all->attrs = TAL_ATTR_HAS_NULLS;
     return out = val(std::move(all)), true;
 }
+
+bool q_short_where(val_out x, val& out) {
+    const tal_t* v = q_plain_vector(x);
+    if (!v || v->type != TAL_B8 || v->len > few_items) return false;
+    int64_t places[few_items], n = 0;
+    for (int64_t i = 0; i < v->len; ++i) places[n] = i, n += tal_data<uint8_t>(v)[i] != 0;
+    ref all = tal_vec_of_len(TAL_I64, n);
+    if (all.failed()) return false;
+    std::copy_n(places, n, tal_data<int64_t>(all));
+    return out = val(std::move(all)), true;
+}
+
+// Zeros of both signs are left to the word itself.
+template <bool Greatest>
+static bool extreme(const val_out& x, val& out) {
+    const tal_t* v = q_plain_vector(x);
+    if (!v || v->attrs || !v->len || v->len > few_items) return false;
+    const auto find = [n = v->len](const auto* all) {
+        return Greatest ? *std::max_element(all, all + n) : *std::min_element(all, all + n);
+    };
+    if (v->type == TAL_I64) return out = val::of(find(tal_data<int64_t>(v))), true;
+    return v->type == TAL_F64 && (out = val::of(find(tal_data<double>(v))), out.as_f64() != 0);
+}
+bool q_short_max(val_out x, val& out) { return extreme<true>(x, out); }
+bool q_short_min(val_out x, val& out) { return extreme<false>(x, out); }
 
 bool q_short_sum(val_out x, val& out) {
     const tal_t* v = q_plain_vector(x);

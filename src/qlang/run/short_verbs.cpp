@@ -4,6 +4,7 @@
 
 #include "ops/items/result_type.h"
 #include "ops/rows/texts.h"
+#include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
 
 namespace {
@@ -142,13 +143,17 @@ bool on_parts(tal_op op, const val_out& x, const val_out& y, ref& room) {
     tal_t *const left = list_of(x), *const right = list_of(y);
     const int64_t n = left ? left->len : right ? right->len : 0;
     if (!n || n >= std::min(few_items, long_texts) || (left && right && right->len != n)) return false;
-    if ((!left && x.word >= val::boxed) || (!right && y.word >= val::boxed)) return false;
+    const auto stands_beside = [n](const val_out& a) { // an atom, or a number for each
+        const tal_t* const v = q_plain_vector(a);
+        return a.word < val::boxed || (v && v->len == n);
+    };
+    if ((!left && !stands_beside(x)) || (!right && !stands_beside(y))) return false;
     tal_t* const own = room && held_alone(room, TAL_LIST) ? room.get() : nullptr;
     if (own && (own == left || own == right) && on_own_parts(op, x, y, room)) return true;
     ref all = tal_list_new(n);
     for (int64_t i = 0; i < n && !all.failed(); ++i) {
-        const val_out a = left ? val_out{uintptr_t(tal_items(left)[i]), 0} : x;
-        const val_out b = right ? val_out{uintptr_t(tal_items(right)[i]), 0} : y;
+        const auto item = [i](const val_out& side) { return on_registers::item_of(side, {val::i64, i}); };
+        const val_out a = x.word < val::boxed ? x : item(x), b = y.word < val::boxed ? y : item(y);
         ref part;
         if (!a.word || !b.word || !q_short_verb(op, a, b, part)) return false;
         tal_items(all)[all->len++] = part.detach();

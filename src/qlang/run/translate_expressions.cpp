@@ -237,6 +237,13 @@ int translation::value_of(const q_node& n, int want) {
     if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
     if (n.run == run::set_local) return assigned_here(n);
     if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
+    if (indexes_column(n) && !calling()) {
+        const int at = expression(*n.kids[2]), list = at < 0 ? at : expression(*n.kids[0]);
+        if (list < 0) return list;
+        const int to = one_step(fused, want, list, at);
+        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::column}));
+        return to;
+    }
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
     if (run::is_choice(n)) return choice(n, want);
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
@@ -355,6 +362,14 @@ int translation::value_of(const q_node& n, int want) {
         return list;
     }
     return -1;
+}
+
+bool translation::indexes_column(const q_node& n) const {
+    const bool leaves_first = n.run == run::apply && n.count == 3 && !n.value && n.kids[1]->kind == Q_RUN_HOLE &&
+                              n.kids[2]->kind != Q_RUN_HOLE && (n.flags & ~Q_NODE_UNUSED) == Q_NODE_HOLES;
+    if (!leaves_first) return false;
+    const q_node& head = *n.kids[0];
+    return head.kind == Q_RUN_LOCAL ? !functions.has(head.slot) : head.run == run::global && !names_function(head);
 }
 
 int translation::applied(const q_node& n, int want) {

@@ -203,8 +203,9 @@ private:
         return (applies(n, '@') || applies(n, '.')) && !names_function(*n.kids[1]) &&
                functions.rank_of(*n.kids[1]) <= 0;
     }
-    int applied(const q_node& n, int want); // `x@i` or `x . path` of data
-    int looked_into(const q_node& head);    // the value of what only gives a function
+    bool indexes_column(const q_node& n) const; // `x[;j]`
+    int applied(const q_node& n, int want);     // `x@i` or `x . path` of data
+    int looked_into(const q_node& head);        // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n);
     // The same with a verb: `while[0<n-:1;...]`. When the statement goes aside, it begins with what there was.
