@@ -221,6 +221,7 @@ bool join_names(q_out x, q_out y, val& out) { // two symbols
 bool quick_join(q_out x, q_out y, val& out) {
     return q_short_join(x, y, out) || join_names(x, y, out) || q_join_records(x, y, out);
 }
+bool quick_drop(q_out x, q_out y, val& out) { return q_short_drop(x, y, out) || q_without_entry(x, y, out); }
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
     tal_t *keys = list_of(x), *values = list_of(y);
@@ -378,7 +379,7 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_find>("?"),        {"in", call_quick_pair<quick_in>, only_in},
     pair_row<quick_match>("~"),       pair_row<quick_cast>("$"),
     pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
-    pair_row<q_short_take>("#"),      pair_row<q_short_drop>("_"),
+    pair_row<q_short_take>("#"),      pair_row<quick_drop>("_"),
     pair_row<quick_join>(","),        pair_row<quick_fill>("^"),
     pair_row<quick_apart>("vs"),      pair_row<quick_together>("sv"),
     pair_row<quick_search>("ss"),     pair_row<quick_insert>("insert"),

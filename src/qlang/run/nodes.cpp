@@ -23,6 +23,29 @@ constexpr int max_depth = 2048;
 bool is_name(const tal_t* x) { return x && x->type == -TAL_SYM; }
 int64_t arg_count(const tal_t* tree) { return tree->len - 1; }
 
+bool uses(const q_node* n, int slot) {
+    return n->slot == slot || std::any_of(n->kids, n->kids + (n->kids ? n->count : 0),
+                                          [slot](const q_node* kid) { return uses(kid, slot); });
+}
+
+// What is made last of a lambda's own value may take that, and need not copy it. So may what takes its place, as in
+// `x:@[x;i;f;y]`.
+void give_away(q_node* last, int assigned = -1) {
+    if (last->kind != Q_RUN_OTHER || last->count < 3 || last->flags || !last->value) return;
+    const q_node& own = *last->kids[1];
+    const auto uses_own = [&own](const q_node* other) { return uses(other, own.slot); };
+    if (own.kind != Q_RUN_LOCAL || std::any_of(last->kids + 2, last->kids + last->count, uses_own)) return;
+    const bool amends = last->count == 5 && (last->value == q_registry_lookup(q_glyph_sym('@'), 2) ||
+                                             last->value == q_registry_lookup(q_glyph_sym('.'), 2));
+    const bool joins = last->count == 3 && last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);
+    if (assigned < 0 ? !joins && !amends : !amends || own.slot != assigned) return;
+    last->slot = own.slot;
+    last->run = joins ? run::join_last : run::amend_last;
+    if (!amends || last->value != q_registry_lookup(q_glyph_sym('@'), 2) || last->kids[3]->kind != Q_RUN_CONST) return;
+    const q_op_row* verb = q_registry_row_of(last->kids[3]->value, 2);
+    if (q_quick(verb)) last->number = 1 + int64_t(*verb->dyadic.op);
+}
+
 // Builds nodes into blocks that the code's list owns, beside the values that the nodes refer to.
 class lowering {
 public:
@@ -456,6 +479,7 @@ private:
             if (made->run == run::set_local && drops_own(*kids[0], slot, behind))
                 made->run = run::shorten, made->number = behind;
         }
+        if (made->run == run::set_local) give_away(const_cast<q_node*>(kids[0]), slot);
         const q_quick_verb* quick = q_quick(op);
         if (levels == 1 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op)) {
             if (slot >= 0) made->run = op ? run::change_at_local : run::store_local;
@@ -535,28 +559,6 @@ int q_function_slots::rank_of(const q_node& n) const {
 }
 
 namespace {
-
-bool uses(const q_node* n, int slot) {
-    return n->slot == slot || std::any_of(n->kids, n->kids + (n->kids ? n->count : 0),
-                                          [slot](const q_node* kid) { return uses(kid, slot); });
-}
-
-// What is made last of a lambda's own value may take that, and need not copy it.
-void give_away(q_node* last) {
-    if (last->kind != Q_RUN_OTHER || last->count < 3 || last->flags || !last->value) return;
-    const q_node& own = *last->kids[1];
-    const auto uses_own = [&own](const q_node* other) { return uses(other, own.slot); };
-    if (own.kind != Q_RUN_LOCAL || std::any_of(last->kids + 2, last->kids + last->count, uses_own)) return;
-    const bool amends = last->count == 5 && (last->value == q_registry_lookup(q_glyph_sym('@'), 2) ||
-                                             last->value == q_registry_lookup(q_glyph_sym('.'), 2));
-    const bool joins = last->count == 3 && last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);
-    if (!joins && !amends) return;
-    last->slot = own.slot;
-    last->run = joins ? run::join_last : run::amend_last;
-    if (!amends || last->value != q_registry_lookup(q_glyph_sym('@'), 2) || last->kids[3]->kind != Q_RUN_CONST) return;
-    const q_op_row* verb = q_registry_row_of(last->kids[3]->value, 2);
-    if (q_quick(verb)) last->number = 1 + int64_t(*verb->dyadic.op);
-}
 
 // `if[c;:x]` between the statements of a lambda needs no error to end it.
 void return_at_once(q_node* statement) {

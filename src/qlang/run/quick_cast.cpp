@@ -183,8 +183,9 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
         if (text->type != TAL_CHARV) return false;
         return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
     }
-    const wish to = wished(kind);
-    return to && cast_atom(to, value, out);
+    if (const wish to = wished(kind)) return cast_atom(to, value, out);
+    const char letter = char(value.payload); // `"J"$"7"`
+    return value.word == val::c8 && read_text(kind, {&letter, 1}, out);
 }
 
 q_quick_pair run::quick_cast_to(q_out x) {

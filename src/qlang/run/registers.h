@@ -184,7 +184,7 @@ public:
     // Adds an entry under a key that is new, for the node of this step.
     auto adds_at(const step* now) {
         return [this, now](tal_t* dict, const q_out& key, const q_out& y) {
-            return add_entry_of(*point_at(now).node, dict, key, y);
+            return add_entry_of(*code->node_of[index_of(*now)], dict, key, y);
         };
     }
 

@@ -7,14 +7,19 @@
 
 namespace {
 
-constexpr int64_t most_names = 16;
+constexpr int64_t most_names = 16, most_entries = 64;
+
+const tal_t* dictionary(const val_out& x) {
+    const auto* dict = reinterpret_cast<const tal_t*>(x.word);
+    return x.word >= val::boxed && dict->type == TAL_DICT && !dict->attrs ? dict : nullptr;
+}
 
 struct record {
     const tal_t *names = nullptr, *values = nullptr;
 
     explicit record(const val_out& x) {
-        const auto* dict = reinterpret_cast<const tal_t*>(x.word);
-        if (x.word < val::boxed || dict->type != TAL_DICT || dict->attrs) return;
+        const tal_t* const dict = dictionary(x);
+        if (!dict) return;
         const auto* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
         constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
         const tal_t *keys = parts[0], *held = parts[1];
@@ -90,4 +95,18 @@ bool q_join_records(val_out a, val_out b, val& out) {
     }
     if (typed) values->attrs |= (x.values->attrs | y.values->attrs) & TAL_ATTR_HAS_NULLS;
     return out = val(tal_dict_new(std::move(keys), std::move(values))), !out.failed();
+}
+
+bool q_without_entry(val_out x, val_out y, val& out) {
+    const bool behind = dictionary(x);
+    const tal_t* const dict = dictionary(behind ? x : y);
+    if (!dict) return false;
+    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
+    if (!is_collection(keys) || !is_collection(values) || keys->len > most_entries) return false;
+    if ((keys->attrs | values->attrs) & TAL_ATTR_SORTED) return false;
+    ref own_keys = tal_cow(share(keys)), own_values = tal_cow(share(values));
+    if (own_keys.failed() || own_values.failed()) return false;
+    ref left = tal_dict_new(std::move(own_keys), std::move(own_values));
+    tal_t* changed = left;
+    return !left.failed() && q_drop_in_place(changed, behind ? y : x, behind) && (out = val(std::move(left)), true);
 }

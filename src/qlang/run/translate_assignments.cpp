@@ -1,5 +1,6 @@
 // The steps of assignments: to a local, into what it holds, and behind that.
 #include "qlang/behaviour/join_values.h"
+#include "qlang/run/amend.h"
 #include "qlang/run/protected_call.h"
 #include "qlang/run/translation.h"
 
@@ -95,6 +96,7 @@ bool translation::assignment(const q_node& n) {
         if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
         return y >= 0;
     }
+    if (n.run == run::set_local && n.kids[0]->run == run::amend_last) return !calling() && amends(*n.kids[0]);
     if (!calling() && is_one_entry(n)) return enters(n);
     if (!calling() && is_one_record(n)) return inserts(n);
     const q_quick_verb* verb = q_quick(n.row);
@@ -159,6 +161,28 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
     emit(levels == 1 ? store : n.value ? alter : put, y, list, first);
     if (levels > 1) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
     return true;
+}
+
+bool translation::amends(const q_node& n) {
+    const q_node &path = *n.kids[2], &f = *n.kids[3];
+    const q_op_row* verb = f.kind == Q_RUN_CONST ? q_registry_row_of(f.value, 2) : nullptr;
+    const bool replaces = verb && verb->calls(q_index_assign), deep = n.value != q_registry_lookup(q_glyph_sym('@'), 2);
+    if (n.slot >= most_locals || (!replaces && !q_quick(verb))) return false;
+    const bool listed = path.run == run::list && path.count == 2;
+    const tal_t* const fixed = path.kind == Q_RUN_CONST ? path.value : nullptr;
+    if (deep && !listed && !(fixed && fixed->len == 2 && fixed->type == TAL_I64)) return false;
+    const size_t first_step = steps.size();
+    const auto index = [&](int i) {
+        return listed ? expression(*path.kids[i]) : constant({val::i64, tal_data<int64_t>(fixed)[i]});
+    };
+    const int y = expression(*n.kids[4]), last = y < 0 ? y : deep ? index(1) : expression(path);
+    const int first = last < 0 || !deep ? last : index(0);
+    if (first < 0) return false;
+    add(grows, n.slot);
+    const int list = local(n.slot), op = replaces ? 0 : int(*verb->dyadic.op);
+    emit(deep ? (replaces ? put : alter) : replaces ? store : amend, y, list, first);
+    if (deep || !replaces) emit(aside, 0, deep ? last : 0, op);
+    return done_by(n, first_step), true;
 }
 
 bool translation::is_place(const q_node& store, const q_node& item) {
