@@ -105,7 +105,8 @@ template <int N>
     if (__builtin_expect(!q_can_enter(code), 0)) return q_enter_slowly(lambda, code, given);
     const ref running = share(lambda); // it may assign its own variable
     if (code.bare) return q_enter_bare<N>(lambda, code, given);
-    if (code.on_registers) return q_enter_on_registers(lambda, code, given);
+    const bool assigns = code.only && code.only->name; // alone, which is quicker as its node
+    if (code.on_registers && !assigns) return q_enter_on_registers(lambda, code, given);
     tal_t** const slots = call_values.top;
     q_out answer;
     val::detach_all<N>(given.all, slots);

@@ -6,11 +6,10 @@
 
 namespace on_registers {
 
-// It may do anything, or ask for variables by their names, and so is called as a function is.
+// It may do anything, and so is called as a function is. Queries stay with nodes, as they ask for variables by their names.
 bool translation::calls_any_word(const q_node& n) const {
-    const int given = n.count - 1;
-    const bool written = (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
-    const bool acts = written && (!n.row || n.row->iterator == Q_NO_ITER) && (given > 2 || !run::is_repeatable(n));
+    const bool written = n.count <= 3 && (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
+    const bool acts = written && (!n.row || n.row->iterator == Q_NO_ITER) && !run::is_repeatable(n);
     return acts && !applies_data(n);
 }
 
