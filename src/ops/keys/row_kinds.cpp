@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cmath>
 #include <vector>
 
 #include "ops/keys/key_codes.h"
@@ -15,6 +16,32 @@ constexpr int64_t places_for_each = 64; // of a bit each
 bool open_places(key_codes& keys, tal_t* const* columns, int n, const row_set& rows, int64_t most) {
     return !keys.open(columns, n, rows) && !keys.hashed() && !keys.measure() && keys.range() &&
            keys.range() <= uint64_t(std::max<int64_t>(most, 1 << 9)) * places_for_each;
+}
+
+// Whether so few rows from all over are alike that there seem to be more kinds than wanted: threads that mark many of them
+// wait for each other. Some 32 rows would repeat one of `most` kinds.
+bool are_too_many(const key_codes& keys, const row_set& rows, int64_t most, uint64_t* seen) {
+    constexpr int64_t looks = 16;
+    const int64_t n = rows.extent(), in_look = std::min(block_rows, int64_t(8 * std::sqrt(double(most))) / looks);
+    const double rows_met = double(looks * in_look), expected = rows_met * rows_met / 2 / double(most);
+    if (n < 4 * looks * block_rows || expected < 8) return false;
+    std::vector<uint32_t> met;
+    int64_t repeated = 0;
+    for (int64_t k = 0; k < looks; ++k) {
+        int64_t scratch[block_rows];
+        uint32_t code[block_rows];
+        const int64_t at = n / looks * k / 64 * 64;
+        const row_block b = rows.block(at, at + in_look, scratch);
+        keys.codes(b, code);
+        for (int64_t i = 0; i < b.n; ++i) {
+            uint64_t& word = seen[code[i] >> 6];
+            const uint64_t bit = uint64_t{1} << (code[i] & 63);
+            if (word & bit) ++repeated;
+            else word |= bit, met.push_back(code[i]);
+        }
+    }
+    for (const uint32_t code : met) seen[code >> 6] = 0;
+    return double(repeated) < expected * 3 / 4;
 }
 
 } // namespace
@@ -43,6 +70,7 @@ bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
     buffer<uint32_t> kinds_before(words);
     out->of_row = tal_vec_of_len(TAL_I32, count);
     if (!seen || !kinds_before || out->of_row.failed()) return false;
+    if (are_too_many(keys, rows, most, seen.get())) return false;
     std::atomic<int64_t> found = 0;
     const auto each_block = [&](auto&& f) { // f(first row, places, n)
         return parallel_range(count, [&](uint32_t, int64_t start, int64_t end) {
