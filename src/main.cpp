@@ -35,8 +35,15 @@
 
 #ifndef TAL_BLOCKS_FROM_MALLOC // else the sanitizer has its own
 // For texts and tables outside of the heap: what there is no memory for fails, and ends no process.
+constexpr size_t worth_telling = 1 << 20;
+static int64_t size_worth_telling(void* p) {
+    const size_t size = malloc_usable_size(p);
+    return size < worth_telling ? 0 : int64_t(size);
+}
+static bool may_be_worth_telling(size_t asked) { return asked > worth_telling - 8192; }
+
 void* operator new(size_t bytes) {
-    constexpr size_t worth_telling = 1 << 20, worth_asking = 32 << 20;
+    constexpr size_t worth_asking = 32 << 20;
     static thread_local size_t not_told = 0;
     static std::atomic<size_t> not_asked = 0; // by all threads
     not_told += bytes;
@@ -44,10 +51,15 @@ void* operator new(size_t bytes) {
     if (not_told >= worth_telling && (not_asked += std::exchange(not_told, 0)) >= worth_asking)
         has_room = tal_vm_has_room(not_asked.exchange(0));
     void* p = has_room ? std::malloc(bytes ? bytes : 1) : nullptr;
-    return p ? p : throw std::bad_alloc();
+    if (!p) throw std::bad_alloc();
+    if (may_be_worth_telling(bytes)) tal_library_memory += size_worth_telling(p);
+    return p;
 }
-void operator delete(void* p) noexcept { std::free(p); }
-void operator delete(void* p, size_t) noexcept { std::free(p); }
+void operator delete(void* p) noexcept { operator delete(p, worth_telling); }
+void operator delete(void* p, size_t bytes) noexcept {
+    if (may_be_worth_telling(bytes)) tal_library_memory -= size_worth_telling(p);
+    std::free(p);
+}
 #endif
 
 namespace {

@@ -20,7 +20,6 @@ memory_held memory;
 namespace {
 
 constexpr int64_t huge_page = int64_t{1} << huge_page_order; // giving back a part of one would split it
-constexpr int64_t worth_asking = int64_t{64} << 20;
 constexpr int64_t spare = int64_t{64} << 20; // for whoever doesn't ask, the system's own tables among them
 
 // Items begin with a line of the cache, since loops take a whole one at a time and would read two for it. So the header
@@ -41,6 +40,12 @@ int64_t memory_limit() {
     if (set) return set;
     static const auto machine = int64_t(tal_physical_memory() + tal_swap_space());
     return machine;
+}
+
+// The heap takes so much at a time before it asks the system again what is left.
+int64_t worth_asking() {
+    static const int64_t bytes = std::clamp(int64_t(tal_physical_memory() / 32), int64_t{4} << 20, int64_t{64} << 20);
+    return bytes;
 }
 
 int64_t milliseconds() {
@@ -155,10 +160,22 @@ bool fits_in_the_end(F&& fits) {
     return fits() || (tal_vm_give_way && tal_vm_give_way() && fits());
 }
 
-// What can still be had, without what values were given and have not filled yet.
+// What can still be had, without what was given and is not filled yet.
 int64_t pages_left() {
-    const int64_t filled = int64_t(tal_written_memory()) - tal_expanded_memory;
-    return int64_t(tal_available_memory()) - std::max<int64_t>(0, memory.held - filled);
+    const int64_t given = memory.held + tal_library_memory,
+                  filled = int64_t(tal_written_memory()) - tal_expanded_memory;
+    return int64_t(tal_available_memory()) - std::max<int64_t>(0, given - filled);
+}
+
+// What the heap may take without asking: `held` may grow up to here, unless much was given back meanwhile.
+std::atomic<int64_t> granted = 0;
+bool is_granted(int64_t now, int64_t bytes) {
+    const int64_t known = granted.load(std::memory_order_relaxed);
+    return now <= known && known - now + bytes <= 2 * worth_asking();
+}
+int64_t still_granted() {
+    const int64_t now = memory.held;
+    return is_granted(now, 0) ? granted - now : 0;
 }
 
 thread_local const void* zeroed;
@@ -192,27 +209,22 @@ bool hold(int64_t bytes) {
     // The system gives addresses freely and kills when the pages run out, so what takes long to fill
     // is asked for beforehand.
     // Small ones ask each time that together they took as much.
-    static std::atomic<int64_t> granted = 0; // `held` may grow up to here
     static refusal refused;
-    const int64_t more = bytes ? std::max(bytes, worth_asking) : 0;
+    const int64_t more = bytes ? std::max(bytes, worth_asking()) : 0;
     // Counted first: threads that ask at the same time are not to be given the same pages.
     const auto take = [&] { return memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes; };
-    const auto is_granted = [&](int64_t now) {
-        const int64_t known = granted.load(std::memory_order_relaxed);
-        return now <= known && known - now + bytes <= 2 * worth_asking; // else more was given back meanwhile
-    };
     const auto keep = [](int64_t now) { return keep_greatest(memory.held_peak, now), true; };
     const int64_t at_once = take();
-    if (bytes < 0 || (at_once <= memory_limit() && is_granted(at_once))) return keep(at_once);
+    if (bytes < 0 || (at_once <= memory_limit() && is_granted(at_once, bytes))) return keep(at_once);
     memory.held -= bytes;
     if (refused.covers(more)) return false;
     const bool fits = fits_in_the_end([&] {
         if (memory.held + bytes > memory_limit()) return false;
-        if (!is_granted(memory.held + bytes) && more + spare > pages_left())
+        if (!is_granted(memory.held + bytes, bytes) && more + spare > pages_left())
             return false; // others are not to be refused for its sake
         const int64_t now = take();
         if (now <= memory_limit()) {
-            if (is_granted(now)) return keep(now);
+            if (is_granted(now, bytes)) return keep(now);
             if (more - bytes + spare <= pages_left()) {
                 granted = now + more - bytes;
                 return keep(now);
@@ -227,7 +239,8 @@ bool hold(int64_t bytes) {
 bool tal_vm_has_room(size_t bytes) {
     static refusal refused;
     if (refused.covers(int64_t(bytes))) return false;
-    return refused.note(fits_in_the_end([&] { return int64_t(bytes) + spare <= pages_left(); }), int64_t(bytes));
+    const auto fits = [&] { return int64_t(bytes) + still_granted() + spare <= pages_left(); };
+    return refused.note(fits_in_the_end(fits), int64_t(bytes));
 }
 
 bool huge_pages() {
