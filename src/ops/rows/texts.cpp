@@ -92,8 +92,13 @@ ref text_builder::add_to(ref strings, std::span<text_builder> parts, int64_t exp
     const double growth = total.item ? std::max(1.0, double(expected) / double(total.item)) : 1;
     const auto grow = [=](ref vec, int8_t type, int64_t n) {
         const int64_t room = int64_t(double(n) * growth);
-        if (!vec) return tal_vec_new(type, room);
-        return tal_vec_capacity(vec) >= n ? std::move(vec) : tal_vec_reserve(std::move(vec), std::max(room, n + n / 2));
+        if (!vec) {
+            ref all = tal_vec_new(type, room);
+            return all.failed() && room > n ? tal_vec_new(type, n) : std::move(all); // the others may be shorter
+        }
+        if (tal_vec_capacity(vec) >= n) return vec;
+        const bool is_copied = uint64_t(n * tal_width(vec)) < tal_large_block; // else its pages move
+        return tal_vec_reserve(std::move(vec), is_copied ? std::max(room, n + n / 2) : n);
     };
     ref out = grow(std::move(strings), TAL_STR, total.item);
     if (out.failed()) return out;

@@ -7,9 +7,11 @@
 #pragma once
 
 #include <algorithm>
+#include <numeric>
 #include <span>
 #include <vector>
 
+#include "mem/pages.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -60,6 +62,7 @@ public:
         ++strings->len;
     }
     int64_t size() const { return strings ? strings->len : 0; }
+    int64_t long_bytes() const { return strings && strings->pool ? strings->pool->len : 0; }
 
     ref column(); // of this one; it is empty then
     // Of all, which are empty then. With fewer texts than `vector_from` it is a list.
@@ -79,10 +82,13 @@ private:
 template <class F>
 ref make_texts(int64_t n, F&& text_at);
 
-// A column of n texts that are made one by one: add(builder, i) adds text i, on any thread. From 0 on it is always a
-// string vector.
+// A column of n texts that are made one by one: add(builder, i) adds text i, on any thread; in a long column some are made
+// twice. From 0 on it is always a string vector.
 template <class F>
 ref build_texts(int64_t n, F&& add, int64_t vector_from = long_texts);
+// The same where a task has something in common: add(builder, start, end).
+template <class F>
+ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from = long_texts);
 
 // The two ways to keep a list of strings.
 ref texts_as_list(tal_t* strings);     // the char vectors of a string vector; other values as they are
@@ -150,18 +156,58 @@ private:
     std::vector<int64_t> start; // by task, in bytes
 };
 
+inline bool has_room_for_texts(int64_t n, int64_t long_bytes = 0) {
+    return tal_vm_has_room_for(n * int64_t(sizeof(tal_str_t)) + long_bytes);
+}
+
+// How many bytes the long ones of n texts take at least, told by some from all over the column. In one region they may be
+// much longer than elsewhere.
+template <class F>
+int64_t least_long_bytes(int64_t n, F&& add) {
+    constexpr int64_t worth_it = 1 << 21, looks = 16, counted = 12, texts_each = 64;
+    if (n < worth_it) return 0;
+    int64_t bytes[looks];
+    for (int64_t k = 0; k < looks; ++k) {
+        text_builder some;
+        add(some, n / looks * k, n / looks * k + texts_each);
+        bytes[k] = some.long_bytes();
+    }
+    std::ranges::sort(bytes);
+    return int64_t(double(std::accumulate(bytes, bytes + counted, int64_t{0})) / (looks * texts_each) * double(n));
+}
+
+// In rounds, so that beside the column there is never more than one of them.
+template <class F>
+ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from) {
+    constexpr int64_t in_round = 1 << 20;
+    if (!has_room_for_texts(n) || !has_room_for_texts(n, least_long_bytes(n, add))) return tal_oom();
+    ref out;
+    for (int64_t begin = 0; begin < n || !begin; begin += in_round) {
+        const int64_t some = std::min(in_round, n - begin);
+        std::vector<text_builder> parts(size_t((some + per_task - 1) / per_task));
+        const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t task) {
+            const int64_t start = begin + task * per_task;
+            add(parts[size_t(task)], start, std::min(begin + some, start + per_task));
+        });
+        if (!done) return tal_error("cancel", nullptr);
+        if (n <= in_round) return text_builder::join(parts, vector_from);
+        out = text_builder::add_to(std::move(out), parts, n);
+        if (out.failed()) return out;
+    }
+    return out;
+}
+
 template <class F>
 ref build_texts(int64_t n, F&& add, int64_t vector_from) {
-    constexpr int64_t per_task = 1 << 14;
-    std::vector<text_builder> parts(size_t((n + per_task - 1) / per_task));
-    const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t task) {
-        for (int64_t i = task * per_task; i < std::min(n, (task + 1) * per_task); ++i) add(parts[size_t(task)], i);
-    });
-    return done ? text_builder::join(parts, vector_from) : tal_error("cancel", nullptr);
+    const auto add_some = [&](text_builder& to, int64_t i, int64_t end) {
+        for (; i < end; ++i) add(to, i);
+    };
+    return build_texts_in_parts(n, 1 << 14, add_some, vector_from);
 }
 
 template <class F>
 ref make_texts(int64_t n, F&& text_at) {
+    if (!has_room_for_texts(n)) return tal_oom();
     text_places places(n);
     if (!places.measure(text_at)) return tal_error("cancel", nullptr);
     ref out = tal_str_vec_new(n, places.bytes());

@@ -252,7 +252,7 @@ TEST_F(program, goes_on_when_the_memory_of_its_group_ends) {
     const memory_group group(400'000'000);
     if (!group) GTEST_SKIP() << "no control group can be made here";
     for (const char* line :
-         {"x:til 100000000", "x:string til 12000000", "x:.Q.btoa 250000000#\"a\"", "x:();while[1b;x,:enlist til 1000]",
+         {"x:til 100000000", "x:string til 20000000", "x:.Q.btoa 250000000#\"a\"", "x:();while[1b;x,:enlist til 1000]",
           "x:0#0;while[1b;x,:1]", "x:0#0;while[1b;x,:til 1000000]", "x:til 5;do[60;x,:x where 2<x]",
           "x:group 12000000?4000000", "x:10000000?`8"}) {
         const process_outcome session =

@@ -45,20 +45,20 @@ failure write_rows(int64_t n, Put&& put, Take&& take) {
 // The same as a list of lines, put without their ends.
 template <class Writer, class Put>
 ref rows_as_lines(std::string_view header, int64_t n, Put&& put) {
-    constexpr int64_t part = 4096;
-    std::vector<text_builder> lines(size_t((n + part - 1) / part) + 1);
-    if (!header.empty()) lines[0].add(header);
+    constexpr int64_t per_task = 4096;
     std::atomic<int> problem = -1;
-    const bool whole = parallel_each(int64_t(lines.size()) - 1, [&](uint32_t, int64_t p) {
+    const bool titled = !header.empty();
+    ref lines = build_texts_in_parts(n + titled, per_task, [&](text_builder& to, int64_t line, int64_t end) {
         Writer writer;
-        for (int64_t i = p * part; i < std::min(n, (p + 1) * part) && problem < 0; ++i) {
+        if (titled && line == 0) to.add(header), ++line;
+        for (; line < end && problem < 0; ++line) {
             writer.out.clear();
-            if (put(writer, i)) lines[size_t(p) + 1].add(writer.out.view());
+            if (put(writer, line - titled)) to.add(writer.out.view());
             else problem = writer.problem;
         }
     });
-    if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
-    return problem < 0 ? text_builder::join(lines) : q_err(q_err_kind(problem.load()));
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    return problem < 0 ? std::move(lines) : q_err(q_err_kind(problem.load()));
 }
 
 // The same as a file.
