@@ -72,6 +72,7 @@ struct name_table {
     std::atomic<uint64_t> slots[];
 
     uint64_t start(uint64_t slot) const { return slot >> 32 & mask; }
+    size_t bytes() const { return sizeof(name_table) + (mask + 1) * sizeof(uint64_t); }
 };
 
 struct shard {
@@ -136,14 +137,26 @@ void put_slot(name_table* table, uint64_t slot) {
     table->slots[i].store(slot, std::memory_order_release);
 }
 
+// A large one has huge pages: while it is filled, others wait to add names of their own.
+constexpr size_t huge_page = 2 << 20;
+
 name_table* new_table(uint64_t slots, name_table* smaller) {
     const size_t bytes = sizeof(name_table) + slots * sizeof(uint64_t);
     const bool has_room = bytes < (1 << 20) || tal_vm_has_room(bytes);
-    auto* table = has_room ? static_cast<name_table*>(std::calloc(1, bytes)) : nullptr;
-    if (!table) return nullptr;
+    void* const fresh = !has_room           ? nullptr
+                        : bytes < huge_page ? std::calloc(1, bytes)
+                                            : tal_vm_alloc_aligned(bytes, huge_page);
+    if (!fresh) return nullptr;
+    if (bytes >= huge_page) tal_vm_hugepage(fresh, bytes);
+    auto* table = static_cast<name_table*>(fresh);
     table->smaller = smaller;
     table->mask = slots - 1;
     return table;
+}
+
+void free_table(name_table* table) {
+    if (table->bytes() < huge_page) std::free(table);
+    else tal_vm_free(table, table->bytes());
 }
 
 // Keeps a table at most half full.
@@ -156,6 +169,9 @@ bool make_room(shard& s) {
         if (uint64_t slot = old->slots[i].load(std::memory_order_relaxed)) put_slot(bigger, slot);
     }
     s.table.store(bigger, std::memory_order_release);
+    // Who still searches the old one finds free slots there, and goes on in the new one.
+    constexpr size_t page = 4096;
+    if (old->bytes() >= huge_page) tal_vm_release(reinterpret_cast<char*>(old) + page, old->bytes() - page);
     return true;
 }
 
@@ -256,7 +272,7 @@ void tal_sym_destroy() {
             tal_vm_free(entries, page_entries * sizeof(tal_sym_entry_t));
     }
     for (shard& s : shards) {
-        for (name_table* table = s.table.exchange(nullptr); table;) std::free(std::exchange(table, table->smaller));
+        for (name_table* table = s.table.exchange(nullptr); table;) free_table(std::exchange(table, table->smaller));
         while (s.blocks) {
             char* block = s.blocks;
             std::memcpy(&s.blocks, block, sizeof s.blocks);

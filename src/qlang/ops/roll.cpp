@@ -2,6 +2,7 @@
 // different ones, `0N?y` gives all in random order.
 #include <algorithm>
 #include <atomic>
+#include <span>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -16,23 +17,12 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "runtime/ascii.h"
-#include "runtime/interrupt.h"
+#include "runtime/each_step.h"
 #include "runtime/pool.h"
 #include "runtime/random.h"
 #include "vec/sym.h"
 
 namespace {
-
-// step(i) for i below n, in order, until that is to stop; false then.
-template <class F>
-bool each_step(int64_t n, F&& step) {
-    constexpr int64_t between_looks = 1 << 16;
-    for (int64_t i = 0; i < n;) {
-        if (tal_interrupted()) return false;
-        for (const int64_t end = std::min(n, i + between_looks); i < end; ++i) step(i);
-    }
-    return true;
-}
 
 // A vector of n items that draw() answers one by one.
 template <class T, class F>
@@ -151,11 +141,39 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
 }
 
 // Symbols stay for ever, so their room is asked for before the first is made: an entry for each, and its part of the tables
-// that find them, which are at most half full and stay when larger ones follow.
+// that find them, which are at most half full.
 bool has_room_for_symbols(int64_t n, int64_t names) {
-    constexpr int64_t bytes = sizeof(tal_sym_entry_t) + 5 * sizeof(uint64_t);
+    constexpr int64_t bytes = sizeof(tal_sym_entry_t) + 4 * sizeof(uint64_t);
     const int64_t fresh = int64_t(double(std::min(n, names)) * (1 - double(tal_sym_count()) / double(names)));
     return tal_vm_has_room_for(fresh * bytes);
+}
+
+// Names of so many letters.
+struct name {
+    char letters[8];
+    std::string_view text(int count) const { return {letters, size_t(count)}; }
+};
+name draw_name(int letters) {
+    tal_rng& random = tal_rand();
+    name drawn;
+    for (int i = 0; i < letters; ++i) drawn.letters[i] = char('a' + (random.next() & 15));
+    return drawn;
+}
+
+// Each is looked up once.
+ref draw_from_few_names(int64_t n, int letters) {
+    std::vector<int64_t> known(size_t{1} << (4 * letters), -1);
+    bool full = false;
+    ref out = draw_items<narrow_sym<uint32_t>>(n, [&] {
+        const name drawn = draw_name(letters);
+        size_t number = 0;
+        for (char letter : drawn.text(letters)) number = number << 4 | size_t(letter - 'a');
+        int64_t& id = known[number];
+        if (id < 0) id = tal_sym_intern(drawn.text(letters));
+        full |= id < 0;
+        return id;
+    });
+    return full ? tal_oom() : std::move(out);
 }
 
 // New symbols of so many letters.
@@ -168,29 +186,34 @@ ref draw_symbols(int64_t n, tal_t* y, bool deal) {
     const int64_t names = int64_t{1} << (4 * letters);
     if (deal && n > names) return q_err(Q_ERR_LENGTH);
     if (!has_room_for_symbols(n, names)) return tal_oom();
-    tal_rng& random = tal_rand();
+    if (letters <= 4 && n > names) return draw_from_few_names(n, letters);
+    ref out = tal_column_new(TAL_SYM, n);
+    if (out.failed()) return out;
+    auto* item = tal_data<uint32_t>(out);
+    constexpr int64_t in_block = 1 << 16, in_task = 1 << 11;
+    std::vector<name> block(size_t(std::min(n, in_block)));
     std::unordered_set<int64_t> drawn;
-    std::vector<int64_t> known(letters <= 4 && n > names ? size_t(names) : 0,
-                               -1); // each name is looked up once where there are few
-    bool full = false;
-    ref out = draw_items<narrow_sym<uint32_t>>(n, [&] {
-        while (!full) {
-            char text[8];
-            uint64_t name = 0;
-            for (int i = 0; i < letters; ++i) {
-                const uint64_t letter = random.next() & 15;
-                text[i] = char('a' + letter);
-                name = name << 4 | letter;
-            }
-            int64_t id = known.empty() ? -1 : known[name];
-            if (id < 0) id = tal_sym_intern(text, size_t(letters));
-            if (!known.empty()) known[name] = id;
-            full |= id < 0;
-            if (!deal || drawn.insert(id).second) return id;
+    for (int64_t done = 0; done < n;) {
+        const int64_t count = std::min(n - done, in_block);
+        for (name& each : std::span(block).first(size_t(count))) each = draw_name(letters);
+        std::atomic<bool> full = false;
+        const bool whole = parallel_each((count + in_task - 1) / in_task, [&](uint32_t, int64_t task) {
+            std::string_view texts[in_task];
+            int64_t ids[in_task];
+            const int64_t start = task * in_task, end = std::min(count, start + in_task);
+            for (int64_t i = start; i < end; ++i) texts[i - start] = block[size_t(i)].text(letters);
+            if (!tal_sym_intern_many(texts, end - start, ids)) full = true;
+            else std::copy_n(ids, end - start, item + done + start);
+        });
+        if (full) return tal_oom();
+        if (!whole || tal_interrupted()) return q_err(Q_ERR_STOP);
+        if (!deal) done += count;
+        else { // what came before is drawn once more, behind the others
+            for (int64_t i = done, end = done + count; i < end; ++i)
+                if (drawn.insert(item[i]).second) item[done++] = item[i];
         }
-        return int64_t{-1};
-    });
-    return full ? tal_oom() : std::move(out);
+    }
+    return out;
 }
 
 ref draw_guids(int64_t n) {
