@@ -168,6 +168,18 @@ tal_err_t tal_files_sync(const std::vector<tal_file>& files) {
 }
 tal_err_t tal_file_sync_dir(const char* path) { return tal_file_sync(tal_file_open(path, TAL_FILE_READ)); }
 
+tal_err_t tal_file_drain(const tal_file& file) {
+    constexpr off_t piece = 32 << 20;
+    struct stat about;
+    if (!file || fstat(file.get(), &about) != 0) return TAL_ERR_IO;
+    for (off_t at = 0; at + piece < about.st_size; at += piece) {
+        if (tal_interrupted()) return errno = EINTR, TAL_ERR_IO;
+        sync_file_range(file.get(), at, piece,
+                        SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+    }
+    return TAL_OK;
+}
+
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n) {
     return write_all(bytes, n, [&](const char* from, size_t rest) { return write(file.get(), from, rest); });
 }
@@ -277,7 +289,10 @@ tal_new_file::~tal_new_file() {
 }
 
 tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_fill(file, bytes, n); }
-tal_err_t tal_new_file::finish() { return tal_file_sync(file); }
+tal_err_t tal_new_file::finish() {
+    const tal_err_t status = tal_file_drain(file);
+    return status ? status : tal_file_sync(file);
+}
 
 tal_err_t tal_new_file::take_place(bool sync_directory) {
     if (beside.empty()) return answer(bool(file));

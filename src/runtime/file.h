@@ -66,8 +66,10 @@ tal_err_t tal_files_sync(const std::vector<tal_file>& files); // one call for ma
 tal_err_t tal_file_sync_dir(const char* path);                // of a directory: the names in it
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n); // all of them, at the file's position
 tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, int64_t offset);
-// The same for what goes again unless all of it is written: this can be interrupted.
+// The same for what goes again unless all of it is written: this can be interrupted. So can waiting until the disk has it,
+// which leaves little for a sync to do.
 tal_err_t tal_file_fill(const tal_file& file, const void* bytes, size_t n, int64_t offset = -1);
+tal_err_t tal_file_drain(const tal_file& file);
 tal_err_t tal_file_read(const char* path, std::string& content);
 // Tells one state of a file from another, as far as that can be seen from outside. All zero where there is none.
 struct tal_file_stamp {

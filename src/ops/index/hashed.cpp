@@ -11,6 +11,7 @@
 #include "ops/keys/row_groups.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
+#include "runtime/each_step.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -49,15 +50,17 @@ uint64_t word_at(const tal_t* v, int64_t row) {
     return with_words(v, [&]<class T>(type_tag<T>) { return word_of<T>(tal_data<typename T::item>(v)[row]); });
 }
 
-// Enters distinct values: place k is that of words[k].
-void fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
+// Enters distinct values: place k is that of words[k]. False when it was to stop.
+bool fill_distinct(const slot_table& table, const uint64_t* words, int64_t n) {
     uint64_t hash[block];
-    for (int64_t at = 0; at < n; at += block) {
+    const auto enter = [&](int64_t b) {
+        const int64_t at = b * block;
         int64_t m = std::min(block, n - at);
         for (int64_t i = 0; i < m; ++i) table.prefetch(hash[i] = hash_u64(words[at + i]));
         for (int64_t i = 0; i < m; ++i)
             table.find(hash[i], [](uint32_t) { return false; }) = slot_table::filled(hash[i], at + i);
-    }
+    };
+    return each_step((n + block - 1) / block, enter, 256);
 }
 
 // ---- building ----------------------------------------------------------------------------------
@@ -118,11 +121,14 @@ failure enter_all(const tal_t* v, const slot_table& table, hash_data& d) {
         if (holds && !enter_rows<T, Shared>(v, table, d.mark, start, end, &entered)) holds = false;
         values += entered;
     };
-    bool done = true;
-    if (v->len <= 2 * tal_task_items || tal_pool_threads() == 1) part.template operator()<false>(0, v->len);
-    else
-        done = parallel_range(
-            v->len, [&](uint32_t, int64_t start, int64_t end) { part.template operator()<true>(start, end); });
+    const bool alone = v->len <= 2 * tal_task_items || tal_pool_threads() == 1;
+    const bool done = parallel_range(
+        v->len,
+        [&](uint32_t, int64_t start, int64_t end) {
+            if (alone) part.template operator()<false>(start, end);
+            else part.template operator()<true>(start, end);
+        },
+        alone ? 2 * tal_task_items : tal_task_items);
     d.values = values;
     if (!done) return TAL_ERR_CANCEL;
     return holds ? TAL_OK : TAL_ERR_DOMAIN;
@@ -161,11 +167,11 @@ failure build_grouped(tal_t* v, hash_data& d) {
         const auto* x = tal_data<typename T::item>(v);
         for (int64_t g = 0; g < count; ++g) words[g] = word_of<T>(x[found.first[g]]);
     });
-    fill_distinct(slot_table(slots), words.get(), count);
+    if (!fill_distinct(slot_table(slots), words.get(), count)) return TAL_ERR_CANCEL;
 
     group* all = of<group>(groups);
     const uint32_t* number = found.numbers();
-    for (int64_t i = 0; i < n; ++i) ++all[number[i]].count;
+    if (!each_step(n, [&](int64_t i) { ++all[number[i]].count; })) return TAL_ERR_CANCEL;
     int64_t end = 1; // place 0 stands for no chunk
     for (int64_t g = 0; g < count; ++g) {
         all[g].first = uint32_t(found.first[g]);
@@ -183,10 +189,11 @@ failure build_grouped(tal_t* v, hash_data& d) {
         chunk[0] = chunk[1] = 0;
         chunk[2] = all[g].count;
     }
-    for (int64_t i = 0; i < n; ++i) {
+    const bool entered = each_step(n, [&](int64_t i) {
         group& g = all[number[i]];
         if (g.chunk) rows[g.chunk + chunk_header + g.used++] = uint32_t(i);
-    }
+    });
+    if (!entered) return TAL_ERR_CANCEL;
     d.values = count;
     d.slots = slots.detach();
     d.groups = groups.detach();

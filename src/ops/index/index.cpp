@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "mem/pages.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/index/kinds.h"
 #include "ops/order/sort.h"
@@ -68,7 +69,12 @@ ref index_attach(ref&& v, index_kind kind) {
     if (failure problem = index_refusal(v, kind)) return problem;
     return index_attach_built(std::move(v), kinds[int(kind)]->build(v));
 }
-ref index_attach(ref&& v, index_mark mark) { return index_attach_built(std::move(v), index_build(v, mark)); }
+ref index_attach(ref&& v, index_mark mark) {
+    // What is shared is copied in the end, beside a table with an entry for each value.
+    const int64_t bytes_of_entry = mark == index_mark::unique ? 12 : 0;
+    if (tal_is_shared(v) && !tal_vm_has_room_for(v->len * (tal_width(v) + bytes_of_entry))) return tal_oom();
+    return index_attach_built(std::move(v), index_build(v, mark));
+}
 
 bool index_extend(ref& index, const tal_t* v) {
     if (index->type == TAL_I64) return tal_keys_extend(index, v);

@@ -167,7 +167,7 @@ failure q_table_writer::write(const std::vector<whole_file>& files) {
                 if (tal_file_fill(open[i], piece.data(), piece.size())) return refuse(i);
             }
             // The disk begins at once, while others are still copied.
-            if (n > 1 && bytes >= long_file && tal_file_sync(open[i])) refuse(i);
+            if (n > 1 && bytes >= long_file && (tal_file_drain(open[i]) || tal_file_sync(open[i]))) refuse(i);
         };
         bool all = true;
         if (n == 1) write_one(0);
@@ -187,7 +187,8 @@ tal_file q_table_writer::written_file(const std::string& name) const {
 }
 
 failure q_table_writer::sync() {
-    const tal_err_t problem = tal_files_sync(written);
+    const bool drained = std::ranges::none_of(written, tal_file_drain);
+    const tal_err_t problem = drained ? tal_files_sync(written) : TAL_ERR_IO;
     written.clear();
     return problem ? io_error() : failure();
 }
