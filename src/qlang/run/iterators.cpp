@@ -128,6 +128,16 @@ ref joined_rows(tal_t* join, tal_t* x, tal_t* y) {
     return columns.failed() ? columns.share() : q_flip(columns);
 }
 
+// Whether a verb that works item by item would meet the same pairs if it had both sides whole: `x+/:y` of an atom, and `x+'y`.
+bool goes_in_step(const q_op_row* row, tal_t* const* sides, int64_t n, uint64_t mask) {
+    if (n != 2 || !row || row->dyadic.spread != q_spread::atomic) return false;
+    const auto is_fit = [&](int64_t i) {
+        const int type = sides[i]->type;
+        return type < 0 ? type >= -TAL_TIME : type > 0 && type <= TAL_TIME && (mask >> i & 1);
+    };
+    return is_fit(0) && is_fit(1);
+}
+
 // Bit i of `mask` says that argument i is taken item by item.
 ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     tal_t* from[max_args];
@@ -155,7 +165,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     if (count == 0) return with_keys(dict, tal_list_new(0));
     // A verb that works item by item takes vectors whole.
     const bool whole = row && n == 1 && f->type == TAL_UNARY && row->monadic.atomic && from[0]->type > 0;
-    if (whole) return with_keys(dict, q_apply_row(f, row, from, n));
+    if (whole || goes_in_step(row, from, n, mask)) return with_keys(dict, q_apply_row(f, row, from, n));
     if (n == 2 && (mask & 3) == 3 && q_type_is_table(from[0]) && q_type_is_table(from[1]) &&
         f == q_registry_lookup_name(",", 2))
         return with_keys(dict, joined_rows(f, from[0], from[1]));
