@@ -12,9 +12,10 @@
 //
 // Tables are taken by rows, dictionaries by entries; keyed tables by rows, and by a table of keys.
 #include <algorithm>
+#include <span>
 
 #include "mem/copy.h"
-#include "mem/limits.h"
+#include "mem/pages.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/row_set.h"
@@ -120,7 +121,7 @@ ref take_count(int64_t n, tal_t* x) {
 }
 
 // Whether there is memory for the rows of a shape, known before hours are spent on making them.
-bool has_room(const std::vector<int64_t>& shape, tal_t* x) {
+bool has_room(std::span<const int64_t> shape, tal_t* x) {
     const bool shares = has_items(x) && q_count(x) == shape.back(); // every row is x itself
     int64_t lists = 1, bytes = 0;
     for (size_t k = 0; k + 1 < shape.size(); ++k) {
@@ -129,7 +130,7 @@ bool has_room(const std::vector<int64_t>& shape, tal_t* x) {
             __builtin_add_overflow(bytes, more, &bytes))
             return false;
     }
-    return bytes < int64_t{256} << 20 || uint64_t(bytes) <= tal_available_memory();
+    return tal_vm_has_room_for(bytes);
 }
 
 // Rows of a shape; `at` moves on through the items of x.
@@ -152,7 +153,9 @@ ref pieces(tal_t* x, int64_t size) {
     int64_t count = q_count(x);
     if (size <= 0) return q_err(Q_ERR_LENGTH);
     size = std::min(size, std::max<int64_t>(count, 1));
-    q_results out((count + size - 1) / size);
+    const int64_t shape[] = {(count + size - 1) / size, size};
+    if (!has_room(shape, x)) return q_err(Q_ERR_WSFULL);
+    q_results out(shape[0]);
     for (int64_t i = 0; i < count; i += size) {
         if (!out.add(part(x, i, std::min(size, count - i)))) break;
     }

@@ -29,8 +29,9 @@ constexpr std::array<uint8_t, 256> classes = [] {
     return table;
 }();
 
-// Keeps the room of the last token array for the next one.
+// Keeps the room of the last token array for the next one, unless a text was very long.
 thread_local std::vector<q_token> spare;
+constexpr size_t worth_keeping = 1 << 14;
 
 struct scanner {
     std::string_view text;
@@ -310,7 +311,7 @@ q_tokens::~q_tokens() {
     for (q_token& t : all) {
         if (t.kind == Q_TOK_NOUN) tal_release(t.value);
     }
-    if (all.capacity() > spare.capacity()) spare = std::move(all);
+    if (all.capacity() > spare.capacity() && all.capacity() <= worth_keeping) spare = std::move(all);
 }
 
 bool q_tokens::scan(std::string_view text) { return text.size() < UINT32_MAX && scanner{text, *this}.run(); }

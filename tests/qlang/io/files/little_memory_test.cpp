@@ -74,20 +74,23 @@ TEST(little_memory, answers_that_do_not_fit_are_refused_at_once) {
     if (!group) GTEST_SKIP() << "no control group can be made here";
     const temporary_folder folder;
     run_code("n:6000000;.z.zd:17 2 1;`:t/ set([]k:til[n]mod 1009;v:til n;w:n#.5);"
-             "`:u/ set([]k:til 1000;v:500*til 1000;w:1000#.5;a:til 1000;b:til 1000)",
+             "`:u/ set([]k:til 1000;v:500*til 1000;w:1000#.5;a:til 1000;b:til 1000);`:l set til 20000000",
              {.directory = folder});
-    const process_outcome found = run_shell(group.enter() + "vorlen -q -s 3", R"q(t:get`:t/;u:get`:u/
+    const process_outcome found = run_shell(group.enter() + "vorlen -q -s 3", R"q(t:get`:t/;u:get`:u/;l:get`:l
 try:{b:.Q.c.zblocks[];r:@[value;x;`$];-1 .Q.s1(r;10>.Q.c.zblocks[]-b);}
 try"aj[`k`v;t;u]"
 try"aj0[`k`v;t;u]"
 try"t lj`k`v xkey u"
 try"(`k`v xkey t)uj`k`v xkey u"
 try"t til 6000000"
+try"string l"
+try"csv 0:([]l)"
 try"count aj[`k`v;u;t]"
 -1 .Q.s1 count t ij`k`v xkey u;
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n1\n");
+    EXPECT_EQ(found.output,
+              "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n1\n");
 }
 
 // A table of files is larger than the memory: nothing of it stays there when a copy was refused, and how many of its rows
@@ -104,9 +107,10 @@ try"t,:t"
 try"`t upsert 10#t"
 try"count distinct t"
 try"count distinct select b,c from t"
+try"value\"(\",(\";\"sv string til 800000),\")\""
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1009;1b)\n");
+    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1009;1b)\n(`parse;1b)\n");
 }
 
 // DuckDB takes memory of its own beside ours, and gives it back for the next question.
