@@ -11,7 +11,7 @@ uint64_t tal_free_addresses();  // what `ulimit -v` leaves now; UINT64_MAX for n
 uint64_t tal_swap_space();
 // Of this process, outside of the heap: parts of compressed files that were expanded.
 inline std::atomic<int64_t> tal_expanded_memory = 0;
-// The same: large blocks of the C++ library, which may not be filled yet.
+// The same: large blocks of the C++ library, which may not be filled yet, and the tables of symbols.
 inline std::atomic<int64_t> tal_library_memory = 0;
 
 uint64_t tal_written_memory();   // what this process has of it for itself: pages that were written, swapped ones too

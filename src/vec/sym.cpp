@@ -8,6 +8,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "mem/limits.h"
 #include "mem/pages.h"
 #include "vec/hash_parts.h"
 #include "vec/types.h"
@@ -148,6 +149,7 @@ name_table* new_table(uint64_t slots, name_table* smaller) {
                                             : tal_vm_alloc_aligned(bytes, huge_page);
     if (!fresh) return nullptr;
     if (bytes >= huge_page) tal_vm_hugepage(fresh, bytes);
+    tal_library_memory += int64_t(bytes);
     auto* table = static_cast<name_table*>(fresh);
     table->smaller = smaller;
     table->mask = slots - 1;
@@ -171,7 +173,10 @@ bool make_room(shard& s) {
     s.table.store(bigger, std::memory_order_release);
     // Who still searches the old one finds free slots there, and goes on in the new one.
     constexpr size_t page = 4096;
-    if (old->bytes() >= huge_page) tal_vm_release(reinterpret_cast<char*>(old) + page, old->bytes() - page);
+    if (old->bytes() >= huge_page) {
+        tal_vm_release(reinterpret_cast<char*>(old) + page, old->bytes() - page);
+        tal_library_memory -= int64_t(old->bytes());
+    }
     return true;
 }
 
@@ -200,7 +205,8 @@ bool make_page(int64_t id) {
     if (!fresh) return false;
     if (id >= page_entries) tal_vm_hugepage(fresh, bytes); // a small program needs few of the first page's bytes
     tal_sym_entry_t* none = nullptr;
-    if (!page.compare_exchange_strong(none, static_cast<tal_sym_entry_t*>(fresh))) tal_vm_free(fresh, bytes);
+    if (page.compare_exchange_strong(none, static_cast<tal_sym_entry_t*>(fresh))) tal_library_memory += bytes;
+    else tal_vm_free(fresh, bytes);
     return true;
 }
 
