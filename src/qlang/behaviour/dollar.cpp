@@ -119,7 +119,7 @@ ref parse_texts(int8_t type, const texts& from) {
     std::atomic<tal_err_t> worst = TAL_OK;
     char* items = tal_data<char>(out);
     auto part = [&](uint32_t, int64_t start, int64_t end) {
-        for (int64_t i = start; i < end; ++i) {
+        for (int64_t i = start; i < end && worst.load(std::memory_order_relaxed) != TAL_ERR_OOM; ++i) {
             uint64_t item[2]; // a symbol's id has 8 bytes there
             tal_err_t status = q_tok_item(type, from[i], item);
             if (status) worst = status;
