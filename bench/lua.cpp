@@ -38,11 +38,15 @@ double seconds_of(const std::string& text) {
     return double(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
+// Lua's time begins with the text, as ours does. What it reads there would not see the locals of the first program: what
+// runs is the same text as a function beside them.
 std::string lua_script(const std::vector<program>& programs) {
-    std::string script = programs[0].lua + "\nlocal function run(what,f) local t=os.clock() f() "
-                                           "print(what..'\\t'..os.clock()-t) end\n";
+    std::string script = programs[0].lua +
+                         "\nlocal function run(what,text,f) local t=os.clock() assert(load(text)) f() "
+                         "print(what..'\\t'..os.clock()-t) end\n";
     for (size_t i = 1; i < programs.size(); ++i) {
-        script += "run('" + std::to_string(i) + "',function() " + programs[i].lua + " end)\n";
+        const std::string& text = programs[i].lua;
+        script += "run('" + std::to_string(i) + "',[==[" + text + "]==],function() " + text + " end)\n";
     }
     return script;
 }

@@ -121,7 +121,7 @@ ref apply_builtin(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
 
 ref call_lambda(tal_t* lambda, tal_t** args, int64_t n) {
     failure problem;
-    const q_code* code = q_lambda_code(lambda, &problem);
+    const q_code* code = (q_lambda_lowered(lambda) ? q_lambda_code : q_lambda_nodes)(lambda, &problem);
     if (!code) return problem;
     call_args owned(n);
     if (!owned) return q_err(Q_ERR_STACK);
@@ -289,13 +289,20 @@ ref watched(ref answer, tal_t* f, tal_t** args, int64_t n) {
 
 ref (*q_call_loaded)(tal_t* f, tal_t** args, int64_t n);
 
-const q_code* q_lambda_lower(tal_t* lambda, failure* problem) {
+const q_code* q_lambda_nodes(tal_t* lambda, failure* problem) {
     ref lowered = q_lower_lambda(lambda);
     if (lowered.failed()) return *problem = std::move(lowered), nullptr;
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
     slot = lowered.detach();
-    lambda->word[1] = reinterpret_cast<uintptr_t>(q_code_of(slot));
     return q_code_of(slot);
+}
+
+const q_code* q_lambda_ready(tal_t* lambda, failure* problem) {
+    const tal_t* lowered = q_lambda_lowered(lambda);
+    const q_code* code = lowered ? q_code_of(lowered) : q_lambda_nodes(lambda, problem);
+    if (!code || (*problem = q_make_steps(lambda, *code))) return nullptr;
+    lambda->word[1] = reinterpret_cast<uintptr_t>(code);
+    return code;
 }
 
 q_out run::restricted(const q_node& self, tal_t** locals) {

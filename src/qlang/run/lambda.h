@@ -140,7 +140,7 @@ template <int N>
 q_out q_enter_few(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 q_out q_enter_safely(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 
-// The code of a lambda that takes so many arguments; null before its first call and for anything else.
+// The code of a lambda that takes so many arguments; null before its second call and for anything else.
 inline const q_code* q_code_taking(const tal_t* f, int n) {
     const q_code* code = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
     return code && code->params == n ? code : nullptr;

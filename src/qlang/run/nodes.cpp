@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/run/steps.h"
 #include "qlang/values/bare_arguments.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -52,8 +53,8 @@ public:
     node_store store;
     std::span<const int64_t> locals; // of a lambda, by slot
     bool in_lambda = false;
-    bool only_globals = false; // what is no local here is none of a caller's
-    q_function_slots functions;
+    bool only_globals = false;             // what is no local here is none of a caller's
+    q_function_slots* functions = nullptr; // of a lambda
 
     const q_node* lower(tal_t* tree, bool unused = false) {
         if (store.failed()) return nullptr;
@@ -133,7 +134,9 @@ private:
 
     // A node over the lowered items; a null item is `::`. Nobody looks at the answers behind the first `used`.
     q_node* with_kids(q_run_fn fn, tal_t* const* trees, int64_t n, int64_t used = INT64_MAX) {
-        q_node* made = node(fn);
+        return with_kids(node(fn), trees, n, used);
+    }
+    q_node* with_kids(q_node* made, tal_t* const* trees, int64_t n, int64_t used) {
         const q_node** kids = store.make<const q_node*>(std::max<int64_t>(n, 1));
         if (!made || !kids) return nullptr;
         for (int64_t i = 0; i < n; ++i) {
@@ -298,8 +301,10 @@ private:
 
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
         if (n == 0) return constant(&__tal_null);
-        q_node* made = with_kids(fn, args, n, 1);
-        return made && fn != run::if_ && !locals.empty() ? q_on_registers(made, functions, store) : made;
+        if (fn == run::if_ || !functions || locals.empty()) return with_kids(fn, args, n, 1);
+        auto* loop = store.make<on_registers::number_loop>();
+        if (loop) loop->run = run::number_loop, loop->plain = fn, loop->functions = functions;
+        return with_kids(loop, args, n, 1);
     }
 
     q_node* block(tal_t** args, int64_t n, bool unused) {
@@ -474,7 +479,7 @@ private:
         const bool free_global = (made->flags & Q_NODE_FREE) && (made->flags & Q_NODE_GLOBAL);
         if (made->run == run::set_name && free_global) made->run = run::set_global;
         made->value = op ? q_registry_row_value(op, 2) : nullptr;
-        if (!op && !indexed) functions.note(slot, *kids[0]);
+        if (!op && !indexed && functions) functions->note(slot, *kids[0]);
         for (const bool behind : {false, true}) {
             if (made->run == run::set_local && drops_own(*kids[0], slot, behind))
                 made->run = run::shorten, made->number = behind;
@@ -574,7 +579,8 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     l.in_lambda = lambda != nullptr;
     l.only_globals = only_globals;
     q_code* code = l.store.make<q_code>();
-    if (!code) return l.store.finish();
+    if (lambda) l.functions = l.store.make<q_function_slots>();
+    if (!code || l.store.failed()) return l.store.finish();
     // The names are copied, so that a frame needs nothing but the code.
     int64_t* slots = l.store.make<int64_t>(std::max<int64_t>(names.size(), 1));
     if (!slots) return l.store.finish();
@@ -605,13 +611,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     code->statements = statements;
     if (statements && statements[0] && lambda && count == 1 && code->statements[0]->kind == Q_RUN_OTHER)
         code->only = code->statements[0];
-    const bool bare = code->only && !code->types && params == int64_t(names.size()) && params > 0 &&
-                      params <= q_bare_arguments::most && !q_fn_is_restricted(lambda);
-    const bool steps = lambda && statements && !code->types && !word && params <= q_bare_arguments::most &&
-                       !q_fn_is_restricted(lambda);
-    if (steps) l.functions.note_arguments(*code);
-    if (steps) code->on_registers = q_function_on_registers(*code, l.functions, l.store);
-    if (bare) q_on_bare_arguments(*code, l.store);
+    code->functions = l.functions;
     return l.store.finish();
 }
 
@@ -626,6 +626,26 @@ ref q_lower_lambda(tal_t* lambda) {
     std::vector<int64_t> names(n);
     for (int64_t i = 0; i < n; ++i) names[i] = tal_sym_at(locals, i);
     return lower(names, params ? params->len : 0, tal_items(body), body->len, lambda, true);
+}
+
+failure q_make_steps(tal_t* lambda, const q_code& nodes) {
+    if (nodes.types || nodes.params > q_bare_arguments::most || q_fn_is_restricted(lambda)) return {};
+    q_code code = nodes;
+    node_store store;
+    if (!q_registry_row_of(lambda, code.params)) {
+        code.functions->note_arguments(code);
+        code.on_registers = q_function_on_registers(nodes, *code.functions, store);
+    }
+    if (code.only && code.params && code.params == code.slots) q_on_bare_arguments(code, store);
+    if (failure why = q_keep_beside_nodes(lambda, store.finish())) return why;
+    const_cast<q_code&>(nodes) = code;
+    return {};
+}
+
+failure q_keep_beside_nodes(tal_t* lambda, ref made) {
+    if (made.failed()) return made;
+    ref& nodes = owner(tal_data<tal_t*>(lambda)[Q_LAM_CODE]);
+    return replace(nodes, tal_list_push(std::move(nodes), std::move(made)));
 }
 
 ref q_lower_tree(tal_t* tree, bool only_globals) { return lower({}, 0, &tree, 1, nullptr, only_globals); }

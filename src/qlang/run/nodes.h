@@ -81,6 +81,7 @@ struct q_code {
     const struct bare_node* computes; // the same without a frame, where it is nothing but arithmetic
     q_quick_word quick;               // of a word that is written in q: what it answers for a few items
     mutable const on_registers::step_code* on_registers; // all of it, or null
+    struct q_function_slots* functions;                  // of a lambda
 };
 
 // What application answers: a number goes on without its atom.
@@ -113,13 +114,18 @@ inline const q_code* q_code_of(const tal_t* lowered) {    // a list that is no s
 // Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
 // where it ends now. They are released, and the stack ends where they began.
 q_out q_run_lambda(tal_t* lambda, const q_code& code, tal_t** slots);
-const q_code* q_lambda_lower(tal_t* lambda, failure* problem);
+// Most functions that somebody types are called once, and run as nodes then. Steps are made for the second call, and for
+// who will call again and again.
+const q_code* q_lambda_nodes(tal_t* lambda, failure* problem); // null when that fails
+const q_code* q_lambda_ready(tal_t* lambda, failure* problem); // the same with steps
+failure q_make_steps(tal_t* lambda, const q_code& nodes);
+failure q_keep_beside_nodes(tal_t* lambda, ref made); // as long as they are there
 inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
-// Null before the first call, and for other functions: the second word of their headers is not used.
+// Null before the second call, and for other functions: the second word of their headers is not used.
 inline const q_code* q_known_code(const tal_t* f) { return reinterpret_cast<const q_code*>(f->word[1]); }
-inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) { // made by the first call; null when that fails
+inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) {
     const q_code* known = q_known_code(lambda);
-    return __builtin_expect(known != nullptr, 1) ? known : q_lambda_lower(lambda, problem);
+    return __builtin_expect(known != nullptr, 1) ? known : q_lambda_ready(lambda, problem);
 }
 
 // Node runners, by what the tree says. Those of assignment live in assign.cpp.
@@ -155,7 +161,7 @@ q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
 q_out while_holds(const q_node&, tal_t**);         // the same where its condition has just been found true
 q_out do_times(const q_node&, tal_t**, int64_t n); // the same with so many turns left
-q_out number_loop(const q_node&, tal_t**);         // a loop that q_on_registers has taken
+q_out number_loop(const q_node&, tal_t**);         // a loop of a lambda, on registers where it can
 bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
 bool truth(const q_node& condition, val& x);       // the same of what it has answered, with the error in `x`
 q_out cond(const q_node&, tal_t**);
@@ -236,9 +242,6 @@ struct q_function_slots {
     // Arguments that are only called, or indexed, are taken for functions.
     void note_arguments(const q_code& code);
 };
-
-// A loop in a lambda as one that runs on registers, or as it was; null after a failure of the store (steps.cpp).
-q_node* q_on_registers(q_node* loop, const q_function_slots& functions, node_store& store);
 
 // A whole lambda as steps; null where that can't be done, or would not be quicker.
 const on_registers::step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions,

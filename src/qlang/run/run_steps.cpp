@@ -699,14 +699,15 @@ namespace run {
 
 q_out number_loop(const q_node& self, tal_t** locals) {
     const auto& loop = static_cast<const on_registers::number_loop&>(self);
-    if (loop.code.given_up) return loop.plain(self, locals);
-    registers_of* const all = registers_of::begin(loop.code);
+    tal_t* const lambda = q_frame_top()->lambda;
+    const step_code* const code = loop.steps(lambda, locals);
+    registers_of* const all = code && !code->given_up ? registers_of::begin(*code) : nullptr;
     if (!all) return loop.plain(self, locals);
     all->slots = locals;
     all->names = &registers_of::by_slot;
-    all->lambda = q_frame_top()->lambda;
+    all->lambda = lambda;
     all->read();
-    const without_names frame(loop.code.may_call ? q_frame_top() : nullptr, *all);
+    const without_names frame(code->may_call ? q_frame_top() : nullptr, *all);
     return run_steps(all);
 }
 

@@ -143,25 +143,19 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     code->may_call = made.call_functions();
 }
 
-q_node* q_on_registers(q_node* n, const q_function_slots& functions, node_store& store) {
-    translation made(functions);
-    if (!made.loop(*n)) return n;
+const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
+    if (looked_at || tal_parallel_flag) return code;
+    looked_at = true;
+    translation made(*functions, locals);
+    if (!made.loop(*this)) return nullptr;
     made.keep_rows();
     made.add_calls();
-    if (made.room() >= INT16_MAX) return n;
-    auto* loop = store.make<number_loop>();
-    if (!loop) return nullptr;
-    static_cast<q_node&>(*loop) = *n;
-    loop->plain = n->run;
-    loop->run = run::number_loop;
-    for (point& p : made.points) { // traces look for the node that is in the tree
-        if (p.node == n) p.node = loop;
-        if (p.loop == n) p.loop = loop;
-    }
-    step* const steps = store.make<step>(made.room());
-    if (!steps) return nullptr;
-    keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, &loop->code, steps);
-    return store.failed() ? nullptr : loop;
+    if (made.room() >= INT16_MAX) return nullptr;
+    node_store store;
+    auto* kept = store.make<step_code>();
+    step* const room = store.make<step>(made.room());
+    if (room) keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, kept, room);
+    return code = q_keep_beside_nodes(lambda, store.finish()) ? nullptr : kept;
 }
 
 const step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions, node_store& store) {

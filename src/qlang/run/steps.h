@@ -185,9 +185,15 @@ static_assert(sizeof(called) % sizeof(step) == 0 && sizeof(step_code) % sizeof(s
 inline const step* first_step(const step_code& function) { return reinterpret_cast<const step*>(&function + 1); }
 inline const called& call_at(const step* call) { return *reinterpret_cast<const called*>(call + (call[1].a >> 1)); }
 
+// A loop of a lambda. Most run as part of a function's steps. Only those that run as nodes need steps of their own, which
+// are made then.
 struct number_loop : q_node {
-    q_run_fn plain;
-    step_code code;
+    q_run_fn plain = nullptr;
+    const q_function_slots* functions = nullptr;
+    mutable const step_code* code = nullptr;
+    mutable bool looked_at = false;
+
+    const step_code* steps(tal_t* lambda, tal_t* const* locals) const; // of the lambda that it stands in; null for none
 };
 
 inline q_run_fn plain_run(const q_node& n) {

@@ -6,6 +6,11 @@
 
 namespace on_registers {
 
+bool translation::holds_data(const q_node& head) const {
+    if (!values || head.kind != Q_RUN_LOCAL || std::ranges::find(assigned, head.slot) != assigned.end()) return false;
+    return values[head.slot]->type <= TAL_DICT;
+}
+
 // It may do anything, and so is called as a function is. Queries stay with nodes, as they ask for variables by their names.
 bool translation::calls_any_word(const q_node& n) const {
     const bool written = n.count <= 3 && (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
@@ -28,7 +33,8 @@ bool translation::calls_function(const q_node& n) const {
     const bool taken_out = head.kind == Q_RUN_OTHER && head.count > 1 &&
                            (head.value ? inner_name(head) == "value" : functions.lists_functions(*head.kids[0]));
     const bool few = given <= 2 || head.kind == Q_RUN_LOCAL; // more are seldom indexes
-    return n.run != run::apply && &n != data && ((takes_functions && !is_row) || !few || taken_out);
+    return n.run != run::apply && &n != data &&
+           ((takes_functions && !is_row && !holds_data(head)) || !few || taken_out);
 }
 
 bool translation::may_call(const q_node& n) const {

@@ -25,7 +25,13 @@ public:
     int most_used = first_temporary;        // behind the last register
     const q_function_slots& functions;
 
-    explicit translation(const q_function_slots& functions) : functions(functions) {}
+    // `values` are those that the locals have now, where a loop is about to run.
+    explicit translation(const q_function_slots& functions, tal_t* const* values = nullptr)
+        : functions(functions), values(values) {
+        constexpr size_t most_have = 32;
+        steps.reserve(most_have), point_of.reserve(most_have), node_of.reserve(most_have);
+        points.reserve(most_have / 4), calls.reserve(most_have / 4), constants.reserve(most_have / 4);
+    }
 
     bool call_functions() const {
         return std::ranges::any_of(points, [](const point& p) { return p.calls; });
@@ -58,6 +64,7 @@ public:
     void add_calls();
 
 private:
+    tal_t* const* const values;
     bool is_function = false;
     int temporary = first_temporary;
     int branching = 0;            // what is made now is not always run
@@ -150,6 +157,7 @@ private:
 
     bool calls_any_word(const q_node& n) const; // a call that steps leave to the word
     bool calls_function(const q_node& n) const;
+    bool holds_data(const q_node& head) const; // a local, before the loop and in it
     bool may_call(const q_node& n) const;
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);
