@@ -55,29 +55,22 @@ inline bool is_full(const tal_t* v, uint64_t width) {
 }
 inline bool is_full(const tal_t* v) { return is_full(v, tal_width(v)); }
 
-// The same behind the last item.
-inline bool append_number(tal_t*& v, val_out right) {
-    if (!takes_number(v, right)) return false;
-    if (is_full(v) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), v->len + 1))) return false;
-    write_number(v, v->len++, right);
-    return true;
-}
-
 // By the kind of a value without its box: what held_alone would look for in a vector of such items, where they are
-// written as they are. Letters are not among them.
+// written as they are. Shorts are not among them.
 inline constexpr auto middle_for_items = [] {
     std::array<uint64_t, val::boxed> middles{};
     for (int kind = val::i64; kind < int(val::boxed); ++kind) {
         const int type = -val::type_of(uintptr_t(kind));
         const uint64_t attrs = type == TAL_SYM ? TAL_SYM_W32 : 0;
-        if (type == TAL_SYM || type == TAL_B8 || type_infos[type].width >= 4)
+        if (type == TAL_SYM || type_infos[type].width != 2)
             middles[size_t(kind)] = tal_held_once | uint64_t(type) << 16 | attrs << 8;
     }
     return middles;
 }();
 [[gnu::always_inline]] inline uint64_t width_of_kind(uintptr_t kind) { // of an item in such a vector
     constexpr unsigned wide = 1 << val::i64 | 1 << val::f64 | 1 << val::timespan | 1 << val::timestamp;
-    return wide >> kind & 1 ? 8 : kind == val::b8 ? 1 : 4;
+    constexpr unsigned narrow = 1 << val::b8 | 1 << val::c8 | 1 << val::u8;
+    return wide >> kind & 1 ? 8 : narrow >> kind & 1 ? 1 : 4;
 }
 
 inline constexpr uint64_t middle_of_items = tal_middle_type | tal_middle_without(~TAL_ATTR_HAS_NULLS);
@@ -110,6 +103,12 @@ template <int Width>
     return takes_plain(v, x) && !is_full(v, width_of_kind(x.word));
 }
 [[gnu::always_inline]] inline void write_behind(tal_t* v, const val_out& x) { write_plain(v, v->len, x), ++v->len; }
+inline bool append_number(tal_t*& v, val_out x) { // also a letter or symbol; makes room for it
+    if (!takes_plain(v, x)) return false;
+    if (is_full(v, width_of_kind(x.word)) && replace(owner(v), tal_vec_reserve(std::move(owner(v)), v->len + 1)))
+        return false;
+    return write_behind(v, x), true;
+}
 
 // tal_vec_cut_front for who does it all the time: the length is written last, since a header that has just been written to
 // moves slowly.

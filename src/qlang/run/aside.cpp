@@ -7,6 +7,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/values/word_row.h"
@@ -225,10 +226,27 @@ int registers_of::takes_answer(const step& s, q_out given) {
     return index_of(s) + s.a;
 }
 
+const q_node* registers_of::called_word(const step& s) const {
+    using enum step_kind;
+    const bool one = s.op == step_kind::word || s.op == length || s.op == head || s.op == keys;
+    if (!one && s.op != step_kind::pair && s.op != join) return nullptr;
+    return code->calls[one ? s.b : (&s)[1].b].node;
+}
+
+// Whether a step of a statement that could begin anew goes on by itself, since it does nothing but to look at what it is
+// given: that of a verb, and of most words.
+bool registers_of::only_looks(const step& s) const {
+    if (const q_node* word = called_word(s)) return run::only_looks_now(*word);
+    const int first = s.op < holding ? verbs : by_number;
+    const q_node& n = *code->node_of[index_of(s)];
+    return s.op >= verbs && (s.op < holding || (s.op >= by_number && s.op < leave_long)) && q_quick_of(n) &&
+           int(*n.row->dyadic.op) == s.op - first;
+}
+
 int registers_of::beside(const step* now, int64_t rounds) {
     const point& p = point_at(now);
     enter_frames();
-    if (p.calls && now->op != aside) return finish(*now);
+    if (p.calls ? now->op != aside : only_looks(*now)) return finish(*now);
     if (p.changed >= 0 && index_of(*now) >= p.since) restore(p.changed, p.before);
     let_go(code->first_temporary / sizeof(q_out));
     if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
@@ -249,19 +267,24 @@ int registers_of::beside(const step* now, int64_t rounds) {
 }
 
 int registers_of::finish(const step& s) {
-    const q_node& n = *code->node_of[index_of(s)];
     const int next = index_of(s) + 1;
-    if (s.op == holds || s.op == fails) return branch(s, n, val(take(s.a)));
-    if (s.op >= holding && s.op < counting) {
-        val x(take(s.a)), y(take(s.b));
-        return branch(s, n, run::finish_pair(n, std::move(x), std::move(y)));
-    }
     const auto answers = [&](q_out given, int length) {
         val x(given);
         if (asked) read();
         if (x.failed()) return fails_with(std::move(x));
         return keep(s.to, std::move(x)) ? next + length - 1 : fails_with(val(q_err(Q_ERR_WSFULL)));
     };
+    if (const q_node* word = called_word(s)) {
+        const bool one = s.op != on_registers::pair && s.op != join;
+        if (one) return answers(run::finish_word(*word, val(take(s.a))), 1);
+        return answers(run::finish_pair(*word, val(take(s.a)), val(take(s.b))), 2);
+    }
+    const q_node& n = *code->node_of[index_of(s)];
+    if (s.op == holds || s.op == fails) return branch(s, n, val(take(s.a)));
+    if (s.op >= holding && s.op < counting) {
+        val x(take(s.a)), y(take(s.b));
+        return branch(s, n, run::finish_pair(n, std::move(x), std::move(y)));
+    }
     if (s.op >= by_number) {
         val x(take(s.a)), y = val::of(number_in(s));
         if (n.kids[1]->kind == Q_RUN_CONST) std::swap(x, y);
@@ -273,12 +296,6 @@ int registers_of::finish(const step& s) {
     case on_registers::move: return answers(val(take(s.a)), 1);
     case on_registers::space:
     case on_registers::global: return answers(q_run(n, locals()), 1);
-    case on_registers::keys:
-    case on_registers::length:
-    case on_registers::head:
-    case on_registers::word: return answers(run::finish_word(n, val(take(s.a))), 1);
-    case on_registers::join:
-    case on_registers::pair: return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 2);
     case on_registers::fused: return answers(run::paired_word_of(n)(n, val(take(s.a))), 2);
     case on_registers::item:
     case on_registers::row:

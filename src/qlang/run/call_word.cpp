@@ -508,6 +508,11 @@ bool only_looks_at_arguments(const q_node& call) {
     const bool few = call.value && (call.value->type == TAL_UNARY || call.value->type == TAL_BINARY);
     return few && q_is_builtin(call.value) && call.row->form(call.count - 1).any_thread && only_looks(call);
 }
+bool only_looks_now(const q_node& call) {
+    if (q_is_builtin(call.value)) return only_looks(call);
+    if (moves_items(call)) return q_distance_of(q_env_cell_get(&call.kids[0]->cell, call.kids[0]->name));
+    return code_in_q(call);
+}
 q_out answer_looking(const q_node& call, tal_t* const* args) {
     tal_t* const f = call.value;
     if (!std::all_of(args, args + call.count - 1, is_plain)) return {};

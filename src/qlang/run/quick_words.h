@@ -21,6 +21,7 @@ bool quick_upsert(q_out x, q_out y, val& out);
 
 bool takes_plain_values(const q_node& call);                  // a word's function does, as they are
 bool only_looks_at_arguments(const q_node& call);             // a word does, which so needs no frame
+bool only_looks_now(const q_node& call);                      // the same in a frame, for what the name means now
 q_out answer_looking(const q_node& call, tal_t* const* args); // what it says; nothing when it has to be called properly
 
 } // namespace run

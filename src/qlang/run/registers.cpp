@@ -335,15 +335,17 @@ bool registers_of::collect_values(const step& s) {
     return keep(s.to, val(q_catch_full([&] { return q_collect(all, count); })));
 }
 
-// A text or vector behind another of its type that has room for it.
-static bool append_alike(tal_t* x, const q_out& more) {
+// A text or vector behind another of its type.
+static bool append_alike(tal_t*& x, const q_out& more) {
     const auto* y = reinterpret_cast<const tal_t*>(more.word);
     if (more.word < val::boxed || is_row(more) || x->type != y->type || x->type <= TAL_LIST || x->type > TAL_TIME)
         return false;
     if (x->type == TAL_SYM || (y->attrs & (TAL_ATTR_SLICE | TAL_ATTR_LINK)) || !held_alone(x, uint8_t(x->type)))
         return false;
     const int64_t n = x->len, width = tal_width(x);
-    if (n + y->len > tal_vec_capacity(x)) return false;
+    if (n + y->len > tal_vec_capacity(x) &&
+        (x == y || replace(owner(x), tal_vec_reserve(std::move(owner(x)), n + y->len))))
+        return false;
     std::memcpy(whole<char>(x) + n * width, y + 1, size_t(y->len * width));
     x->len = n + y->len;
     x->attrs |= y->attrs & TAL_ATTR_HAS_NULLS;
@@ -353,8 +355,8 @@ static bool append_alike(tal_t* x, const q_out& more) {
 bool registers_of::push(const step& s, bool whole) {
     tal_t*& x = local(s.to / sizeof(q_out));
     if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
-    if (!whole && append_alike(x, at(s.a))) return done_with(at(s.a), s.a, s.to);
-    if ((whole || !append_number(x, at(s.a))) && !joins(x, s.a, whole)) return false;
+    if (!whole && append_alike(x, at(s.a))) done_with(at(s.a), s.a, s.to);
+    else if ((whole || !append_number(x, at(s.a))) && !joins(x, s.a, whole)) return false;
     at(s.to) = look_at(x); // it may have moved
     return true;
 }

@@ -263,8 +263,10 @@ private:
     }
     void restore(int slot, int from);
 
-    // A step of a statement that may have called something: its node is given what has been computed.
+    // A step that does its own work as its node would, with what has been computed; the statement doesn't begin anew.
     int finish(const step& s);
+    bool only_looks(const step& s) const;
+    const q_node* called_word(const step& s) const; // the call of a word that it makes; null for all else
     int assigns(const step& s, const q_node& n);
     int branch(const step& s, const q_node& condition, val x);
 

@@ -5,6 +5,7 @@
 
 #include "ops/rows/texts.h"
 #include "qlang/run/register_items.h"
+#include "qlang/values/items.h"
 
 namespace {
 
@@ -80,35 +81,43 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out) {
 }
 
 bool q_short_entries(val_out dict, val_out keys, val& out) {
-    const tal_t *d = reinterpret_cast<const tal_t*>(dict.word), *sought = q_plain_vector(keys);
-    if (!sought || !sought->len || sought->len > few_items || d->type != TAL_DICT) return false;
-    const tal_t *known = tal_items(d)[0], *values = tal_items(d)[1];
-    const val::kind kind = val::kind_of(-sought->type), found = val::kind_of(-values->type);
-    if (known->type != sought->type || (found != val::i64 && found != val::f64)) return false;
-    ref all = tal_vec_of_len(values->type, sought->len);
-    if (all.failed()) return false;
-    const tal_t *few_letters = q_plain_vector({uintptr_t(known), 0}), *numbers = q_plain_vector({uintptr_t(values), 0});
-    const bool at_once = kind == val::c8 && few_letters && known->len <= 16 && numbers && !numbers->attrs;
-    bool nulls = false;
-    const auto entry = [&](int64_t key) {
-        const void* at = at_once ? std::memchr(known + 1, int(key), size_t(known->len)) : nullptr;
-        if (at) return val_out{found, tal_data<int64_t>(values)[static_cast<const char*>(at) - tal_data<char>(known)]};
-        nulls = true; // perhaps
-        return on_registers::entry_of(d, {kind, key});
+    const auto *d = reinterpret_cast<const tal_t*>(dict.word), *sought = reinterpret_cast<const tal_t*>(keys.word);
+    tal_t* const known = q_keys_of(dict);
+    if (!known || keys.word < val::boxed || known->type != sought->type || known->type <= 0) return false;
+    if (known->type > TAL_TIME || !sought->len || sought->len > few_items) return false;
+    tal_t* const values = tal_items(d)[1];
+    const bool few_letters = known->type == TAL_CHARV && known->len <= few_items && !tal_is_slice(known);
+    const auto place_of = [&](const val_out& key) {
+        if (!few_letters) return key.word ? q_entry_of(known, key) : -2;
+        const void* at = std::memchr(known + 1, int(key.payload), size_t(known->len));
+        return at ? static_cast<const char*>(at) - tal_data<char>(known) : -1;
     };
-    const bool done = with_width(tal_width(sought), [&]<class Item>(type_tag<Item>) {
-        if constexpr (!std::is_same_v<Item, uint8_t> && !std::is_same_v<Item, uint64_t>) return false;
-        else {
-            for (int64_t i = 0; i < sought->len; ++i) {
-                const val_out x = entry(int64_t(reinterpret_cast<const Item*>(sought + 1)[i]));
-                if (x.word != found) return false;
-                tal_data<int64_t>(all)[i] = x.payload;
-            }
-            return true;
+    int64_t places[few_items];
+    const int64_t n = sought->len;
+    bool lacks = false;
+    for (int64_t i = 0; i < n; ++i) {
+        places[i] = place_of(on_registers::other_item({const_cast<tal_t*>(sought), i}));
+        if (places[i] < -1 || places[i] >= values->len) return false;
+        lacks |= places[i] < 0;
+    }
+    if (values->type == TAL_LIST && !lacks) {
+        tal_t* items[few_items];
+        std::transform(places, places + n, items, [values](int64_t at) { return tal_items(values)[at]; });
+        if (std::find(items, items + n, nullptr) != items + n) return false;
+        return out = val(q_catch_full([&] { return q_collect(items, n); })), !out.failed();
+    }
+    const val_out missing = lacks ? q_missing_of(d) : val_out{};
+    if (values->type <= 0 || values->type > TAL_TIME || (lacks && !missing.word)) return false;
+    ref all = tal_vec_like(values, n);
+    if (all.failed()) return false;
+    with_width(tal_width(values), [&]<class Item>(type_tag<Item>) {
+        const auto* from = tal_data<Item>(values);
+        for (int64_t i = 0; i < n; ++i) {
+            if (places[i] >= 0) tal_data<Item>(all)[i] = from[places[i]];
+            else if constexpr (std::is_integral_v<Item>) tal_data<Item>(all)[i] = Item(missing.payload);
         }
     });
-    if (!done) return false;
-    if (nulls) tal_vec_mark_nulls(all);
+    if (lacks || tal_may_have_nulls(values)) tal_vec_mark_nulls(all);
     return out = val(std::move(all)), true;
 }
 

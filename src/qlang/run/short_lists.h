@@ -20,7 +20,7 @@ ref q_short_list(int64_t n, F&& item) {
 // Items of a list again and again from one on, where they are vectors, so that it stays a list.
 bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 
-// `d x` for several keys in a vector, where the values are longs or floats.
+// `d x` for several keys in a vector.
 bool q_short_entries(val_out dict, val_out keys, val& out);
 // `x i` where i is a vector of places, all there, or a list of such vectors.
 bool q_short_at(const val_out& x, const val_out& i, val& out);

@@ -67,12 +67,19 @@ bool q_short_max(val_out x, val& out) { return extreme<true>(x, out); }
 bool q_short_min(val_out x, val& out) { return extreme<false>(x, out); }
 
 bool q_short_sum(val_out x, val& out) {
+    if (x.word < val::boxed) return out = val(x), true; // one item is its sum
     const tal_t* v = q_plain_vector(x);
     if (!v || v->attrs || v->len > few_items) return false;
-    if (v->type == TAL_I64) {
+    const auto sum_of = [v]<class Item>(type_tag<Item>) {
         uint64_t sum = 0;
-        for (int64_t i = 0; i < v->len; ++i) sum += tal_data<uint64_t>(v)[i];
-        return out = val::of(int64_t(sum)), true;
+        for (int64_t i = 0; i < v->len; ++i) sum += uint64_t(int64_t(tal_data<Item>(v)[i]));
+        return int64_t(sum);
+    };
+    if (v->type == TAL_I64) return out = val::of(sum_of(type_tag<int64_t>{})), true;
+    if (v->type == TAL_B8) return out = val(val_out{val::i32, sum_of(type_tag<uint8_t>{})}), true;
+    if (v->type == TAL_I32) {
+        const int64_t sum = sum_of(type_tag<int32_t>{});
+        return whole_numbers::is_finite(val::i32, sum) && (out = val(val_out{val::i32, sum}), true);
     }
     if (v->type != TAL_F64) return false;
     const double sum = total_of_reals(tal_data<double>(v), v->len).value();

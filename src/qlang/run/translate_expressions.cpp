@@ -406,22 +406,37 @@ bool translation::indexes_variable(const q_node& n) {
     return variable && !names_function(*n.kids[0]) && n.run == run::call_of(*n.kids[0], 1);
 }
 
+// Whether an expression looks at the local, or changes it.
+static bool mentions(const q_node& n, int slot) {
+    if (n.kind == Q_RUN_CONST) return false;
+    return n.slot == slot ||
+           (n.kids && std::any_of(n.kids, n.kids + n.count, [slot](auto* kid) { return mentions(*kid, slot); }));
+}
+
+bool translation::keeps_old(int slot) {
+    point& mine = points.back();
+    if (mine.changed >= 0 || branching) return false;
+    const int before = one_step(move, -1, local(slot));
+    mine.changed = int16_t(slot);
+    mine.before = uint16_t(before);
+    mine.since = here();
+    return true;
+}
+
 int translation::assigned_here(const q_node& n) {
-    if (n.slot >= most_locals || !n.kids) return -1;
+    const auto is_read = [&] { return std::ranges::find(read, n.slot) != read.end(); };
+    if (n.slot >= most_locals || !n.kids || is_read()) return -1;
+    const bool changes = mentions(*n.kids[0], n.slot); // `c x:lower x`
+    if (changes && !keeps_old(n.slot)) return -1;
     const int y = expression(*n.kids[0], target(n.slot));
-    if (y < 0 || std::ranges::find(read, n.slot) != read.end()) return -1;
+    if (y < 0 || (is_read() && !changes)) return -1;
     if (y != n.slot) emit(move, n.slot, y);
     return add(whole, n.slot), look(n.slot);
 }
 
 int translation::changed_here(const q_node& n) {
-    const size_t mine = points.size() - 1;
     const bool seen = std::ranges::find(read, n.slot) != read.end();
-    if (seen || n.slot >= most_locals || points[mine].changed >= 0 || branching) return -1;
-    const int before = one_step(move, -1, local(n.slot));
-    points[mine].changed = int16_t(n.slot);
-    points[mine].before = uint16_t(before);
-    points[mine].since = here();
+    if (seen || n.slot >= most_locals || !keeps_old(n.slot)) return -1;
     const int y = expression(*n.kids[0]);
     if (y < 0) return -1;
     emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);

@@ -216,8 +216,9 @@ private:
     int looked_into(const q_node& head);        // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n);
-    // The same with a verb: `while[0<n-:1;...]`. When the statement goes aside, it begins with what there was.
-    int changed_here(const q_node& n);
+    int changed_here(const q_node& n); // the same with a verb: `while[0<n-:1;...]`
+    // A statement that goes aside then begins with what there was. False where it can't.
+    bool keeps_old(int slot);
     int collected(const q_node* const* items, int count, int want);
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
     static const q_node* opposite(const q_node& n);
