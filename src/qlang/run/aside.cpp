@@ -237,10 +237,9 @@ const q_node* registers_of::called_word(const step& s) const {
 // given: that of a verb, and of most words.
 bool registers_of::only_looks(const step& s) const {
     if (const q_node* word = called_word(s)) return run::only_looks_now(*word);
-    const int first = s.op < holding ? verbs : by_number;
-    const q_node& n = *code->node_of[index_of(s)];
-    return s.op >= verbs && (s.op < holding || (s.op >= by_number && s.op < leave_long)) && q_quick_of(n) &&
-           int(*n.row->dyadic.op) == s.op - first;
+    const bool verb = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
+    const q_node* const n = verb ? code->node_of[index_of(s)] : nullptr;
+    return n && q_quick_of(*n) && int(*n->row->dyadic.op) == s.op - (s.op < holding ? verbs : by_number);
 }
 
 int registers_of::beside(const step* now, int64_t rounds) {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "ops/rows/collect.h"
+#include "ops/rows/few_items.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/binary_search.h"
 #include "qlang/behaviour/entry.h"
@@ -139,6 +140,11 @@ bool quick_end(q_out x, val& out) {
     if (!item.word) return false;
     out = item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
     return true;
+}
+
+bool quick_distinct(q_out x, val& out) {
+    ref once = x.word >= val::boxed ? few_distinct(reinterpret_cast<const tal_t*>(x.word)) : ref();
+    return once && !once.failed() && (out = val(std::move(once)), true);
 }
 
 // A vector of one atom, or a list of one text or vector.
@@ -413,6 +419,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<q_short_max>("max"),
     word_row<q_short_min>("min"),
     word_row<q_short_where>("where"),
+    word_row<quick_distinct>("distinct"),
     word_row<q_short_raze>("raze"),
     word_row<q_short_flip>("flip"),
     word_row<q_short_reverse>("reverse")};
@@ -513,12 +520,18 @@ bool only_looks_now(const q_node& call) {
     if (moves_items(call)) return q_distance_of(q_env_cell_get(&call.kids[0]->cell, call.kids[0]->name));
     return code_in_q(call);
 }
+// Whether the word's function takes the arguments as they are: plain values, and mostly lists.
+static bool takes_all(const q_node& call, tal_t* const* args) {
+    const bool lists = call.row->form(call.count - 1).spread == q_spread::direct;
+    return std::all_of(args, args + call.count - 1,
+                       [lists](const tal_t* x) { return is_plain(x) || (lists && x && x->type == TAL_LIST); });
+}
 q_out answer_looking(const q_node& call, tal_t* const* args) {
     tal_t* const f = call.value;
-    if (!std::all_of(args, args + call.count - 1, is_plain)) return {};
-    if (!f) return moved(call, args[0]);
-    ref answer =
-        q_catch_full([&] { return call.count == 2 ? tal_fn_body1(f)(args[0]) : tal_fn_body2(f)(args[0], args[1]); });
+    const int n = call.count - 1;
+    if (!f) return is_plain(args[0]) ? moved(call, args[0]) : q_out{};
+    if (!takes_all(call, args)) return {};
+    ref answer = q_catch_full([&] { return n == 1 ? tal_fn_body1(f)(args[0]) : tal_fn_body2(f)(args[0], args[1]); });
     const bool proper = answer && !answer.failed() && answer->type != TAL_STR;
     return proper ? q_out(q_unboxed(std::move(answer))) : q_out{};
 }
@@ -526,10 +539,7 @@ q_out answer_looking(const q_node& call, tal_t* const* args) {
 q_out answer_alone(const q_node& call, tal_t** args) {
     const int n = call.count - 1;
     if (!q_is_builtin(call.value)) return answer_plainly(call, word_in_q(call), args);
-    if (!only_looks(call)) return {};
-    const bool takes_lists = call.row->form(n).spread == q_spread::direct;
-    for (int i = 0; i < n; ++i)
-        if (!is_plain(args[i]) && !(takes_lists && args[i] && args[i]->type == TAL_LIST)) return {};
+    if (!only_looks(call) || !takes_all(call, args)) return {};
     ref answer = q_catch_full([&] { return q_call_native(call.value, args, n); });
     if (!answer || answer.failed()) return {};
     if (answer->type == TAL_STR && answer->len == 0) return val(tal_list_new(0));

@@ -211,7 +211,13 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
     return at == -1 ? q_add_entry(dict, key, x) : store_item({values, at}, x);
 }
+[[gnu::noinline]] inline bool store_vector(tal_t* dict, const q_out& key, const q_out& x) { // mostly over another one
+    tal_t* const* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
+    const int64_t at = q_near_entry_of(parts[0], key);
+    return (at >= 0 && store_field(parts[1], at, x)) || store_any_entry(dict, key, x);
+}
 [[gnu::always_inline]] inline bool store_entry(tal_t* dict, const q_out& key, const q_out& x) {
+    if (x.word >= val::boxed) return store_vector(dict, key, x);
     if (key.word == val::sym ? q_store_near<val::sym>(dict, key.payload, x)
                              : key.word == val::i64 && q_store_near<val::i64>(dict, key.payload, x))
         return true;

@@ -17,20 +17,21 @@ tal_t* short_list(const val_out& x) {
 
 bool is_vector(const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; }
 
-// The items of a vector at places that are there; empty where one is not.
-ref items_at(const tal_t* v, const int64_t* places, int64_t n) {
-    ref made = tal_vec_of_len(v->type, n);
+// The items of a vector at places, and `missing` for those that are not there; empty where one is not, and that is nothing.
+ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& missing = {}) {
+    ref made = tal_vec_like(v, n);
     if (made.failed()) return {};
     const bool there = with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
-        const auto* from = reinterpret_cast<const Item*>(v + 1);
+        const auto* from = tal_data<Item>(v);
         auto* to = reinterpret_cast<Item*>(made.get() + 1);
         for (int64_t i = 0; i < n; ++i) {
-            if (uint64_t(places[i]) >= uint64_t(v->len)) return false;
-            to[i] = from[places[i]];
+            if (uint64_t(places[i]) < uint64_t(v->len)) to[i] = from[places[i]];
+            else if (!missing.word) return false;
+            else if constexpr (std::is_integral_v<Item>) to[i] = Item(missing.payload);
         }
         return true;
     });
-    made->attrs = v->attrs;
+    made->attrs |= missing.word ? uint8_t(TAL_ATTR_HAS_NULLS) : v->attrs & TAL_ATTR_HAS_NULLS;
     return there ? std::move(made) : ref();
 }
 // The same of a list of vectors.
@@ -80,12 +81,24 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out) {
     return !all.failed() && (out = val(std::move(all)), true);
 }
 
+// The values of a dictionary at places, of which some may be those of keys that it lacks.
+static ref values_at(const tal_t* dict, const int64_t* places, int64_t n, bool lacks) {
+    tal_t* const values = tal_items(dict)[1];
+    if (values->type == TAL_LIST && !lacks) {
+        tal_t* items[few_items];
+        std::transform(places, places + n, items, [values](int64_t at) { return tal_items(values)[at]; });
+        if (std::find(items, items + n, nullptr) != items + n) return {};
+        return q_catch_full([&] { return q_collect(items, n); });
+    }
+    const val_out missing = lacks ? q_missing_of(dict) : val_out{};
+    return values->type > 0 && values->type <= TAL_TIME ? items_at(values, places, n, missing) : ref();
+}
+
 bool q_short_entries(val_out dict, val_out keys, val& out) {
-    const auto *d = reinterpret_cast<const tal_t*>(dict.word), *sought = reinterpret_cast<const tal_t*>(keys.word);
+    const auto* sought = reinterpret_cast<const tal_t*>(keys.word);
     tal_t* const known = q_keys_of(dict);
     if (!known || keys.word < val::boxed || known->type != sought->type || known->type <= 0) return false;
     if (known->type > TAL_TIME || !sought->len || sought->len > few_items) return false;
-    tal_t* const values = tal_items(d)[1];
     const bool few_letters = known->type == TAL_CHARV && known->len <= few_items && !tal_is_slice(known);
     const auto place_of = [&](const val_out& key) {
         if (!few_letters) return key.word ? q_entry_of(known, key) : -2;
@@ -93,32 +106,47 @@ bool q_short_entries(val_out dict, val_out keys, val& out) {
         return at ? static_cast<const char*>(at) - tal_data<char>(known) : -1;
     };
     int64_t places[few_items];
-    const int64_t n = sought->len;
     bool lacks = false;
-    for (int64_t i = 0; i < n; ++i) {
+    for (int64_t i = 0; i < sought->len; ++i) {
         places[i] = place_of(on_registers::other_item({const_cast<tal_t*>(sought), i}));
-        if (places[i] < -1 || places[i] >= values->len) return false;
+        if (places[i] < -1) return false;
         lacks |= places[i] < 0;
     }
-    if (values->type == TAL_LIST && !lacks) {
-        tal_t* items[few_items];
-        std::transform(places, places + n, items, [values](int64_t at) { return tal_items(values)[at]; });
-        if (std::find(items, items + n, nullptr) != items + n) return false;
-        return out = val(q_catch_full([&] { return q_collect(items, n); })), !out.failed();
-    }
-    const val_out missing = lacks ? q_missing_of(d) : val_out{};
-    if (values->type <= 0 || values->type > TAL_TIME || (lacks && !missing.word)) return false;
-    ref all = tal_vec_like(values, n);
-    if (all.failed()) return false;
-    with_width(tal_width(values), [&]<class Item>(type_tag<Item>) {
-        const auto* from = tal_data<Item>(values);
-        for (int64_t i = 0; i < n; ++i) {
-            if (places[i] >= 0) tal_data<Item>(all)[i] = from[places[i]];
-            else if constexpr (std::is_integral_v<Item>) tal_data<Item>(all)[i] = Item(missing.payload);
-        }
-    });
-    if (lacks || tal_may_have_nulls(values)) tal_vec_mark_nulls(all);
-    return out = val(std::move(all)), true;
+    ref all = values_at(reinterpret_cast<const tal_t*>(dict.word), places, sought->len, lacks);
+    return all && !all.failed() && (out = val(std::move(all)), true);
+}
+
+bool q_short_take_names(val_out names, val_out dict, val& out) {
+    auto* const wanted = reinterpret_cast<tal_t*>(names.word);
+    val values;
+    if (dict.word < val::boxed || names.word < val::boxed || wanted->type != TAL_SYM || tal_is_slice(wanted))
+        return false;
+    if (reinterpret_cast<const tal_t*>(dict.word)->attrs || !q_short_entries(dict, names, values)) return false;
+    return out = val(tal_dict_new(share(wanted), std::move(values).box())), !out.failed();
+}
+
+bool q_short_drop_names(val_out names, val_out dict, val& out) {
+    const auto* const d = reinterpret_cast<const tal_t*>(dict.word);
+    tal_t* const known = q_keys_of(dict);
+    const int64_t one = q_name_of(names);
+    const auto* const gone = reinterpret_cast<const tal_t*>(names.word);
+    if (!known || known->type != TAL_SYM || known->len > few_items || d->attrs || (one < 0 && gone->type != TAL_SYM))
+        return false;
+    if (known->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH)) return false;
+    bool goes[few_items] = {}; // of equal names the first one
+    const auto drop = [&](int64_t name) {
+        if (const int64_t at = tal_keys_find(known, name); at >= 0) goes[at] = true;
+    };
+    if (one >= 0) drop(one);
+    for (int64_t i = 0; one < 0 && i < gone->len; ++i) drop(tal_sym_at(gone, i));
+    int64_t places[few_items];
+    int64_t n = 0;
+    for (int64_t i = 0; i < known->len; ++i)
+        if (!goes[i]) places[n++] = i;
+    if (!n) return false;
+    if (n == known->len) return out = val(share(const_cast<tal_t*>(d))), true;
+    ref keys = items_at(known, places, n), values = keys ? values_at(d, places, n, false) : ref();
+    return values && !values.failed() && (out = val(tal_dict_new(std::move(keys), std::move(values))), !out.failed());
 }
 
 bool q_short_each(q_quick_word f, const val_out& x, val& out) {

@@ -22,6 +22,8 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 
 // `d x` for several keys in a vector.
 bool q_short_entries(val_out dict, val_out keys, val& out);
+bool q_short_take_names(val_out names, val_out dict, val& out); // `` `a`b#d ``
+bool q_short_drop_names(val_out names, val_out dict, val& out); // `` `a _ d ``, `` `a`b _ d ``
 // `x i` where i is a vector of places, all there, or a list of such vectors.
 bool q_short_at(const val_out& x, const val_out& i, val& out);
 

@@ -5,6 +5,7 @@
 
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
+#include "qlang/behaviour/entry.h"
 #include "qlang/run/whole_numbers.h"
 
 namespace {
@@ -180,17 +181,21 @@ bool q_short_repeat(val_out n, val_out x, val& out) {
 
 bool q_short_take(val_out n, val_out x, val& out) {
     const tal_t* v = q_plain_vector(x);
-    if (n.word != val::i64) return false;
+    if (n.word != val::i64) return q_short_take_names(n, x, out);
     if (x.word < val::boxed) return uint64_t(n.payload) <= few_items && repeat_atom(n.payload, x, out);
-    if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST)
-        return q_short_items(list, 0, n.payload, out);
+    if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST) {
+        const bool last = n.payload < 0 && n.payload >= -list->len;
+        return q_short_items(list, last ? list->len + n.payload : 0, last ? -n.payload : n.payload, out);
+    }
     if (v && v->len && n.payload > v->len)
         return n.payload * tal_width(v) <= most_bytes && repeat_vector(n.payload, v, out);
     if (!v || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
     return n.payload >= -v->len && q_short_part({val::i64, -n.payload}, {val::i64, v->len + n.payload}, x, out);
 }
 bool q_short_drop(val_out n, val_out x, val& out) {
-    if (n.word != val::i64 || n.payload == INT64_MIN) return false;
+    if (q_name_of(x) >= 0) return q_short_drop_names(x, n, out); // `d _`a`
+    if (n.word != val::i64) return x.word >= val::boxed && q_short_drop_names(n, x, out);
+    if (n.payload == INT64_MIN) return false;
     if (auto* list = reinterpret_cast<tal_t*>(x.word); x.word >= val::boxed && list->type == TAL_LIST)
         return std::abs(n.payload) < list->len &&
                q_short_items(list, std::max<int64_t>(n.payload, 0), list->len - std::abs(n.payload), out);
