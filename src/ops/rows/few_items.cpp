@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "vec/vec.h"
 
@@ -48,15 +49,50 @@ ref kept(const tal_t* x, const few_words& words, F&& stay) {
     return out;
 }
 
+// Of letters and bytes there are so few that each has a mark; the text may be longer then.
+struct marked_bytes {
+    static constexpr int64_t most = 4096;
+    bool has[256] = {};
+
+    static bool takes(const tal_t* v) {
+        return (v->type == TAL_CHARV || v->type == TAL_U8) && v->len <= most && !(v->attrs & ~TAL_ATTR_HAS_NULLS);
+    }
+    void mark(const tal_t* v) {
+        if (v->type < 0) has[v->u8] = true;
+        else
+            for (int64_t i = 0; i < v->len; ++i) has[tal_data<uint8_t>(v)[i]] = true;
+    }
+};
+template <class F>
+ref kept_bytes(const tal_t* x, F&& stay) {
+    ref out = tal_vec_like(x, x->len);
+    if (out.failed()) return out;
+    const uint8_t* const from = tal_data<uint8_t>(x);
+    uint8_t* const first = tal_data<uint8_t>(out);
+    uint8_t* to = first;
+    for (int64_t i = 0; i < x->len; ++i) *to = from[i], to += stay(from[i]);
+    out->len = to - first;
+    return out;
+}
+
 } // namespace
 
 ref few_members(const tal_t* x, const tal_t* y, bool wanted) {
+    if (marked_bytes::takes(x) && (y->type == -x->type || (y->type == x->type && marked_bytes::takes(y)))) {
+        marked_bytes others;
+        others.mark(y);
+        return kept_bytes(x, [&](uint8_t byte) { return others.has[byte] == wanted; });
+    }
     few_words mine, others;
     if (x->type < 0 || x->type != std::abs(y->type) || !mine.open(x) || !others.open(y)) return {};
     return kept(x, mine, [&](uint64_t word) { return others.has(word) == wanted; });
 }
 
 ref few_distinct(const tal_t* x) {
+    if (marked_bytes::takes(x)) {
+        marked_bytes seen;
+        return kept_bytes(x, [&](uint8_t byte) { return !std::exchange(seen.has[byte], true); });
+    }
     few_words words, seen;
     if (x->type < 0 || !words.open(x)) return {};
     return kept(x, words, [&](uint64_t word) { return !seen.has(word) && (seen.all[seen.n++] = word, true); });

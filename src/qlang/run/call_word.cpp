@@ -569,20 +569,20 @@ bool takes_plain_values(const q_node& call) {
 void call_directly(q_node& call, int n) {
     const tal_t* f = call.value;
     if (call.row && n == 2) {
-        for (const auto& known : quick_pairs) {
-            if (call.row->name == known.word && f == q_registry_row_value(call.row, 2)) call.run = known.run;
-        }
+        const std::string_view name = call.row->name;
+        const auto* const known = std::ranges::find(quick_pairs, name, &quick_row<q_quick_pair>::word);
+        if (known != std::end(quick_pairs) && f == q_registry_row_value(call.row, 2)) call.run = known->run;
         if (call.run != apply) return;
     }
     if (n == 1 && call.row && f == q_registry_list_value()) call.run = call_quick<quick_enlist>;
     if (!takes_plain_values(call)) return;
     const q_op_spec& form = call.row->form(n);
-    const bool only_looks = n == 1 && form.name == std::string_view("type"); // while `x@y` may do anything
+    const std::string_view name = n == 1 && form.name ? form.name : "";
+    const bool only_looks = name == "type"; // while `x@y` may do anything
     if (call.row->side_effect && !only_looks) return;
     call.run = n == 1 ? call_word<1> : call_word<2>;
-    for (const auto& known : quick_words) {
-        if (n == 1 && form.name && form.name == known.word) call.run = known.run;
-    }
+    const auto* const known = std::ranges::find(quick_words, name, &quick_row<q_quick_word>::word);
+    if (known != std::end(quick_words)) call.run = known->run;
 }
 
 } // namespace run

@@ -101,8 +101,8 @@ int registers_of::iterates(const step& s) {
 
 // Constants are there still.
 void registers_of::begin_again() {
-    if (marks & owns) let_go(0);
-    marks = called | in_rounds;
+    if (marks & owns_far) let_go(0), marks = 0;
+    marks = called | in_rounds | (marks & owns ? let_go_but_rooms() : 0);
     asides = 0;
     asked = false;
     q_out* to = &at(code->first_initial);

@@ -89,6 +89,18 @@ void registers_of::let_go(int first) {
         for (int i = std::max(first, near_owned), end = code->end / int(sizeof(q_out)); i < end; ++i) release(i);
 }
 
+uint32_t registers_of::let_go_but_rooms() {
+    tal_t** const all = owners();
+    uint32_t left = marks & ~uint32_t(first_owned - 1);
+    for (uint32_t some = left / first_owned; some; some &= some - 1) {
+        const int i = std::countr_zero(some);
+        if (i >= code->first_temporary / int(sizeof(q_out)) && all[i] && is_room(all[i])) continue;
+        if (all[i]) tal_release(std::exchange(all[i], nullptr));
+        left &= ~(uint32_t(first_owned) << i);
+    }
+    return left ? left | owns : 0;
+}
+
 void registers_of::enter_frame() {
     names = &by_slot;
     asked = false;

@@ -244,7 +244,8 @@ private:
     tal_t** owners() const { return stack.owners + (r - stack.first); } // beside the registers
     tal_t** locals() const { return code->function ? owners() : slots; }
     void enter_frames_before();
-    void let_go(int first); // from this register on
+    void let_go(int first);      // from this register on
+    uint32_t let_go_but_rooms(); // the marks for what is left
     void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
     // Where a local's value lies, which may change there.
     tal_t*& local(int slot) {
@@ -290,7 +291,10 @@ private:
 
     // Few numbers or letters stay where they are, since the next round writes as many over them.
     static bool is_room(const tal_t* v) {
-        return v->len <= few_items && (held_alone(v, TAL_F64) || held_alone(v, TAL_I64) || held_alone(v, TAL_CHARV));
+        constexpr uint64_t looked_at = tal_middle_without(~TAL_ATTR_HAS_NULLS);
+        constexpr unsigned types = 1u << TAL_F64 | 1u << TAL_I64 | 1u << TAL_CHARV | 1u << TAL_B8;
+        return v->len <= few_items && (tal_middle(v) & looked_at) == tal_held_once && v->type > 0 &&
+               v->type <= TAL_TIME && types >> v->type & 1;
     }
     // Lets go what was made for the register that had x, when the answer has not taken its place.
     bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
