@@ -13,6 +13,7 @@
 #include "qlang/run/call.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/short_lists.h"
+#include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
 
 namespace on_registers {
@@ -529,6 +530,11 @@ bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
     const bool entries = !whole && q_type_is_plain_dict(x) && is_plain_dict(x) && q_type_is_plain_dict(y);
     if (y.failed() || x->type < 0 || (x->type > TAL_STR && !entries) || x->type == TAL_ENUM) return false;
     if (!is_plain(y) && y->type != TAL_LIST && !entries) return false;
+    const auto values_type = [](tal_t* dict) { return tal_dict_vals(dict)->type; };
+    if (entries && (values_type(x) == TAL_LIST || values_type(x) == values_type(y))) { // which takes them as they are
+        if (val all; q_join_records({uintptr_t(x), 0}, {uintptr_t(y.get()), 0}, all))
+            return owner(x) = std::move(all).box(), given.done = true;
+    }
     ref joined;
     if (whole && is_row_of(x, y)) {
         joined = tal_list_append(std::move(owner(x)), y);
