@@ -51,6 +51,22 @@ bool results::add(ref item) {
     return true;
 }
 
+bool results::add_other(val plain) {
+    const auto type = int8_t(-plain.type());
+    if (!type || problem) return add(std::move(plain).box());
+    if (!out && !start(type)) return false;
+    if (out->type != type) return add(std::move(plain).box());
+    if (!has_room()) return false;
+    with_items(out, [&]<class T>(type_tag<T>) {
+        if constexpr (std::is_integral_v<typename T::item>) {
+            const auto x = typename T::item(plain.bits());
+            if (T::is_null(x)) out->attrs |= TAL_ATTR_HAS_NULLS;
+            tal_data<typename T::item>(out)[out->len++] = x;
+        }
+    });
+    return true;
+}
+
 ref results::take() {
     if (problem) return std::move(problem);
     return out ? std::move(out) : tal_list_new(0);

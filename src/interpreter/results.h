@@ -17,7 +17,7 @@ public:
         if (answer.is(val::i64)) return add_item<type_row<TAL_I64>>(answer.as_i64());
         if (answer.is(val::f64)) return add_item<type_row<TAL_F64>>(answer.as_f64());
         if (answer.is(val::b8)) return add_item<type_row<TAL_B8>>(uint8_t(answer.as_i64()));
-        return add(std::move(answer).box());
+        return answer.is_boxed() ? add(std::move(answer).box()) : add_other(std::move(answer));
     }
     ref done();
     ref done_as_list();
@@ -27,6 +27,7 @@ protected:
     ref take(); // what there is: a vector, a list, or an error
 
 private:
+    bool add_other(val plain); // a letter, symbol, moment or narrow number
     bool start(int8_t type);
     bool loosen();
     bool go_on();
