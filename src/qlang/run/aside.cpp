@@ -295,7 +295,11 @@ int registers_of::finish(const step& s) {
     case on_registers::move: return answers(val(take(s.a)), 1);
     case on_registers::space:
     case on_registers::global: return answers(q_run(n, locals()), 1);
-    case on_registers::fused: return answers(run::paired_word_of(n)(n, val(take(s.a))), 2);
+    case on_registers::fused: {
+        val x(take(s.a));
+        return answers(
+            n.run == run::part_of_local ? run::part_of(n, x.look()) : run::paired_word_of(n)(n, std::move(x)), 2);
+    }
     case on_registers::item:
     case on_registers::row:
     case on_registers::field:

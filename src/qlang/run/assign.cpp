@@ -10,6 +10,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
+#include "qlang/run/caller.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/in_place.h"
 #include "qlang/run/lambda.h"
@@ -282,16 +283,78 @@ q_out set_name(const q_node& self, tal_t** locals) {
 }
 
 // A number takes the place of a number, a vector that of a vector.
-q_out set_global(const q_node& self, tal_t** locals) {
+static q_out set_global_to(const q_node& self, tal_t** locals, val v) {
     const auto plain = [](const tal_t* v) { return -TAL_ENUM < v->type && v->type < TAL_ENUM && v->type; };
-    val v = q_run(*self.kids[0], locals);
-    if (v.failed()) return v;
     tal_t** x = q_global_place(self, locals);
     if (x && plain(*x) && (!v.is_boxed() || plain(v.get()))) return q_set_slot(*x, std::move(v));
     const ref value = std::move(v).box();
     if (value.failed()) return val(value.share());
     if (failure problem = variable(self, locals).write(value)) return val(std::move(problem));
     return nothing_or(self, value.share());
+}
+q_out set_global(const q_node& self, tal_t** locals) {
+    val v = q_run(*self.kids[0], locals);
+    return v.failed() ? std::move(v) : val(set_global_to(self, locals, std::move(v)));
+}
+
+static ref apply_computed(const q_node& call, val* given, int n) {
+    ref all[4];
+    tal_t* args[4];
+    for (int k = 0; k < n; ++k) {
+        args[k] = all[k] = std::move(given[k]).box();
+        if (all[k].failed()) return std::move(all[k]);
+    }
+    q_works(call);
+    return q_apply_row(call.value, call.row, args, n);
+}
+
+// `x:@[x;i;f]` and `x:@[x;i;f;y]`: a function is given one item, and what it answers takes that one's place in x. It may
+// assign x itself, and does not see the change.
+q_out amend_own(const q_node& self, tal_t** locals) {
+    const q_node& call = *self.kids[0];
+    const int n = call.count - 1;
+    val given[4];
+    for (int k = n - 1; k > 0; --k) {
+        given[k] = q_run(*call.kids[k + 1], locals);
+        if (given[k].failed()) return std::move(given[k]);
+    }
+    const auto assign = [&](ref made) {
+        val x(std::move(made));
+        if (x.failed()) return x;
+        return val(self.slot >= 0 ? set_value(locals[self.slot], std::move(x))
+                                  : set_global_to(self, locals, std::move(x)));
+    };
+    const variable target(self, locals);
+    const auto own_place = [&]() -> tal_t** {
+        tal_t** const x = target.place();
+        const bool quiet = x && (!target.is_global() || (q_global_place(self, locals) && (*x)->type != TAL_SYM));
+        return quiet && is_collection(*x) && (*x)->type < TAL_ENUM ? x : nullptr;
+    };
+    const val &i = given[1], &f = given[2];
+    tal_t** x = own_place();
+    const q_op_row* word = f.is_boxed() && q_is_builtin(f.get()) ? q_registry_row_of(f.get(), n - 2) : nullptr;
+    const bool one = x && i.is(val::i64) && uint64_t(i.as_i64()) < uint64_t((*x)->len) && f.is_boxed();
+    if (!one || !(word ? !word->side_effect : q_code_taking(f.get(), n - 2) != nullptr)) {
+        given[0] = q_run(*call.kids[1], locals);
+        return assign(apply_computed(call, given, n));
+    }
+    ref held = share(*x);
+    q_out item[] = {q_item_val(held, i.as_i64()), std::move(given[3])};
+    const val answer(call_other(call, f.get(), item, n - 2));
+    if (answer.failed()) return answer.copy();
+    x = own_place();
+    if (x && *x == held.get()) {
+        held = ref();
+        const bool number = takes_number(*x, answer.look());
+        if (number) write_number(*x, i.as_i64(), answer.look());
+        if (number || store_value(*x, i.as_i64(), answer.look()))
+            return self.flags & Q_NODE_UNUSED ? val() : val(share(*x));
+        held = share(*x);
+    }
+    const ref index = tal_i64(i.as_i64()), made = val(answer.copy()).box();
+    if (index.failed() || made.failed()) return val(index.failed() ? index.share() : made.share());
+    const q_change change{.assigns = word && word->calls(q_index_assign)};
+    return assign(q_catch_full([&] { return q_amend(std::move(held), index, {}, change, made); }));
 }
 
 // `x,:y`

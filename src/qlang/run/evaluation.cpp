@@ -1,10 +1,12 @@
 // Running lowered trees: names, blocks, lists, control, signals. Calls stand in call.cpp, numbers in
 // plain_numbers.cpp, assignment in assign.cpp.
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/number_items.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/values/items.h"
 #include "qlang/values/text_lists.h"
 #include "vec/sym.h"
@@ -107,22 +109,33 @@ q_out global(const q_node& self, tal_t**) {
     return val::from(value);
 }
 
+// Variables come first: there may be a global dictionary d that has `mm`.
+bool quick_part_of(const q_node& self, q_out d, val& out) {
+    static tal_t* none = nullptr;
+    if (self.cell.epoch != q_env_epoch) {
+        const std::string_view text = tal_sym_text(self.name);
+        if (!q_env_cell_look(&self.cell, tal_sym_intern(text.substr(0, text.find('.')))))
+            self.cell = {&none, q_env_epoch}; // until one is made
+    }
+    const tal_t* const global = self.cell.slot ? *self.cell.slot : nullptr;
+    const bool has_parts = global && global->type >= 0 && !is_collection(global);
+    return !has_parts && d.word < val::boxed && quick_cast({val::sym, self.number}, d, out);
+}
+q_out part_of(const q_node& self, q_out d) {
+    val out;
+    return quick_part_of(self, look_at(d), out) ? std::move(out) : checked(self, variable(self.name));
+}
+q_out part_of_local(const q_node& self, tal_t** locals) { return part_of(self, look_at(locals[self.kids[0]->slot])); }
+
 q_out self(const q_node&, tal_t**) { return val(share(q_frame_top()->lambda)); }
 
-// A few longs or floats become a vector without their atoms. Nothing for others, which then are in `items`.
-static std::optional<ref> numbers_of(val* items, int n) {
+// A few plain values of one kind become a vector without their atoms. Nothing for others, which then are in `items`.
+static std::optional<ref> plain_vector_of(val* items, int n) {
     const uintptr_t kind = items[0].look().word;
-    if (kind != val::i64 && kind != val::f64) return std::nullopt;
+    if (kind >= val::boxed || !middle_for_items[kind]) return std::nullopt;
     if (!std::all_of(items, items + n, [kind](const val& x) { return x.is(val::kind(kind)); })) return std::nullopt;
-    ref made = tal_vec_of_len(kind == val::i64 ? TAL_I64 : TAL_F64, n);
-    if (made.failed()) return made;
-    int64_t* const out = tal_data<int64_t>(made);
-    bool nulls = false;
-    for (int i = 0; i < n; ++i) {
-        out[i] = items[i].bits();
-        nulls |= kind == val::i64 ? out[i] == type_row<TAL_I64>::null() : items[i].as_f64() != items[i].as_f64();
-    }
-    if (nulls) made->attrs |= TAL_ATTR_HAS_NULLS;
+    ref made = tal_column_new(int8_t(-val::type_of(kind)), n);
+    for (int i = 0; i < n && !made.failed(); ++i) write_plain(made, i, items[i].look());
     return made;
 }
 
@@ -135,7 +148,7 @@ q_out list(const q_node& self, tal_t** locals) {
             values[i] = q_run(*self.kids[i], locals);
             if (values[i].failed()) return std::move(values[i]);
         }
-        if (std::optional<ref> numbers = numbers_of(values, n)) return checked(self, std::move(*numbers));
+        if (std::optional<ref> alike = plain_vector_of(values, n)) return checked(self, std::move(*alike));
         tal_t* boxed[few];
         ref kept[few];
         for (int i = 0; i < n; ++i) {

@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/run/steps.h"
 #include "qlang/values/bare_arguments.h"
 #include "qlang/values/word_row.h"
@@ -54,6 +55,7 @@ public:
     std::span<const int64_t> locals; // of a lambda, by slot
     bool in_lambda = false;
     bool only_globals = false;             // what is no local here is none of a caller's
+    bool in_root = false;                  // of a lambda that was made there
     q_function_slots* functions = nullptr; // of a lambda
 
     const q_node* lower(tal_t* tree, bool unused = false) {
@@ -165,6 +167,7 @@ private:
             return n;
         }
         int slot = slot_of(sym);
+        if (q_node* part = slot < 0 ? part_of_local(sym) : nullptr) return part;
         bool self = in_lambda && tal_sym_text(sym) == ".z.s";
         q_node* n = node(slot >= 0 ? run::local : self ? run::self : only_globals ? run::global : run::name);
         if (!n) return nullptr;
@@ -172,6 +175,23 @@ private:
         n->slot = slot;
         n->name = sym;
         return n;
+    }
+
+    // `d.mm` for a local d; null for any other name.
+    q_node* part_of_local(int64_t sym) {
+        const std::string_view text = tal_sym_text(sym);
+        const size_t dot = text.find('.');
+        if (!in_root || dot == 0 || dot == text.npos) return nullptr;
+        const int64_t whole = tal_sym_intern(text.substr(0, dot)), part = tal_sym_intern(text.substr(dot + 1));
+        if (slot_of(whole) < 0 || !run::quick_cast_to({val::sym, part})) return nullptr;
+        q_node* made = node(run::part_of_local);
+        const q_node** kids = store.make<const q_node*>();
+        if (!made || !kids || !(kids[0] = name(whole))) return nullptr;
+        made->kids = kids;
+        made->count = 1;
+        made->name = sym;
+        made->number = part;
+        return made;
     }
 
     // One symbol is a quoted one, or the list that a mark says it is; more are a node of names.
@@ -430,6 +450,19 @@ private:
         return x.kind == Q_RUN_LOCAL && x.slot == slot && (y.kind >= Q_RUN_CONST || (behind && y.kind == Q_RUN_OTHER));
     }
 
+    // `x:@[x;i;f]` and `x:@[x;i;f;y]`, where no quicker way was found.
+    static void amend_own(q_node& assigns) {
+        const q_node& call = *assigns.kids[0];
+        if (call.kind != Q_RUN_OTHER || call.flags & ~Q_NODE_UNUSED || (call.count != 4 && call.count != 5)) return;
+        const q_node& x = *call.kids[1];
+        const bool own = assigns.slot >= 0 ? x.kind == Q_RUN_LOCAL && x.slot == assigns.slot
+                                           : x.run == run::global && x.name == assigns.name;
+        if (!own || call.value != q_registry_lookup(q_glyph_sym('@'), 2)) return;
+        if (call.run == run::amend_last && call.kids[3]->kind == Q_RUN_CONST && q_is_builtin(call.kids[3]->value))
+            return;
+        assigns.run = run::amend_own;
+    }
+
     static bool is_target(const tal_t* x) {
         return is_name(x) || (x && x->type == TAL_LIST && x->len > 1 && is_name(tal_items(x)[0]));
     }
@@ -485,6 +518,7 @@ private:
                 made->run = run::shorten, made->number = behind;
         }
         if (made->run == run::set_local) give_away(const_cast<q_node*>(kids[0]), slot);
+        if (made->run == run::set_local || made->run == run::set_global) amend_own(*made);
         const q_quick_verb* quick = q_quick(op);
         if (levels == 1 && (made->flags & Q_NODE_FREE) && kids[1]->kind != Q_RUN_HOLE && (quick || !op)) {
             if (slot >= 0) made->run = op ? run::change_at_local : run::store_local;
@@ -595,6 +629,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
         code->scope = ns ? ns->i64 : 0;
         code->types = types ? tal_data<int64_t>(types) : nullptr;
     }
+    l.in_root = lambda && code->scope == 0;
     const q_node** statements = l.statements(trees, count);
     if (statements && lambda && count) give_away(const_cast<q_node*>(statements[count - 1]));
     if (statements && q_fn_is_restricted(lambda)) {

@@ -168,6 +168,7 @@ q_out cond(const q_node&, tal_t**);
 bool is_choice(const q_node&);                // `$[...]`, however it runs
 q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals
 q_out plainly(const q_node&, tal_t**);        // a word written in q, its quick way first
+q_out part_of_local(const q_node&, tal_t**);  // `d.mm`: the local is kids[0], the part's name the node's number
 q_out restricted(const q_node&, tal_t**);     // kids[0] with a restricted client's rights
 q_out first_rows(const q_node&, tal_t**);     // of a table in an order: `10#`price xdesc t`
 q_out query_of_join(const q_node&, tal_t**);  // of the columns that it names: `select price from t lj u`
@@ -179,6 +180,10 @@ q_out group_sizes(const q_node&, tal_t**);    // `count each group x`
 // Null for other calls.
 q_run_fn paired_call_of(const q_node& call);
 q_paired_word paired_word_of(const q_node& call);
+
+// What part_of_local answers with what the local has. The quick way is false where it may be something else than a part.
+q_out part_of(const q_node& self, q_out d);
+bool quick_part_of(const q_node& self, q_out d, val& out);
 
 q_out set_local(const q_node&, tal_t**); // slot: kids[0]
 q_out shorten(const q_node&, tal_t**);   // slot: y _ slot, or slot _ y with a number
@@ -192,6 +197,7 @@ q_out change_by(const q_node&, tal_t**, val y);      // the same for what is no 
 q_out extend(const q_node&, tal_t**);                // name or slot ,: kids[0]
 q_out join_last(const q_node&, tal_t**);             // slot,kids[2] as the last use of the slot
 q_out amend_last(const q_node&, tal_t**);            // @[slot;...] or .[slot;...] with a function, as the same
+q_out amend_own(const q_node&, tal_t**);             // name or slot: kids[0], which is @[name;i;f] or @[name;i;f;y]
 q_out store(const q_node&, tal_t**);                 // name or slot, indexed by kids[1..]: kids[0]; value is a verb's
 q_out store_cell(const q_node&, tal_t**);            // the same with two indexes, both there
 q_out store_local(const q_node&, tal_t**);           // for a slot with one index, and without a verb

@@ -264,6 +264,14 @@ bool registers_of::paired(registers_of& all, const step& s) {
     return !answer.failed() && (x.done = all.keep(s.to, std::move(answer)));
 }
 
+bool registers_of::part_of_moment(registers_of& all, const step& s) {
+    const q_node& name = *all.code->calls[(&s)[1].b].node;
+    if (name.cell.epoch != q_env_epoch) all.enter_frames(); // the function's namespace is in force there
+    val part;
+    if (!run::quick_part_of(name, all.at(s.a), part)) return false;
+    return all.keep(s.to, std::move(part));
+}
+
 bool registers_of::column(registers_of& all, const step& s) {
     const q_out list = all.at(s.a);
     if (val found; !is_row(list) && q_short_column(list, all.at(s.b), found))
@@ -299,31 +307,30 @@ bool registers_of::inserts(const step& s) {
 bool registers_of::collect(const step& s) {
     const int count = s.b;
     const auto from = [&s](int i) { return register_behind(s, i); };
-    const val::kind kind = numbers_of(s);
+    const val::kind kind = kind_of_all(s);
     if (kind == val::none) return collect_values(s);
-    if (collects_over(s, kind, *this, s.to)) return true;
-    ref made = tal_vec_of_len(kind == val::i64 ? TAL_I64 : TAL_F64, count);
+    if (collects_over(s, *this, s.to)) return true;
+    ref made = tal_column_new(int8_t(-val::type_of(kind)), count);
     if (made.failed()) return false;
-    for (int i = 0; i < count; ++i) write_number(made, i, at(from(i)));
+    for (int i = 0; i < count; ++i) write_plain(made, i, at(from(i)));
     return keep(s.to, std::move(made));
 }
-val::kind registers_of::numbers_of(const step& s) {
+val::kind registers_of::kind_of_all(const step& s) {
     const uintptr_t first = s.b ? at(register_behind(s, 0)).word : val::none;
-    bool alike = first == val::i64 || first == val::f64;
+    bool alike = first < val::boxed && middle_for_items[first];
     for (int i = 1; i < s.b; ++i) alike = alike && at(register_behind(s, i)).word == first;
     return alike ? val::kind(first) : val::none;
 }
-bool registers_of::collects_over(const step& s, val::kind kind, registers_of& where, uint16_t to) {
+bool registers_of::collects_over(const step& s, registers_of& where, uint16_t to) {
     tal_t* const old = where.place(to);
-    if (!old || old->len != s.b || !held_alone(old, kind == val::i64 ? TAL_I64 : TAL_F64)) return false;
-    old->attrs = 0;
-    for (int i = 0; i < s.b; ++i) write_number(old, i, at(register_behind(s, i)));
+    if (!old || old->len != s.b || !takes_plain(old, at(register_behind(s, 0)))) return false;
+    old->attrs &= uint8_t(~TAL_ATTR_HAS_NULLS);
+    for (int i = 0; i < s.b; ++i) write_plain(old, i, at(register_behind(s, i)));
     set(where.at(to), uintptr_t(old), 0);
     return true;
 }
 bool registers_of::answers_numbers(const step& s) {
-    const val::kind kind = numbers_of(s);
-    return kind != val::none && collects_over(s, kind, this[-1], this[-1].waits->to);
+    return kind_of_all(s) != val::none && collects_over(s, this[-1], this[-1].waits->to);
 }
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;

@@ -154,6 +154,7 @@ public:
     static bool paired(registers_of& all, const step& s);                                 // `count distinct a`
     static bool column(registers_of& all, const step& s);                                 // `a[;b]`
     static bool at_path(registers_of& all, const step& s);                                // `a . b`
+    static bool part_of_moment(registers_of& all, const step& s);                         // `d.mm`
     template <tal_op Op>
     static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such
     static bool inverts_bits(registers_of& all, const step& s);
@@ -310,8 +311,8 @@ private:
     tal_t*& place(uint16_t offset) { // that owns the value of a register
         return (offset < code->first_constant ? locals() : owners())[offset / sizeof(q_out)];
     }
-    val::kind numbers_of(const step& s); // the kind of all that are collected, if they are longs or floats
-    bool collects_over(const step& s, val::kind kind, registers_of& where, uint16_t to);
+    val::kind kind_of_all(const step& s); // that are collected, where such a vector takes them as they are
+    bool collects_over(const step& s, registers_of& where, uint16_t to);
 
     // Whether a list has nothing but atoms and vectors, so that what gets its items stays a list.
     static bool holds_plain(const q_out& list) {

@@ -87,6 +87,7 @@ bool translation::assignment(const q_node& n) {
     const bool acts =
         calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || n.run == run::signal;
     if (acts) return expression(n) >= 0; // for what it does
+    if (n.run == run::amend_own) return emit(aside), true;
     if (n.slot < 0) return assigns_global(n) && changes_global(n) >= 0;
     if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
     if (n.run == run::shorten) {

@@ -251,6 +251,11 @@ int translation::value_of(const q_node& n, int want) {
     }
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
     if (run::is_choice(n)) return choice(n, want);
+    if (n.run == run::part_of_local) {
+        const int to = one_step(fused, want, local(n.kids[0]->slot));
+        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::part_of_moment}));
+        return to;
+    }
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
     if (std::vector<const q_node*> numbers; !calling() && joins_bits(n, numbers))
         return number_of_bits(*n.kids[2], want);
