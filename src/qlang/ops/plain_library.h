@@ -13,3 +13,7 @@ ref plain_med(tal_t* x);
 ref plain_rand(tal_t* x);
 ref plain_sublist(tal_t* x, tal_t* y);
 ref plain_wsum(tal_t* x, tal_t* y);
+
+// Of few rows.
+ref plain_xasc(tal_t* names, tal_t* table);
+ref plain_xdesc(tal_t* names, tal_t* table);

@@ -445,7 +445,8 @@ static const q_op_row* word_in_q(const q_node& call) {
 }
 // What its quick way says; nothing where the text has to run.
 static q_out quick_answer(const q_op_row* word, tal_t** args, int n) {
-    if (!std::all_of(args, args + n, is_plain)) return {};
+    const bool of_table = n == 2 && word->dyadic.of_table && args[1] && args[1]->type == TAL_TABLE;
+    if (!std::all_of(args, args + n - of_table, is_plain)) return {};
     ref answer =
         q_catch_full([&] { return n == 1 ? word->monadic.plain1(args[0]) : word->dyadic.plain2(args[0], args[1]); });
     return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};

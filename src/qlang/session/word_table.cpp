@@ -69,6 +69,8 @@ constexpr struct {
 } keeps_texts;
 constexpr struct {
 } carriers;
+constexpr struct {
+} of_table;
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
@@ -77,6 +79,7 @@ constexpr void say(q_op_spec& s, decltype(any_thread)) { s.any_thread = true; }
 constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thread = true; }
 constexpr void say(q_op_spec& s, decltype(keeps_texts)) { s.keeps_texts = s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(carriers)) { s.carriers = true; }
+constexpr void say(q_op_spec& s, decltype(of_table)) { s.of_table = true; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
@@ -356,8 +359,8 @@ constexpr q_op_row Q_OPS[] = {
     keyword("xkey", none, native("xkey", q_xkey, texts), "structural"),
     keyword("xcol", none, qsrc("xcol"), "structural"),
     keyword("xcols", none, qsrc("xcols"), "structural"),
-    keyword("xasc", none, qsrc("xasc"), "rowid"),
-    keyword("xdesc", none, qsrc("xdesc"), "rowid"),
+    keyword("xasc", none, qsrc("xasc", plain_xasc, of_table), "rowid"),
+    keyword("xdesc", none, qsrc("xdesc", plain_xdesc, of_table), "rowid"),
     keyword("xgroup", none, native("xgroup", q_xgroup, texts), "rowid"),
     keyword("insert", none, native("insert", q_insert, texts), "structural", {.wire = 28, .side_effect = true}),
     keyword("upsert", none, native("upsert", q_upsert, texts, carriers), "structural", {.side_effect = true}),
