@@ -8,6 +8,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/values/items.h"
 
 namespace run {
@@ -116,7 +117,8 @@ static q_out call_built_in(const q_node& self, tal_t* f, q_out* given, int n) {
 [[gnu::noinline]] q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {
     if (q_is_builtin(f)) return call_built_in(self, f, given, n);
     val item;
-    if (n == 1 ? quick_item(f, given[0], item) : n == 2 && quick_cell(f, given[0], given[1], item)) {
+    if (n == 1 ? quick_item(f, given[0], item) || q_short_at({uintptr_t(f), 0}, given[0], item)
+               : n == 2 && quick_cell(f, given[0], given[1], item)) {
         for (int i = 0; i < n; ++i) val index(given[i]);
         return item;
     }

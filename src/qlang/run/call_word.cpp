@@ -217,16 +217,7 @@ bool quick_value(q_out x, val& out) {
     tal_t* const v = q_value_of_name(q_name_of(x));
     return v && (out = val::from(v), true);
 }
-bool join_names(q_out x, q_out y, val& out) { // two symbols
-    const int64_t names[] = {q_name_of(x), q_name_of(y)};
-    ref both = names[0] >= 0 && names[1] >= 0 ? symbol_vector(names) : ref();
-    if (!both || both.failed()) return false;
-    tal_vec_mark_nulls(both);
-    return out = val(std::move(both)), true;
-}
-bool quick_join(q_out x, q_out y, val& out) {
-    return q_short_join(x, y, out) || join_names(x, y, out) || q_join_records(x, y, out);
-}
+bool quick_join(q_out x, q_out y, val& out) { return q_short_join(x, y, out) || q_join_records(x, y, out); }
 bool quick_drop(q_out x, q_out y, val& out) { return q_short_drop(x, y, out) || q_without_entry(x, y, out); }
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {

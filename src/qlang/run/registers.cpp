@@ -157,11 +157,10 @@ bool registers_of::keeps_part(const step& s, q_out x) {
 bool registers_of::items(const step& s) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
-    if (val found; q_short_entries(at(s.a), at(s.b), found)) return answers(s, s.b, std::move(found));
+    if (val out; q_short_at(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
     if (!is_collection(list)) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
         return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
-    if (val out; q_short_at(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
     taken x(*this, s.a), index(*this, s.b);
     tal_t* args[] = {index.value};
     if (!is_plain(args[0])) return false;

@@ -46,9 +46,11 @@ ref parts_at(tal_t* list, const int64_t* places, int64_t n) {
 } // namespace
 
 bool q_short_at(const val_out& x, const val_out& i, val& out) {
-    const tal_t* const v = q_plain_vector(x);
     auto* const list = reinterpret_cast<tal_t*>(x.word);
-    if (x.word < val::boxed || (!v && list->type != TAL_LIST)) return false;
+    if (x.word < val::boxed) return false;
+    if (list->type == TAL_DICT) return q_short_entries(x, i, out);
+    const tal_t* const v = list->type == TAL_SYM ? q_plain_names(x) : q_plain_vector(x);
+    if (!v && list->type != TAL_LIST) return false;
     const auto at = [&](const val_out& index) {
         const tal_t* const places = q_plain_vector(index);
         if (!places || places->type != TAL_I64 || !places->len || places->len > few_items) return ref();
@@ -183,10 +185,19 @@ bool q_short_column(const val_out& x, const val_out& j, val& out) {
     return there && (out = val(std::move(column)), true);
 }
 
+static bool raze_names(tal_t* const* parts, int64_t n, val& out) {
+    val_out all[few_items];
+    std::transform(parts, parts + n, all, [](tal_t* x) { return x ? look_at(x) : val_out{}; });
+    ref joined;
+    return q_short_names(all, n, joined) && (out = val(std::move(joined)), true);
+}
+
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
+    if (const tal_t* const names = q_plain_names(x)) return out = val(share(const_cast<tal_t*>(names))), true;
     if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
     tal_t* const* const parts = tal_items(list);
+    if (parts[0] && std::abs(parts[0]->type) == TAL_SYM) return raze_names(parts, list->len, out);
     int64_t length = 0;
     for (int64_t i = 0; i < list->len; ++i) {
         const bool same = i && parts[i] == parts[i - 1];

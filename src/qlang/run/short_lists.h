@@ -24,7 +24,7 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 bool q_short_entries(val_out dict, val_out keys, val& out);
 bool q_short_take_names(val_out names, val_out dict, val& out); // `` `a`b#d ``
 bool q_short_drop_names(val_out names, val_out dict, val& out); // `` `a _ d ``, `` `a`b _ d ``
-// `x i` where i is a vector of places, all there, or a list of such vectors.
+// `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above.
 bool q_short_at(const val_out& x, const val_out& i, val& out);
 
 // `f each x` for a list of vectors, where a quick word makes numbers of one kind.

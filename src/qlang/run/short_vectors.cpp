@@ -107,13 +107,33 @@ void copy_few(char* to, const char* from, int64_t bytes) {
 
 } // namespace
 
+bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
+    uint32_t ids[few_items];
+    int64_t n = 0;
+    bool nulls = false;
+    for (const val_out& x : std::span(parts, size_t(count))) {
+        const tal_t* const v = q_plain_names(x);
+        const int64_t more = v ? v->len : x.word == val::sym;
+        if ((!v && !more) || more > few_items - n) return false;
+        for (int64_t i = 0; i < more; ++i, ++n) nulls |= !(ids[n] = uint32_t(v ? tal_sym_at(v, i) : x.payload));
+    }
+    ref all = tal_column_new(TAL_SYM, n);
+    if (all.failed()) return false;
+    std::copy_n(ids, n, tal_data<uint32_t>(all));
+    if (nulls) all->attrs |= TAL_ATTR_HAS_NULLS;
+    return joined = std::move(all), true;
+}
+
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     const tal_t *v = q_plain_vector(x), *w = q_plain_vector(y);
     const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
     const int type = v ? v->type : w ? w->type : -val::type_of(atom);
     const auto is_one = [type](const val_out& a) { return a.word < val::boxed && val::type_of(a.word) == -type; };
-    if (type <= 0 || type == TAL_SYM || !(v ? v->type == type : is_one(x)) || !(w ? w->type == type : is_one(y)))
-        return false;
+    if (type <= 0 || type == TAL_SYM) { // also beside a vector of symbols, which is none of the plain ones
+        const val_out both[] = {look_at(x), look_at(y)};
+        return q_short_names(both, 2, room);
+    }
+    if (!(v ? v->type == type : is_one(x)) || !(w ? w->type == type : is_one(y))) return false;
     const int64_t left = v ? v->len : 1, right = w ? w->len : 1, width = tal_type_sizes[type];
     if ((left + right) * width > most_bytes) return false;
     const bool fits = room && room.get() != v && room.get() != w && held_alone(room, uint8_t(type)) &&

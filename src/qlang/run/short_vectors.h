@@ -14,6 +14,13 @@ inline const tal_t* q_plain_vector(const val_out& x) {
     return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
 }
 
+// The same of symbols, whose ids have any width.
+inline const tal_t* q_plain_names(const val_out& x) {
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    const bool names = x.word >= val::boxed && v->type == TAL_SYM && tal_mmod(v) == TAL_MMOD_HEAP;
+    return names && !(v->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH)) ? v : nullptr;
+}
+
 // Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short
 // list (short_verbs.cpp). The answer is written over `room` where that has the size; it may be one of the two.
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
@@ -27,6 +34,8 @@ bool q_short_min(val_out x, val& out);
 bool q_short_sum(val_out x, val& out);
 bool q_short_fill(val_out x, val_out y, val& out);   // `0^y`
 bool q_short_shift(int64_t by, val_out x, val& out); // `prev x` by 1, `next x` by -1
+// Symbols and vectors of them, one behind the other.
+bool q_short_names(const val_out* parts, int64_t count, ref& joined);
 // `x,y` of one type
 bool q_short_join(const val_out& x, const val_out& y, ref& room);
 inline bool q_short_join(val_out x, val_out y, val& out) {

@@ -69,8 +69,8 @@ struct q_op_spec {
     tal_unary_fn plain1 = nullptr;
     tal_binary_fn plain2 = nullptr;
     bool of_table = false; // plain2 takes a plain vector and a table; by a variable's name the word may change that
-    bool atomic = false; // applied item by item where the function itself does not take lists
-    bool texts = false;  // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
+    bool atomic = false;   // applied item by item where the function itself does not take lists
+    bool texts = false;    // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
     bool any_thread = false;  // looks at nothing but its arguments: for each of many texts it is called on all threads
     bool each_text = false;   // the function itself, given a string vector in the place of a text, answers for each
     bool keeps_texts = false; // a list of strings is its own answer, and not looked at character by character
