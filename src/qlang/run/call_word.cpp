@@ -130,16 +130,20 @@ q_out only_count(q_out x) {
     const tal_t* v = list_of(x);
     return v ? q_out{val::i64, v->len} : only_word<quick_count>(x);
 }
+// An item that was only looked at. Dictionaries may be namespaces.
+bool take_item(q_out item, val& out) {
+    if (!item.word) return false;
+    if (item.word < val::boxed) return out = val(item), true;
+    auto* const v = reinterpret_cast<tal_t*>(item.word);
+    return v->type != TAL_DICT && (out = val(share(v)), true);
+}
 template <bool Last>
 bool quick_end(q_out x, val& out) {
     tal_t* v = list_of(x);
     if (!v || !v->len) return false;
     const int64_t i = Last ? v->len - 1 : 0;
     if (v->type == TAL_I64) return out = val::of(tal_data<int64_t>(v)[i]), true;
-    const q_out item = on_registers::other_item({v, i});
-    if (!item.word) return false;
-    out = item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
-    return true;
+    return take_item(on_registers::other_item({v, i}), out);
 }
 
 bool quick_distinct(q_out x, val& out) {
@@ -218,6 +222,22 @@ bool quick_value(q_out x, val& out) {
     return v && (out = val::from(v), true);
 }
 bool quick_join(q_out x, q_out y, val& out) { return q_short_join(x, y, out) || q_join_records(x, y, out); }
+// What data has at a place or under a key; of functions only the quick words.
+bool quick_at(q_out x, q_out y, val& out) {
+    if (x.word < val::boxed) return false;
+    y = look_at(y);
+    auto* const f = reinterpret_cast<tal_t*>(x.word);
+    if (q_is_builtin(f)) {
+        const q_out answer = q_look_word(f, &y, 1);
+        return answer.word && (out = val(answer), true);
+    }
+    if (!list_of(x) && !q_keys_of(x)) return false;
+    const q_out item = on_registers::item_of(x, y);
+    return item.word ? take_item(item, out) : q_short_at(x, y, out);
+}
+bool quick_at_path(q_out x, q_out path, val& out) {
+    return (list_of(x) || q_keys_of(x)) && take_item(on_registers::item_at_path(x, path), out);
+}
 bool quick_drop(q_out x, q_out y, val& out) { return q_short_drop(x, y, out) || q_without_entry(x, y, out); }
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
@@ -380,7 +400,8 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_join>(","),        pair_row<quick_fill>("^"),
     pair_row<quick_apart>("vs"),      pair_row<quick_together>("sv"),
     pair_row<quick_search>("ss"),     pair_row<quick_insert>("insert"),
-    pair_row<quick_upsert>("upsert")};
+    pair_row<quick_upsert>("upsert"), pair_row<quick_at>("@"),
+    pair_row<quick_at_path>(".")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
