@@ -24,7 +24,8 @@ struct word_call {
     q_quick_word one = nullptr;
     q_quick_pair two = nullptr;
     const q_op_row* row = nullptr;
-    bool plain = false; // its function takes plain values as they are
+    bool plain = false;   // its function takes plain values as they are
+    bool applies = false; // it is `@`, which calls what stands on its left
 };
 word_call words[256][2]; // by the number in the function's spare byte, with one and with two arguments
 
@@ -38,7 +39,24 @@ word_call call_of(tal_t* f, int n) {
     run::call_directly(call, n);
     const q_quick_verb* verb = n == 2 && f->type == TAL_BINARY ? q_quick(call.row) : nullptr;
     const bool plain = run::takes_plain_values(call) && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
-    return {f, verb ? verb->fn : nullptr, run::quick_word_of(call), run::quick_pair_of(call), call.row, plain};
+    return {f,
+            verb ? verb->fn : nullptr,
+            run::quick_word_of(call),
+            run::quick_pair_of(call),
+            call.row,
+            plain,
+            n == 2 && call.row->name == std::string_view("@")};
+}
+
+bool call_lambda(q_out* given, q_out* answer) {
+    tal_t* const f = given[0].word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(given[0].word);
+    const q_code* const code = q_code_taking(f, 1);
+    const q_call_level level;
+    if (!code || level.exceeded()) return false;
+    const val running(given[0]);
+    q_bare_arguments x;
+    x.set(0, given[1]);
+    return *answer = q_enter_few(f, *code, x), true;
 }
 
 bool call_word(tal_t* f, q_out* given, int n, q_out* answer) {
@@ -55,6 +73,7 @@ bool call_word(tal_t* f, q_out* given, int n, q_out* answer) {
             return true;
         }
     }
+    if (word.applies && call_lambda(given, answer)) return true;
     const auto fits = [](const q_out& x) {
         return x.word < val::boxed ? x.word != val::none : is_plain(reinterpret_cast<const tal_t*>(x.word));
     };
