@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
@@ -15,6 +16,7 @@
 #include "qlang/behaviour/search.h"
 #include "qlang/ops/arithmetic.h"
 #include "qlang/ops/til_and_fills.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/tables.h"
@@ -152,6 +154,24 @@ ref cross_tables(tal_t* x, tal_t* y) {
     return out;
 }
 
+// Of vectors of one type, whose items need no atoms.
+void add_pairs(const tal_t* x, const tal_t* y, q_results& pairs) {
+    with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
+        const Item *left = tal_data<Item>(x), *right = tal_data<Item>(y);
+        for (int64_t i = 0; i < x->len; ++i) {
+            for (int64_t j = 0; j < y->len; ++j) {
+                ref pair = tal_vec_of_len(x->type, 2);
+                if (!pair.failed()) {
+                    tal_data<Item>(pair)[0] = left[i];
+                    tal_data<Item>(pair)[1] = right[j];
+                    if (x->attrs | y->attrs) tal_vec_mark_nulls(pair);
+                }
+                if (!pairs.add(std::move(pair))) return;
+            }
+        }
+    });
+}
+
 } // namespace
 
 ref q_cross(tal_t* x, tal_t* y) {
@@ -162,6 +182,10 @@ ref q_cross(tal_t* x, tal_t* y) {
     if (n < 0 || m < 0) return q_err(Q_ERR_TYPE);
     if (__builtin_mul_overflow(n, m, &all)) return q_err(Q_ERR_WSFULL);
     q_results pairs(all);
+    if (x->type == y->type && q_plain_vector({uintptr_t(x), 0}) && q_plain_vector({uintptr_t(y), 0})) {
+        add_pairs(x, y, pairs);
+        return pairs.done();
+    }
     for (int64_t i = 0; i < n; ++i) {
         ref left = q_item(x, i);
         for (int64_t j = 0; j < m; ++j) {
