@@ -51,13 +51,27 @@ int64_t place_of_text(tal_t* items, const tal_t* wanted) {
     return at == all + items->len ? -1 : at - all;
 }
 
+bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
+
 int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
     if (!q_holds_only_like(items, wanted)) return place_of_text(items, wanted);
     if (items->len > few) return keyed_rows_find_one(items, wanted);
     if (wanted->type != TAL_CHARV) {
         tal_t** const all = tal_items(items);
-        const auto at = std::find_if(all, all + items->len, [wanted](tal_t* item) { return atom_eq(item, wanted); });
-        return at == all + items->len ? -1 : at - all;
+        const auto find = [&](auto&& is_wanted) {
+            const auto at = std::find_if(all, all + items->len, is_wanted);
+            return at == all + items->len ? -1 : at - all;
+        };
+        const int64_t width = tal_width(wanted);
+        if (is_real(wanted) || wanted->type == TAL_F32 || (width != 4 && width != 8))
+            return find([wanted](tal_t* item) { return atom_eq(item, wanted); });
+        return with_width(width, [&]<class Word>(type_tag<Word>) { // keys of two or three parts, mostly
+            const Word* const words = tal_data<Word>(wanted);
+            return find([&](tal_t* item) {
+                if (tal_width(item) != width) return atom_eq(item, wanted); // symbols may be kept narrower
+                return item->len == wanted->len && std::equal(words, words + wanted->len, tal_data<Word>(item));
+            });
+        });
     }
     const texts all(items);
     const std::string_view text = chars_of(wanted);
@@ -103,8 +117,6 @@ std::optional<int64_t> word_among(const tal_t* items, val_out x) {
     if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return std::nullopt;
     return !v ? x.payload : tal_width(items) == 1 && type != -TAL_SYM ? v->u8 : tal_key_word(v);
 }
-bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
-
 } // namespace
 
 int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
