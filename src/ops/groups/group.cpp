@@ -7,6 +7,7 @@
 #include "ops/index/index.h"
 #include "ops/keys/row_table.h"
 #include "ops/keys/short_texts.h"
+#include "ops/rows/few_items.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
@@ -75,7 +76,8 @@ ref group_fn(tal_t* x) {
     if ((x->type != TAL_LIST && !tal_is_vector(x)) || x->type == TAL_ENUM) {
         return tal_error("type", "group: argument must be a vector or list, got %s", tal_type_name(x->type));
     }
-    return group_values(x, &x, 1);
+    ref few = few_groups(x);
+    return few ? std::move(few) : group_values(x, &x, 1);
 }
 
 // Of many whole numbers, and what is kept as such, the engine's own groups are sooner found.

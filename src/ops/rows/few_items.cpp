@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "vec/dict.h"
 #include "vec/vec.h"
 
 namespace {
@@ -96,4 +97,25 @@ ref few_distinct(const tal_t* x) {
     few_words words, seen;
     if (x->type < 0 || !words.open(x)) return {};
     return kept(x, words, [&](uint64_t word) { return !seen.has(word) && (seen.all[seen.n++] = word, true); });
+}
+
+ref few_groups(const tal_t* x) {
+    few_words words, seen;
+    if (x->type < 0 || !x->len || !words.open(x)) return {};
+    int64_t group[few], size[few] = {};
+    for (int64_t i = 0; i < words.n; ++i) {
+        group[i] = std::find(seen.all, seen.all + seen.n, words.all[i]) - seen.all;
+        if (group[i] == seen.n) seen.all[seen.n++] = words.all[i];
+        ++size[group[i]];
+    }
+    ref places = tal_list_new(seen.n);
+    for (int64_t g = 0; g < seen.n && !places.failed(); ++g) {
+        ref mine = tal_vec_of_len(TAL_I64, size[g]);
+        if (mine.failed()) return mine;
+        int64_t* to = tal_data<int64_t>(mine);
+        for (int64_t i = 0; i < words.n; ++i)
+            if (group[i] == g) *to++ = i;
+        tal_items(places)[places->len++] = mine.detach();
+    }
+    return places.failed() ? std::move(places) : tal_dict_new(few_distinct(x), std::move(places));
 }

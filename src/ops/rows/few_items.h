@@ -6,3 +6,4 @@
 
 ref few_members(const tal_t* x, const tal_t* y, bool wanted); // the items of x that y has, or that it lacks
 ref few_distinct(const tal_t* x);
+ref few_groups(const tal_t* x); // from the distinct items to the places of each
