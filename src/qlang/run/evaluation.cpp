@@ -118,7 +118,9 @@ bool quick_part_of(const q_node& self, q_out d, val& out) {
             self.cell = {&none, q_env_epoch}; // until one is made
     }
     const tal_t* const global = self.cell.slot ? *self.cell.slot : nullptr;
-    const bool has_parts = global && global->type >= 0 && !is_collection(global);
+    const bool names_parts = global && global->type == TAL_DICT && tal_dict_keys(global)->type == TAL_SYM;
+    const bool leads_on = global && (std::abs(global->type) > TAL_TIME || global->attrs & TAL_ATTR_LINK); // to a table
+    const bool has_parts = names_parts ? tal_dict_find_sym(global, self.number) >= 0 : leads_on;
     return !has_parts && d.word < val::boxed && quick_cast({val::sym, self.number}, d, out);
 }
 q_out part_of(const q_node& self, q_out d) {
