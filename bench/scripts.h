@@ -1,8 +1,11 @@
 // The same programs in another language, whose own process runs and measures them.
 #pragma once
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <map>
 #include <string>
 
@@ -20,13 +23,18 @@ public:
         double& best = times.emplace(program, seconds).first->second;
         best = std::min(best, seconds);
     }
-    // Runs a script that prints lines of a program's name, a tab and the seconds that it took.
+    // Runs a script that prints lines of a program's name, a tab and the seconds that it took. A file has it, since it may be
+    // longer than what a command line takes.
     void add_from(const std::string& interpreter, const std::string& script) {
-        FILE* output = popen((interpreter + " - <<'END OF SCRIPT'\n" + script + "\nEND OF SCRIPT\n").c_str(), "r");
+        char path[] = "/tmp/vorlen-bench-XXXXXX";
+        const int file = mkstemp(path);
+        const bool written = file >= 0 && write(file, script.data(), script.size()) == ssize_t(script.size());
+        FILE* output = written ? popen((interpreter + " " + path).c_str(), "r") : nullptr;
         char program[128];
         double seconds;
         while (output && fscanf(output, "%127[^\t]\t%lf\n", program, &seconds) == 2) add(program, seconds);
         if (output) pclose(output);
+        if (file >= 0) close(file), unlink(path);
     }
     double operator[](const std::string& program) { return times[program]; }
 
