@@ -115,13 +115,14 @@ enum : uint8_t { TAL_MMOD_HEAP = 0, TAL_MMOD_PIECES = 1, TAL_MMOD_MAPPED = 3 }; 
 inline uint8_t tal_order(const tal_t* v) { return v->order & 63; }
 inline uint8_t tal_mmod(const tal_t* v) { return v->order >> 6; }
 
+inline constexpr uint64_t tal_large_block = uint64_t{1} << 25; // from here on a value's pages move when it grows
 #ifdef TAL_BLOCKS_FROM_MALLOC
 inline uint64_t tal_block_gap(const tal_t*) { return 0; }
 uint64_t tal_block_bytes(const tal_t* v);
 #else
 // A block is aligned to its size, or to 32 MiB where it is larger and has its header half a line behind the start. So the
 // address of a value tells how far it has moved up in its block (tal_cut_front in mem/heap.h).
-inline constexpr uint64_t tal_large_block = uint64_t{1} << 25, tal_large_header = 64 - sizeof(tal_t);
+inline constexpr uint64_t tal_large_header = 64 - sizeof(tal_t);
 inline uint64_t tal_block_gap(const tal_t* v) {
     const uint64_t size = uint64_t{1} << tal_order(v), at = reinterpret_cast<uintptr_t>(v);
     return __builtin_expect(size < tal_large_block, 1) ? at & (size - 1)
