@@ -70,6 +70,7 @@ ref index_attach(ref&& v, index_kind kind) {
     return index_attach_built(std::move(v), kinds[int(kind)]->build(v));
 }
 ref index_attach(ref&& v, index_mark mark) {
+    if (v.failed()) return std::move(v);
     // What is shared is copied in the end, beside a table with an entry for each value.
     const int64_t bytes_of_entry = mark == index_mark::unique ? 12 : 0;
     if (tal_is_shared(v) && !tal_vm_has_room_for(v->len * (tal_width(v) + bytes_of_entry))) return tal_oom();

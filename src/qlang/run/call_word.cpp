@@ -213,7 +213,8 @@ bool quick_apart(q_out x, q_out y, val& out) {
 }
 bool quick_together(q_out x, q_out y, val& out) {
     const tal_t* names = q_name_of(x) == 0 ? list_of(y) : nullptr;
-    if (names && names->type == TAL_SYM) return out = val::of_sym(q_join_names(names)), true;
+    if (names && names->type == TAL_SYM)
+        return out = q_catch_full([&] { return val::of_sym(q_join_names(names)); }), !out.failed();
     return x.word == val::b8 && q_short_from_bits(y, out);
 }
 // A variable by its name.

@@ -132,8 +132,8 @@ bool q_short_drop_names(val_out names, val_out dict, val& out) {
     tal_t* const known = q_keys_of(dict);
     const int64_t one = q_name_of(names);
     const auto* const gone = reinterpret_cast<const tal_t*>(names.word);
-    if (!known || known->type != TAL_SYM || known->len > few_items || d->attrs || (one < 0 && gone->type != TAL_SYM))
-        return false;
+    if (one < 0 && (names.word < val::boxed || gone->type != TAL_SYM)) return false;
+    if (!known || known->type != TAL_SYM || known->len > few_items || d->attrs) return false;
     if (known->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH)) return false;
     bool goes[few_items] = {}; // of equal names the first one
     const auto drop = [&](int64_t name) {
