@@ -250,6 +250,7 @@ failure take_records_apart(ref& table, std::vector<int64_t>* apart) {
         if (list.failed()) return list.share();
         if (failure problem = replace(table, tal_cow(std::move(table)))) return problem;
         tal_table_set_col_idx(table, k, list);
+        if (tal_table_get_col_idx(table, k) != list.get()) return tal_oom(); // the columns had to be copied
         apart->push_back(k);
     }
     return {};
