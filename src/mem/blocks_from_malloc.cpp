@@ -1,7 +1,6 @@
 // Every value an allocation of its own, for the address sanitizer.
 #include "mem/blocks.h"
 #include "mem/extremes.h"
-#include "mem/limits.h"
 
 #ifdef TAL_BLOCKS_FROM_MALLOC
 
@@ -68,7 +67,7 @@ void tal_heap_init() {}
 void tal_heap_destroy() {}
 void tal_heap_gc() {}
 void tal_vm_offer() {}
-bool tal_vm_has_room(size_t bytes) { return bytes <= tal_available_memory(); }
+bool tal_vm_has_room(size_t bytes) { return int64_t(bytes) <= limit - in_use; }
 void tal_heap_set_limit(uint64_t bytes) { limit = bytes ? int64_t(bytes) : no_limit; }
 void tal_mem_stats(tal_mem_stats_t* stats) {
     *stats = {.allocs = made,
