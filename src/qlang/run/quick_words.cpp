@@ -109,7 +109,8 @@ bool run::quick_search(q_out x, q_out y, val& out) {
     const char letter = char(y.payload);
     const std::string_view text = text_of(x, letter), part = text_of(y, letter);
     const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
-    if (x.word < val::boxed || part.empty() || std::ranges::any_of(part, is_pattern)) return false;
+    const bool is_text = x.word >= val::boxed && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV;
+    if (!is_text || part.empty() || std::ranges::any_of(part, is_pattern)) return false;
     int64_t starts[few_items];
     int64_t n = 0;
     for (size_t at = 0; (at = find_bytes(text, at, part)) != text.npos; at += part.size()) {
