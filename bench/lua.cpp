@@ -14,7 +14,9 @@
 
 namespace {
 
-constexpr int runs = 10;
+// A program is run again and again for so many seconds at a time: what Lua's collector costs then falls into each.
+constexpr double round_seconds = .005;
+constexpr int rounds = 8;
 
 // What a program does, the program in q and in Lua.
 struct program {
@@ -31,19 +33,26 @@ std::vector<program> programs_of(const char* path, const std::string& word) {
     return programs;
 }
 
-// Both sides measure the processor's time: others may be at work.
+// What one run takes. Both sides measure the processor's time: others may be at work.
 double seconds_of(const std::string& text) {
     const std::clock_t start = std::clock();
-    keep(q_eval_text(text));
-    return double(std::clock() - start) / CLOCKS_PER_SEC;
+    double taken = 0;
+    int runs = 0;
+    for (; taken < round_seconds; ++runs) {
+        keep(q_eval_text(text));
+        taken = double(std::clock() - start) / CLOCKS_PER_SEC;
+    }
+    return taken / runs;
 }
 
 // Lua's time begins with the text, as ours does. What it reads there would not see the locals of the first program: what
 // runs is the same text as a function beside them.
 std::string lua_script(const std::vector<program>& programs) {
     std::string script = programs[0].lua +
-                         "\nlocal function run(what,text,f) local t=os.clock() assert(load(text)) f() "
-                         "print(what..'\\t'..os.clock()-t) end\n";
+                         "\nlocal function run(what,text,f) local start,taken,runs=os.clock(),0,0 while taken<" +
+                         std::to_string(round_seconds) +
+                         " do assert(load(text)) f() runs=runs+1 taken=os.clock()-start end "
+                         "print(what..'\\t'..taken/runs) end\n";
     for (size_t i = 1; i < programs.size(); ++i) {
         const std::string& text = programs[i].lua;
         script += "run('" + std::to_string(i) + "',[==[" + text + "]==],function() " + text + " end)\n";
@@ -73,7 +82,7 @@ int main(int argc, char** argv) {
     // In turns, so that both meet the same disturbances.
     quickest lua, ours;
     const std::string script = lua_script(programs);
-    for (int run = 0; run < runs; ++run) {
+    for (int round = 0; round < rounds; ++round) {
         lua.add_from("lua5.4", script);
         for (size_t i = 1; i < programs.size(); ++i) ours.add(std::to_string(i), seconds_of(programs[i].q));
     }
