@@ -69,8 +69,10 @@ ref map(tal_t* x, tal_t* i, q_path rest) {
         return q_typed_empty_like(std::move(picked), x);
     }
     int64_t at;
-    if (!i && x->type == TAL_STR && x->len >= long_texts && rest.size() == 1 && rest[0] && position_of(rest[0], &at))
-        return q_str_characters(x, at < 0 ? INT64_MAX : at);
+    if (!i && x->len >= long_texts && rest.size() == 1 && rest[0] && position_of(rest[0], &at)) {
+        if (x->type == TAL_STR) return q_str_characters(x, at < 0 ? INT64_MAX : at);
+        if (std::optional<ref> items = q_item_of_each(x, at < 0 ? INT64_MAX : at)) return std::move(*items);
+    }
     tal_t* source = i ? i : x;
     int64_t n = q_count(source);
     q_results results(std::max<int64_t>(n, 0));
@@ -261,6 +263,35 @@ bool q_index_is_one_key(const tal_t* dict, tal_t* i) {
     if (keys->type != TAL_TABLE) return false;
     if (tal_table_ncols(keys) == 1) return q_fits_cell(tal_table_get_col_idx(keys, 0), i);
     return q_index_rank(i) == 1 || q_fits_row(keys, i);
+}
+
+std::optional<ref> q_item_of_each(const tal_t* lists, int64_t at) {
+    if (lists->type != TAL_LIST || !lists->len) return std::nullopt;
+    const std::span all(tal_items(lists), size_t(lists->len));
+    const int8_t type = all.front() ? all.front()->type : int8_t(TAL_LIST);
+    if (type < TAL_B8 || (type > TAL_TIME && type != TAL_STR) || type == TAL_SYM) return std::nullopt;
+    if (!std::ranges::all_of(all, [=](const tal_t* x) { return x && x->type == type; })) return std::nullopt;
+    const auto place = [at](const tal_t* x) { return at < 0 ? x->len + at : at < x->len ? at : -1; };
+    if (type == TAL_STR) {
+        return build_texts(lists->len, [=](text_builder& to, int64_t i) {
+            const int64_t k = place(all[size_t(i)]);
+            to.add(k < 0 ? std::string_view() : texts(all[size_t(i)])[k]);
+        });
+    }
+    return with_type(type, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        return make_items(type, lists->len, [=](char* to, int64_t start, int64_t end) {
+            bool nulls = false;
+            for (int64_t i = start; i < end; ++i) {
+                const tal_t* list = all[size_t(i)];
+                const int64_t k = place(list);
+                const item value = k < 0 ? T::null() : tal_data<item>(list)[k];
+                nulls |= T::is_null(value);
+                reinterpret_cast<item*>(to)[i] = value;
+            }
+            return nulls;
+        });
+    });
 }
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {

@@ -2,6 +2,7 @@
 // depth: an atom selects, a list maps, an elided index takes every item.
 #pragma once
 
+#include <optional>
 #include <span>
 
 #include "mem/ref.h"
@@ -10,6 +11,9 @@ using q_path = std::span<tal_t* const>; // indexes, the outermost first
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n); // an absent index or `::` is an elided one
 inline ref q_index_at(tal_t* x, tal_t* i) { return q_index_at(x, &i, 1); }
+
+// `lists[;at]`, from the end where `at` is negative. Nothing where they are no vectors of one type, or no texts.
+std::optional<ref> q_item_of_each(const tal_t* lists, int64_t at);
 
 // The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
 ref q_dict_positions(tal_t* dict, tal_t* keys);

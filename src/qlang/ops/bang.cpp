@@ -6,6 +6,7 @@
 #include <cmath>
 #include <span>
 
+#include "ops/rows/texts.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/file_words.h"
@@ -55,17 +56,16 @@ std::string_view few_decimals(int64_t decimals, double x, std::span<char, 32> te
     return {at, size_t(text.data() + text.size() - at)};
 }
 
-// (decimals;floats) as text.
-ref fixed_decimals(int64_t decimals, double x) {
-    if (std::isnan(x)) return tal_charv("nan"); // without the sign that 0n has on this machine
-    char few[32];
-    if (const std::string_view text = few_decimals(decimals, x, few); !text.empty()) return tal_charv(text);
-    int n = std::snprintf(nullptr, 0, "%.*f", int(decimals), x);
-    std::string text(size_t(std::max(n, 0)) + 1, 0);
-    std::snprintf(text.data(), text.size(), "%.*f", int(decimals), x);
-    return tal_charv({text.data(), text.size() - 1});
+// In `few` or, where that is not enough, in `many`.
+std::string_view fixed_decimals(int64_t decimals, double x, std::span<char, 32> few, std::string& many) {
+    if (std::isnan(x)) return "nan"; // without the sign that 0n has on this machine
+    if (const std::string_view text = few_decimals(decimals, x, few); !text.empty()) return text;
+    many.resize(size_t(std::max(std::snprintf(nullptr, 0, "%.*f", int(decimals), x), 0)) + 1);
+    std::snprintf(many.data(), many.size(), "%.*f", int(decimals), x);
+    return std::string_view(many).substr(0, many.size() - 1);
 }
 
+// (decimals;floats) as text.
 ref format_floats(tal_t* y) {
     if (y->type != TAL_LIST || y->len != 2) return q_err(Q_ERR_TYPE);
     tal_t *precision = tal_items(y)[0], *x = tal_items(y)[1];
@@ -73,13 +73,16 @@ ref format_floats(tal_t* y) {
     if (precision->type == -TAL_B8) decimals = precision->u8;
     else if (precision->type >= 0 || !q_type_strict_i64(precision, &decimals)) return q_err(Q_ERR_TYPE);
     decimals = std::clamp<int64_t>(decimals, 0, 320);
-    if (x->type == -TAL_F64) return fixed_decimals(decimals, x->f64);
+    const auto text_of = [decimals](double number, auto&& take) {
+        char few[32];
+        std::string many;
+        return take(fixed_decimals(decimals, number, few, many));
+    };
+    if (x->type == -TAL_F64) return text_of(x->f64, [](std::string_view text) { return tal_charv(text); });
     if (x->type != TAL_F64) return q_err(Q_ERR_TYPE);
-    q_results texts(x->len);
-    for (double item : items<double>(x)) {
-        if (!texts.add(fixed_decimals(decimals, item))) break;
-    }
-    return texts.done_as_list();
+    return build_texts(x->len, [text_of, all = tal_data<double>(x)](text_builder& to, int64_t i) {
+        text_of(all[i], [&](std::string_view text) { to.add(text); });
+    });
 }
 
 ref reference_count(tal_t* y) { return tal_i64(y->rc); }

@@ -22,6 +22,24 @@ ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
     return gather(values, from.get(), n);
 }
 
+// What the engine finds for all groups at once, as an item for each row: `sums`, {max[x]-min x}, {x>2*avg x}. Nothing for others,
+// and where that fails: a group tells best why.
+std::optional<ref> for_all_groups(tal_t* f, tal_t* values, tal_t* keys) {
+    if (!is_collection(values)) return std::nullopt;
+    const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
+    const int64_t n = values->len, name = tal_sym_intern(" values");
+    const ref phrase = tal_list_of(share(f), tal_sym(name));
+    const ref table = tal_table_add_col(tal_table_new(1), name, values);
+    q_source source;
+    if (table.failed() || source.open(table)) return std::nullopt;
+    q_scope scope(source, row_set::all(n));
+    q_groups groups;
+    if (number_groups(columns.data(), int(columns.size()), n, nullptr, &groups.numbers)) return std::nullopt;
+    std::optional<ref> known = q_by_aggregate(phrase, scope, groups);
+    if (!known) known = q_by_neighbours(phrase, scope, groups);
+    return known && known->failed() && !q_err_is(*known, Q_ERR_STOP) ? std::nullopt : std::move(known);
+}
+
 } // namespace
 
 ref q_fby(tal_t* x, tal_t* keys) {
@@ -48,12 +66,8 @@ ref q_fby(tal_t* x, tal_t* keys) {
             if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
         }
     }
-    if (!q_query_plain && n >= q_few_rows && word && word->family == q_family::map && is_collection(values)) {
-        const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-        row_groups numbers;
-        if (number_groups(columns.data(), int(columns.size()), n, nullptr, &numbers) == TAL_OK) {
-            if (std::optional<ref> got = q_run_by_group(f, nullptr, share(values), numbers)) return std::move(*got);
-        }
+    if (!q_query_plain && n >= q_few_rows) {
+        if (std::optional<ref> known = for_all_groups(f, values, keys)) return std::move(*known);
     }
     ref groups = q_group(keys);
     if (groups.failed()) return groups;

@@ -1,14 +1,14 @@
 // `f each` over a long list of strings. Words that look at nothing but their arguments are called by all threads, and
 // texts that they answer become a string vector again.
-#include <array>
-
 #include "ops/groups/aggregate.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/reverse.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/iterators.h"
+#include "qlang/run/text_parts.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/text_lists.h"
@@ -17,7 +17,6 @@
 namespace {
 
 constexpr int most_args = 4;
-constexpr size_t most_repeated = 256; // characters of what a text is repeated to
 
 // A built-in word with a text in one place and the rest of its arguments.
 struct text_call {
@@ -83,31 +82,11 @@ ref lengths(tal_t* strings) {
     return done ? std::move(out) : q_err(Q_ERR_STOP);
 }
 
-// `5#'texts` begins again where a text is too short.
-void take_from(std::string_view text, int64_t n, text_builder& to) {
-    const auto size = size_t(n < 0 ? -n : n);
-    if (text.size() >= size) return to.add(n < 0 ? text.substr(text.size() - size) : text.substr(0, size));
-    char taken[most_repeated];
-    const size_t first = n < 0 && !text.empty() ? text.size() - size % text.size() : 0;
-    for (size_t i = 0; i < size; ++i) taken[i] = text.empty() ? ' ' : text[(first + i) % text.size()];
-    to.add({taken, size});
-}
-
 // `2#'texts` and `-1_'texts`.
-std::optional<ref> parts(const q_op_row* word, const tal_t* count, tal_t* strings) {
+std::optional<ref> parts(const q_op_row* word, const tal_t* count, const tal_t* strings) {
     const std::string_view name = word ? word->name : "";
-    const bool take = name == "#", drop = name == "_";
-    if ((!take && !drop) || count->type != -TAL_I64 || count->i64 == type_row<TAL_I64>::null()) return std::nullopt;
-    const int64_t n = count->i64;
-    const auto size = uint64_t(n < 0 ? -n : n);
-    const texts from(strings);
-    if (take && size > most_repeated) return std::nullopt;
-    if (take) return build_texts(strings->len, [=](text_builder& to, int64_t i) { take_from(from[i], n, to); });
-    return make_texts(strings->len, [=](int64_t i) {
-        const std::string_view text = from[i];
-        const size_t cut = std::min<size_t>(size, text.size());
-        return n < 0 ? text.substr(0, text.size() - cut) : text.substr(cut);
-    });
+    if (count->type != -TAL_I64) return std::nullopt;
+    return name == "#" ? taken_of_each(strings, count) : name == "_" ? dropped_of_each(strings, count) : std::nullopt;
 }
 
 // `texts except\:" "` and `texts inter\:"0123456789"`; `texts?\:"@"` and `"@"in/:texts`.
@@ -115,42 +94,24 @@ std::optional<ref> by_letters(const q_op_row* word, const tal_t* given, tal_t* s
     const std::string_view name = word->name;
     std::string_view letters;
     if (!given || std::abs(given->type) != TAL_CHARV || !q_text_of(given, &letters)) return std::nullopt;
-    const texts from(strings);
     if (texts_first && (name == "except" || name == "inter")) {
-        std::array<bool, 256> stays;
+        letter_marks stays;
         stays.fill(name == "except");
         for (const char c : letters) stays[uint8_t(c)] = name == "inter";
-        return build_texts(strings->len, [=](text_builder& to, int64_t i) {
-            const std::string_view text = from[i];
-            char few[256];
-            std::vector<char> many(text.size() > sizeof few ? text.size() : 0);
-            char *const kept = many.empty() ? few : many.data(), *end = kept;
-            for (const char c : text) *end = c, end += stays[uint8_t(c)];
-            to.add({kept, size_t(end - kept)});
-        });
+        return letters_kept(strings, stays);
     }
     const bool place = texts_first && name == "?", found = !texts_first && name == "in";
     if (given->type > 0 || (!place && !found)) return std::nullopt;
-    return make_items(place ? TAL_I64 : TAL_B8, strings->len, [=, c = letters[0]](char* to, int64_t i, int64_t end) {
-        for (; i < end; ++i) {
-            const std::string_view text = from[i];
-            const size_t at = std::min(text.find(c), text.size());
-            if (place) reinterpret_cast<int64_t*>(to)[i] = int64_t(at);
-            else to[i] = at < text.size();
-        }
-        return false;
-    });
-}
-
-ref reversed(tal_t* strings) {
-    return build_texts(strings->len, [from = texts(strings)](text_builder& to, int64_t i) {
-        const std::string_view text = from[i];
-        char few[256];
-        std::vector<char> many(text.size() > sizeof few ? text.size() : 0);
-        char* const turned = many.empty() ? few : many.data();
-        std::reverse_copy(text.begin(), text.end(), turned);
-        to.add({turned, text.size()});
-    });
+    return make_items(place ? TAL_I64 : TAL_B8, strings->len,
+                      [=, from = texts(strings), c = letters[0]](char* to, int64_t i, int64_t end) {
+                          for (; i < end; ++i) {
+                              const std::string_view text = from[i];
+                              const size_t at = std::min(text.find(c), text.size());
+                              if (place) reinterpret_cast<int64_t*>(to)[i] = int64_t(at);
+                              else to[i] = at < text.size();
+                          }
+                          return false;
+                      });
 }
 
 // `"J"$'texts` is `"J"$texts`, and so it is for a width and for symbols.
@@ -177,38 +138,26 @@ std::optional<ref> counts(const tal_t* lists) {
 
 } // namespace
 
-std::optional<ref> q_end_of_each(const tal_t* f, const tal_t* lists) {
+std::optional<ref> q_total_of_each(const tal_t* f, const tal_t* lists) {
     if (lists->type != TAL_LIST || lists->len < long_texts) return std::nullopt;
     const q_op_row* word = q_registry_row_of(f, 1);
     const q_group_rule end = word ? word->monadic.by_group : q_group_rule();
     if (end.count && end.ops[0] == agg::count) return counts(lists);
-    const bool first = end.count && end.ops[0] == agg::first;
-    if (!first && !(end.count && end.ops[0] == agg::last)) return std::nullopt;
+    if (!end.count) return std::nullopt;
     const std::span all(tal_items(lists), size_t(lists->len));
-    const int8_t type = all.front() ? all.front()->type : int8_t(TAL_LIST);
-    const bool texts_within = type == TAL_STR;
-    if (type < TAL_B8 || (type > TAL_TIME && !texts_within) || type == TAL_SYM) return std::nullopt;
-    if (!std::ranges::all_of(all, [=](const tal_t* x) { return x && x->type == type && (x->len || !texts_within); }))
-        return std::nullopt;
-    if (texts_within) {
-        return build_texts(lists->len, [=](text_builder& to, int64_t i) {
-            const texts list(all[size_t(i)]);
-            to.add(list[first ? 0 : list.size() - 1]);
+    const bool first = end.ops[0] == agg::first;
+    if (!first && end.ops[0] != agg::last) { // a total of a vector, such as `sum each` and `any each`
+        const tal_unary_fn total = word->monadic.f1 ? word->monadic.f1 : word->monadic.plain1;
+        const auto is_plain = [](const tal_t* x) { return x && x->type > 0 && x->type <= TAL_TIME && x->len; };
+        if (!total || !std::ranges::all_of(all, is_plain)) return std::nullopt;
+        ref totals = q_map_numbers(lists->len, [=](int64_t i) {
+            ref one = total(all[size_t(i)]);
+            return one ? std::move(one) : q_err(Q_ERR_TYPE);
         });
+        return totals.failed() && !q_err_is(totals, Q_ERR_STOP) ? std::nullopt : std::optional(std::move(totals));
     }
-    return with_type(type, [&]<class T>(type_tag<T>) {
-        using item = typename T::item;
-        return make_items(type, lists->len, [=](char* to, int64_t start, int64_t end) {
-            bool nulls = false;
-            for (int64_t i = start; i < end; ++i) {
-                const tal_t* list = all[size_t(i)];
-                const item value = list->len ? tal_data<item>(list)[first ? 0 : list->len - 1] : T::null();
-                nulls |= T::is_null(value);
-                reinterpret_cast<item*>(to)[i] = value;
-            }
-            return nulls;
-        });
-    });
+    const auto lacks_text = [](const tal_t* x) { return x && x->type == TAL_STR && !x->len; };
+    return std::ranges::any_of(all, lacks_text) ? std::nullopt : q_item_of_each(lists, first ? 0 : -1);
 }
 
 ref q_match_texts(const tal_t* x, const tal_t* y) {
@@ -224,24 +173,6 @@ ref q_match_texts(const tal_t* x, const tal_t* y) {
     });
 }
 
-// A string vector has a text for each row, and any other text stands in all of them.
-ref q_join_texts(const tal_t* x, const tal_t* y) {
-    const auto side = [](const tal_t* v) {
-        std::string_view same;
-        q_text_of(v, &same);
-        return [v, same, all = texts(v)](int64_t i) { return v->type == TAL_STR ? all[i] : same; };
-    };
-    const int64_t n = x->type == TAL_STR ? x->len : y->len;
-    return build_texts(n, [left = side(x), right = side(y)](text_builder& out, int64_t i) {
-        const std::string_view a = left(i), b = right(i);
-        char few[256];
-        std::vector<char> many(a.size() + b.size() > sizeof few ? a.size() + b.size() : 0);
-        char* const joined = many.empty() ? few : many.data();
-        std::copy(b.begin(), b.end(), std::copy(a.begin(), a.end(), joined));
-        out.add({joined, a.size() + b.size()});
-    });
-}
-
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
@@ -250,7 +181,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
         const agg end = word->monadic.by_group.ops[0];
         if (end == agg::first || end == agg::last) return q_str_characters(strings, end == agg::first ? 0 : -1);
     }
-    if (word && word->calls(reverse_fn) && strings->len >= long_texts) return reversed(strings);
+    if (word && word->calls(reverse_fn) && strings->len >= long_texts) return reversed_texts(strings);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
         if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
         ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();
@@ -267,7 +198,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (n == 2 && row && row->calls(q_join) && strings->len >= long_texts) {
         const tal_t* other = args[1 - text_at];
         if (other && std::abs(other->type) == TAL_CHARV && !(other->attrs & ~TAL_ATTR_NOREF))
-            return text_at ? q_join_texts(other, strings) : q_join_texts(strings, other);
+            return text_at ? joined_by_row(other, strings) : joined_by_row(strings, other);
     }
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;

@@ -10,8 +10,10 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/caller.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/run/rounds.h"
 #include "qlang/run/spread.h"
+#include "qlang/run/text_parts.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
@@ -169,8 +171,10 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     if (n == 2 && (mask & 3) == 3 && q_type_is_table(from[0]) && q_type_is_table(from[1]) &&
         f == q_registry_lookup_name(",", 2))
         return with_keys(dict, joined_rows(f, from[0], from[1]));
-    if (std::optional<ref> ends = n == 1 ? q_end_of_each(f, from[0]) : std::nullopt)
+    if (std::optional<ref> ends = n == 1 ? q_total_of_each(f, from[0]) : std::nullopt)
         return with_keys(dict, std::move(*ends));
+    if (std::optional<ref> all = count < long_texts ? std::nullopt : q_each_at_once(f, from, n, mask))
+        return with_keys(dict, std::move(*all));
     int64_t text_at = -1, taken_apart = 0;
     for (int64_t i = 0; i < n; ++i) {
         if (!(mask >> i & 1) || !q_iterates(from[i])) continue;
@@ -182,7 +186,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     }
     if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row) {
         if (row->calls(q_match)) return with_keys(dict, q_match_texts(from[0], from[1]));
-        if (row->calls(q_join)) return with_keys(dict, q_join_texts(from[0], from[1]));
+        if (row->calls(q_join)) return with_keys(dict, joined_by_row(from[0], from[1]));
     }
     q_results results(count);
     q_caller call(f, row, n);

@@ -11,6 +11,7 @@
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -106,6 +107,7 @@ ref q_atomic1(tal_t* f, const q_op_row* row, tal_t* x) {
 ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     if (!x || !y) return q_err(Q_ERR_TYPE);
     if (knows_lists_only(f, x) || knows_lists_only(f, y)) {
+        if (std::optional<ref> answers = q_letter_by_letter(f, x, y)) return std::move(*answers);
         if (std::optional<ref> answers = each_text_pair(f, row, x, y)) return std::move(*answers);
         const ref a = texts_as_list(x), b = texts_as_list(y);
         return a.failed() ? a.share() : b.failed() ? b.share() : texts_packed(q_atomic2(f, row, a, b));

@@ -229,7 +229,16 @@ ref null_cell_like(tal_t* column) {
 static ref turn_vectors(const tal_t* x, int64_t rows) {
     const std::span columns(tal_items(x), size_t(x->len));
     const tal_t* first = columns[0];
-    if (!tal_is_vector(first) || first->type > TAL_TIME || rows < 1 || rows >= long_texts) return {};
+    if (rows < 1 || rows >= long_texts) return {};
+    if (std::ranges::all_of(columns, [](const tal_t* v) { return v && v->type == TAL_STR; })) {
+        ref out = tal_list_new(rows);
+        for (int64_t k = 0; k < rows && !out.failed(); ++k)
+            out = tal_list_push(std::move(out), build_texts(x->len, [&](text_builder& to, int64_t i) {
+                                    to.add(texts(columns[size_t(i)])[k]);
+                                }));
+        return out;
+    }
+    if (!tal_is_vector(first) || first->type > TAL_TIME) return {};
     const auto alike = [first](const tal_t* v) {
         return v->type == first->type && ((v->attrs ^ first->attrs) & TAL_ATTR_SYM_WIDTH) == 0;
     };

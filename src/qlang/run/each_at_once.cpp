@@ -1,0 +1,339 @@
+// `{any x in"0123456789"}each texts`, `{$[x>100;`much;`little]}each v`: a function that is made of quick words runs once, and each
+// of its words for all items before the next, as in a query. What is said of each letter of a text, as by x="7", is not
+// worked out: what the 256 letters say is enough for `any`, `sum`, `x where` and their kin.
+#include "qlang/run/each_at_once.h"
+
+#include <algorithm>
+
+#include "ops/expression/expression.h"
+#include "ops/rows/texts.h"
+#include "qlang/behaviour/indexing.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/run/iterators.h"
+#include "qlang/run/text_parts.h"
+#include "qlang/text/parser.h"
+#include "qlang/values/items.h"
+#include "qlang/values/match.h"
+#include "qlang/values/text_lists.h"
+#include "qlang/values/word_row.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+constexpr int most_levels = 8; // of functions that call others; one that calls itself has no end
+
+// What a part of the function is.
+struct part {
+    enum kind : uint8_t {
+        unknown,
+        same,    // one value beside all items
+        items,   // a vector or list with one for each
+        letters, // for each text a list: what `of` says of its letters
+        places,  // `where` of such a list
+        pieces,  // each text between separators, which `of` has
+        beside,  // (atom;items)
+    };
+    kind is = unknown;
+    ref value; // of letters, places and pieces the texts
+    ref of;
+
+    part() = default;
+    part(kind k, ref v, ref o = {})
+        : is(v && !v.failed() && !o.failed() ? k : unknown), value(std::move(v)), of(std::move(o)) {}
+    part(std::optional<ref> all) : part(items, all ? std::move(*all) : ref()) {}
+    explicit operator bool() const { return is != unknown; }
+    part copy() const { return {is, value.share(), of.share()}; }
+
+    bool is_atom() const { return is == same && tal_is_atom(value) && value->type > -TAL_ENUM; }
+    bool is_vector() const { return is == items && value->type > 0 && value->type <= TAL_TIME; }
+    bool is_single() const { return is_atom() || is_vector(); }
+    bool is_text() const { return is == items && value->type == TAL_STR; }
+    bool has_letters() const { return is == letters || is_text(); }
+    bool has_flags() const { return is == letters && of->type == TAL_B8; }
+    bool is_place() const { return is == same && value->type == -TAL_I64 && value->i64 >= 0; }
+};
+
+letter_marks marks_of(const part& x) {
+    letter_marks marks;
+    std::copy_n(tal_data<uint8_t>(x.of), marks.size(), marks.begin());
+    return marks;
+}
+
+part letter_by_letter(const part& x) {
+    if (!x.is_text()) return x.copy();
+    char all[256];
+    for (int c = 0; c < 256; ++c) all[c] = char(c);
+    return {part::letters, x.value.share(), tal_charv({all, sizeof all})};
+}
+
+struct word {
+    tal_t* f;
+    const q_op_row* row;
+    std::string_view name;
+
+    word(tal_t* f, int64_t n) : f(f), row(q_registry_row_of(f, int(n))), name(row ? row->name : "") {}
+    bool is_quiet() const {
+        return row->deterministic && !row->side_effect && row->iterator == Q_NO_ITER && name != ":" && name != "!";
+    }
+    bool is_atomic(int64_t n) const { return is_quiet() && row->form(n).spread == q_spread::atomic; }
+
+    // Of whole columns: an item for each row, where any of them has one.
+    part operator()(const part& x, const part* y = nullptr) const {
+        tal_t* args[] = {x.value, y ? y->value.get() : nullptr};
+        const part* const column = x.is == part::items ? &x : y && y->is == part::items ? y : nullptr;
+        ref answer = q_apply_row(f, row, args, y ? 2 : 1);
+        if (!column) return {part::same, std::move(answer)};
+        const bool fits = answer && is_collection(answer) && answer->len == column->value->len;
+        return fits ? part(part::items, std::move(answer)) : part();
+    }
+    // The same of letters, as far as they are those of one text.
+    part of_letters(const part& left, const part* right = nullptr) const {
+        const part x = letter_by_letter(left), y = right ? letter_by_letter(*right) : part();
+        if (x.is == part::letters && y.is == part::letters && x.value != y.value) return {};
+        const auto said = [](const part& v) {
+            return v.is == part::letters ? part(part::items, v.of.share()) : v.copy();
+        };
+        const part a = said(x), b = said(y);
+        part answer = (*this)(a, right ? &b : nullptr);
+        const part& text = x.is == part::letters ? x : y;
+        return answer.is_vector() ? part(part::letters, text.value.share(), std::move(answer.value)) : part();
+    }
+};
+
+part as_items(part x) {
+    if (x.is == part::letters && x.of->type == TAL_CHARV)
+        return {part::items, letters_changed(x.value, tal_data<char>(x.of))};
+    if (x.is == part::pieces) {
+        const word vs(q_registry_lookup_name("vs", 2), 2);
+        tal_t* args[] = {x.of, x.value};
+        return q_each_text(vs.f, vs.row, args, 2, 1);
+    }
+    return x.is == part::letters || x.is == part::places ? part() : std::move(x);
+}
+
+// ---- words -------------------------------------------------------------------------------------
+
+part of_one(const word& f, part x) {
+    const bool atomic = f.is_atomic(1);
+    if (x.is == part::same || x.is_vector()) return atomic ? f(x) : part();
+    if (x.is == part::pieces) {
+        std::string_view separator;
+        q_text_of(x.of, &separator);
+        if (f.name == "count") return {part::items, pieces_counted(x.value, separator)};
+        if (f.name == "first" || f.name == "last")
+            return {part::items, piece_of_each(x.value, separator, f.name == "first" ? 0 : -1)};
+    }
+    if (x.has_flags() || x.is == part::places) {
+        const auto asked = [&](letters_ask what) {
+            return part(part::items, letters_asked(what, x.value, marks_of(x)));
+        };
+        if (x.is == part::places) return f.name == "count" ? asked(letters_ask::number) : part();
+        if (f.name == "any") return asked(letters_ask::any);
+        if (f.name == "all") return asked(letters_ask::all);
+        if (f.name == "where") return {part::places, std::move(x.value), std::move(x.of)};
+        if (f.name == "sum") return asked(letters_ask::sum);
+    }
+    if (x.is == part::letters && atomic) return f.of_letters(x);
+    x = as_items(std::move(x));
+    if (!x || !f.is_quiet()) return {};
+    tal_t* items = x.value;
+    return x.is_text() ? q_each_text(f.f, f.row, &items, 1, 0) : q_total_of_each(f.f, items);
+}
+
+part of_two(const word& f, part x, part y) {
+    if (f.name == "!") { // -27! knows decimals
+        const bool decimals = x.is == part::same && x.value->type == -TAL_I64 && x.value->i64 == -27;
+        return decimals && y.is == part::beside ? part(part::items, q_apply2(f.f, x.value, y.value)) : part();
+    }
+    const bool atomic = f.is_atomic(2),
+               seeks = f.name == "?" && (x.is_text() || (x.is == part::same && x.value->type > 0));
+    if (!f.is_quiet() && !seeks) return {};
+    if (x.is == part::same && y.is == part::same) return atomic || f.name == "," ? f(x, &y) : part();
+    const auto is_chars = [](const part& v) { return v.is == part::same && std::abs(v.value->type) == TAL_CHARV; };
+    const bool in_letters = (f.name == "in" || f.name == "within") && x.has_letters() && is_chars(y);
+    const auto fits = [](const part& v) { return v.is_atom() || v.has_letters(); };
+    if (in_letters || (atomic && (x.has_letters() || y.has_letters()) && fits(x) && fits(y)))
+        return f.of_letters(x, &y);
+    if (f.name == "vs" && is_chars(x) && q_count(x.value) && y.is_text())
+        return {part::pieces, std::move(y.value), std::move(x.value)};
+
+    x = as_items(std::move(x)), y = as_items(std::move(y));
+    if (!x || !y) return {};
+    const q_by_item by = f.row->dyadic.by_item;
+    if (atomic) { // a bucket of nothing is an error, unless there are others
+        const bool all_the_same = f.name != "xbar" || x.is == part::same;
+        return all_the_same && x.is_single() && y.is_single() ? f(x, &y) : part();
+    }
+    if (by == q_by_item::left && y.is == part::same) return f(x, &y);
+    if ((by == q_by_item::right && x.is_atom()) || (seeks && y.is_vector())) return f(x, &y);
+    if (x.is == part::same || y.is == part::same) {
+        tal_t* args[] = {x.value, y.value};
+        const part& column = x.is == part::same ? y : x;
+        return column.is_text() ? q_each_text(f.f, f.row, args, 2, &column == &y) : std::nullopt;
+    }
+    if (!y.is_text()) return {};
+    if (f.name == "#") return taken_of_each(y.value, x.value);
+    if (f.name == "_") return dropped_of_each(y.value, x.value);
+    return x.is_text() && f.name == "," ? part(part::items, joined_by_row(x.value, y.value)) : part();
+}
+
+part index(const part& list, const part& at) {
+    if (list.is_text() && at.is == part::places && at.value == list.value)
+        return {part::items, letters_kept(list.value, marks_of(at))};
+    if (list.is_text() && at.is_place()) return {part::items, q_str_characters(list.value, at.value->i64)};
+    if (list.is == part::pieces && at.is_place()) {
+        std::string_view separator;
+        q_text_of(list.of, &separator);
+        return {part::items, piece_of_each(list.value, separator, at.value->i64)};
+    }
+    if (list.is != part::same || !at.is_vector() || list.value->type <= 0 || list.value->type >= TAL_LAMBDA) return {};
+    ref found = q_index_at(list.value, at.value);
+    return found && is_collection(found) && found->len == at.value->len ? part(part::items, std::move(found)) : part();
+}
+
+// ---- the function ------------------------------------------------------------------------------
+
+class function_at_once {
+public:
+    function_at_once(const tal_t* lambda, std::span<const part> args, int level)
+        : f(lambda), names(q_slot(lambda, Q_LAM_LOCALS)), level(level) {
+        const tal_t* params = q_slot(f, Q_LAM_PARAMS);
+        fits = level < most_levels && !q_fn_is_restricted(f) && !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) &&
+               params && params->len == int64_t(args.size());
+        for (size_t i = 0; i < args.size() && fits; ++i)
+            known.emplace_back(tal_sym_at(params, int64_t(i)), args[i].copy());
+    }
+
+    part answer() {
+        const tal_t* body = q_slot(f, Q_LAM_BODY);
+        part last;
+        for (int64_t i = 0; i < body->len && fits; ++i) {
+            last = i + 1 < body->len ? assigned(tal_items(body)[i]) : look(tal_items(body)[i]);
+            if (!last) return {};
+        }
+        return last;
+    }
+
+private:
+    static bool is_named(const tal_t* x, std::string_view name) { return q_is_name(x) && tal_sym_text(x->i64) == name; }
+    bool is_local(int64_t name) const { return names && tal_keys_find(names, name) >= 0; }
+
+    // `a:expression`
+    part assigned(const tal_t* tree) {
+        if (!tree || tree->type != TAL_LIST || tree->len != 3 || !is_named(tal_items(tree)[0], ":")) return {};
+        const tal_t* name = tal_items(tree)[1];
+        part value = q_is_name(name) && is_local(name->i64) ? look(tal_items(tree)[2]) : part();
+        if (value) known.emplace_back(name->i64, value.copy());
+        return value;
+    }
+
+    part variable(int64_t name) const {
+        const auto at = std::find_if(known.rbegin(), known.rend(), [=](const auto& x) { return x.first == name; });
+        if (at != known.rend()) return at->second.copy();
+        tal_t* const value = is_local(name) ? nullptr : q_env_peek(name);
+        return value && value->type < TAL_TABLE ? part(part::same, share(value)) : part();
+    }
+
+    part look(tal_t* tree) const {
+        if (!tree || q_is_hole(tree)) return {};
+        if (q_is_name(tree)) return variable(tree->i64);
+        if (tree->type == TAL_SYM && tree->len == 1 && !(tree->attrs & Q_SYM_LIST))
+            return {part::same, tal_sym(tal_sym_at(tree, 0))};
+        if (tree->type != TAL_LIST) return {part::same, share(tree)};
+        tal_t* const* const item = tal_items(tree);
+        if (tree->len == 1 && item[0]) return {part::same, share(item[0])};
+        return tree->len < 2 || !item[0] ? part() : called(item, tree->len - 1);
+    }
+
+    part called(tal_t* const* item, int64_t n) const {
+        tal_t* head = item[0];
+        if (q_is_name(head) && !is_local(head->i64)) {
+            tal_t* const value = q_registry_row(head->i64) ? q_env_dotq(head->i64) : q_env_peek(head->i64);
+            if (value && (q_is_builtin(value) || q_carrier(value) == Q_LAMBDA)) head = value;
+        }
+        if (n > 2) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n) : part();
+        std::vector<part> args(static_cast<size_t>(n));
+        for (size_t i = args.size(); i-- > 0;) {
+            args[i] = look(item[i + 1]);
+            if (!args[i]) return {};
+        }
+        if (head == q_registry_list_value()) { // (decimals;numbers)
+            const bool pair = n == 2 && args[0].is_atom() && args[1].is_vector();
+            return pair ? part(part::beside, tal_list_of(args[0].value.share(), args[1].value.share())) : part();
+        }
+        if (const word f(head, n); f.row)
+            return n == 1 ? of_one(f, std::move(args[0])) : of_two(f, std::move(args[0]), std::move(args[1]));
+        if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1).answer();
+        const part list = n == 1 && !q_is_fn(head) ? look(head) : part();
+        return list ? index(list, args[0]) : part();
+    }
+
+    // `$[x>5;a;b]`, and so on behind it.
+    part chosen(tal_t* const* item, int64_t n) const {
+        if (n == 1) return look(item[0]);
+        const part flags = look(item[0]);
+        if (flags.is != part::items || flags.value->type != TAL_B8) return {};
+        const part yes = as_items(look(item[1])), no = as_items(chosen(item + 2, n - 2));
+        if (!yes || !no) return {};
+        const auto is_text = [](const part& x) {
+            return x.is_text() || (x.is == part::same && x.value->type == TAL_CHARV);
+        };
+        if (is_text(yes) && is_text(no)) return {part::items, chosen_by_row(flags.value, yes.value, no.value)};
+        const auto side = [](expression& e, const part& x) {
+            return x.is_atom() ? e.constant(x.value) : e.column(x.value);
+        };
+        if (!yes.is_single() || !no.is_single() || std::abs(yes.value->type) != std::abs(no.value->type)) return {};
+        expression e;
+        const int step = e.choose(e.column(flags.value), side(e, yes), side(e, no));
+        return step < 0 ? part() : part(part::items, evaluate(e, step, row_set::all(flags.value->len)));
+    }
+
+    const tal_t* const f;
+    tal_t* const names;
+    const int level;
+    bool fits;
+    std::vector<std::pair<int64_t, part>> known; // the last of a name counts
+};
+
+} // namespace
+
+std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y) {
+    const auto side = [](tal_t* v) { return part(v->type == TAL_STR ? part::items : part::same, share(v)); };
+    const word verb(f, 2);
+    if (!verb.row || !verb.is_atomic(2) || (x->type != TAL_STR && x->type != -TAL_CHARV) ||
+        (y->type != TAL_STR && y->type != -TAL_CHARV))
+        return std::nullopt;
+    const part left = side(x), right = side(y);
+    part answer = as_items(verb.of_letters(left, &right));
+    return answer.is == part::items ? std::optional(std::move(answer.value)) : std::nullopt;
+}
+
+std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint64_t mask) {
+    std::vector<part> args;
+    const auto add = [&](tal_t* x, bool each) {
+        const bool column = each && is_collection(x);
+        const bool fits =
+            x && (column ? (x->type > 0 && x->type <= TAL_TIME) || x->type == TAL_STR : x->type < TAL_TABLE);
+        args.push_back(fits ? part(column ? part::items : part::same, share(x)) : part());
+    };
+    tal_t* const lambda = q_carrier(f) == Q_PROJECTION ? q_slot(f, Q_PROJ_FN) : f;
+    if (q_carrier(lambda) != Q_LAMBDA || q_fn_is_restricted(f)) return std::nullopt;
+    int64_t next = 0;
+    for (int64_t i = Q_PROJ_ARGS; lambda != f && i < f->len; ++i) {
+        tal_t* const held = q_slot(f, int(i));
+        if (held && !q_is_hole(held)) add(held, false);
+        else if (next < n) add(given[next], mask >> next & 1), ++next;
+    }
+    for (; next < n; ++next) add(given[next], mask >> next & 1);
+    if (!std::ranges::all_of(args, [](const part& x) { return bool(x); })) return std::nullopt;
+    const q_hidden_locals top_level;
+    part answer = as_items(function_at_once(lambda, args, 0).answer());
+    if (answer.is != part::items) return std::nullopt;
+    constexpr uint8_t promises = TAL_ATTR_SORTED | TAL_ATTR_INDEX; // of a column that is answered as it is
+    if (answer.value->attrs & promises) {
+        answer.value = tal_cow(std::move(answer.value));
+        if (answer.value.failed()) return std::nullopt;
+        answer.value->attrs &= uint8_t(~promises);
+    }
+    return std::move(answer.value);
+}

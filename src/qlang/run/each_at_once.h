@@ -1,0 +1,13 @@
+// Functions that `each` gives the items of a long vector or list of strings.
+#pragma once
+
+#include <optional>
+
+#include "mem/ref.h"
+
+// What f answers for n items at once. Bit i of `mask` says that argument i has one for each call; the others stand beside
+// all of them. Nothing where the function has to be called item by item, as for its effects or for an error.
+std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* args, int64_t n, uint64_t mask);
+
+// `"0"^texts`: what a verb makes of letters, in long lists of strings beside one. Nothing where that is no letter.
+std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y);

@@ -1,0 +1,178 @@
+#include "qlang/run/text_parts.h"
+
+#include <algorithm>
+#include <atomic>
+#include <vector>
+
+#include "ops/rows/fill.h"
+#include "ops/rows/texts.h"
+#include "qlang/values/type_letters.h"
+
+namespace {
+
+constexpr uint64_t most_repeated = 256; // characters of what a text is repeated to
+
+// Adds what write(room), which answers the end, puts there: so many characters at most.
+template <class F>
+void add_written(text_builder& to, size_t most, F&& write) {
+    char few[256];
+    std::vector<char> many(most > sizeof few ? most : 0);
+    char* const room = many.empty() ? few : many.data();
+    to.add({room, size_t(write(room) - room)});
+}
+
+// cut(text, i) is a part of text i. Long ones stay where the texts are.
+template <class F>
+ref parts_of_each(const tal_t* strings, F&& cut) {
+    ref out = tal_vec_of_len(TAL_STR, strings->len);
+    if (out.failed()) return out;
+    tal_t* const pool = tal_str_pool(strings);
+    std::atomic<bool> has_long = false;
+    const bool done = parallel_range(strings->len, [&, cut, all = texts(strings)](uint32_t, int64_t i, int64_t end) {
+        const char* const base = pool ? tal_data<char>(pool) : nullptr;
+        tal_str_t* const to = tal_data<tal_str_t>(out);
+        bool any_long = false;
+        for (; i < end; ++i) {
+            const std::string_view part = cut(all[i], i);
+            to[i] = tal_str_element(part, uint64_t(part.data() - base));
+            any_long |= tal_str_is_long(to[i]);
+        }
+        if (any_long) has_long.store(true, std::memory_order_relaxed);
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    if (has_long) out->pool = share(pool).detach();
+    return texts_apart(std::move(out));
+}
+
+template <class Item, class F>
+ref ask_each(int8_t type, const tal_t* strings, F&& f) {
+    return make_items(type, strings->len, [f, all = texts(strings)](char* out, int64_t i, int64_t end) {
+        for (; i < end; ++i) reinterpret_cast<Item*>(out)[i] = Item(f(all[i]));
+        return false;
+    });
+}
+
+// One number for all texts, or one for each.
+class row_numbers {
+public:
+    explicit row_numbers(const tal_t* x)
+        : one(x->type < 0 ? x->i64 : 0), each(x->type < 0 ? nullptr : tal_data<int64_t>(x)) {}
+    int64_t operator[](int64_t i) const { return each ? each[i] : one; }
+    static bool are_below(uint64_t most, const tal_t* x) {
+        const auto is_small = [=](int64_t n) { return uint64_t(n < 0 ? -uint64_t(n) : uint64_t(n)) < most; };
+        if (x->type == -TAL_I64) return is_small(x->i64);
+        return x->type == TAL_I64 && std::all_of(tal_data<int64_t>(x), tal_data<int64_t>(x) + x->len, is_small);
+    }
+
+private:
+    int64_t one;
+    const int64_t* each;
+};
+
+// A string vector has a text for each row, and any other text stands in all of them.
+auto by_row(const tal_t* v) {
+    std::string_view same;
+    q_text_of(v, &same);
+    return [v, same, all = texts(v)](int64_t i) { return v->type == TAL_STR ? all[i] : same; };
+}
+
+} // namespace
+
+ref letters_kept(const tal_t* strings, const letter_marks& kept) {
+    return build_texts(strings->len, [&kept, all = texts(strings)](text_builder& to, int64_t i) {
+        const std::string_view text = all[i];
+        add_written(to, text.size(), [&](char* end) {
+            for (const char c : text) *end = c, end += kept[uint8_t(c)];
+            return end;
+        });
+    });
+}
+
+ref letters_changed(const tal_t* strings, const char* letter) {
+    return build_texts(strings->len, [letter, all = texts(strings)](text_builder& to, int64_t i) {
+        const std::string_view text = all[i];
+        add_written(to, text.size(), [&](char* room) {
+            return std::transform(text.begin(), text.end(), room, [=](char c) { return letter[uint8_t(c)]; });
+        });
+    });
+}
+
+ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks) {
+    const auto number = [&marks](std::string_view text) {
+        int64_t sum = 0;
+        for (const char c : text) sum += marks[uint8_t(c)];
+        return sum;
+    };
+    if (what == letters_ask::number) return ask_each<int64_t>(TAL_I64, strings, number);
+    if (what == letters_ask::sum) return ask_each<int32_t>(TAL_I32, strings, number);
+    if (what == letters_ask::any)
+        return ask_each<uint8_t>(TAL_B8, strings, [=](auto text) { return number(text) > 0; });
+    return ask_each<uint8_t>(TAL_B8, strings, [=](auto text) { return number(text) == int64_t(text.size()); });
+}
+
+// From the front, as separators may overlap.
+ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at) {
+    return parts_of_each(strings, [=](std::string_view text, int64_t) {
+        for (int64_t left = at; left; --left) {
+            const size_t stop = text.find(separator);
+            if (stop == text.npos) return left < 0 ? text : std::string_view();
+            text.remove_prefix(stop + separator.size());
+        }
+        return text.substr(0, text.find(separator));
+    });
+}
+
+ref pieces_counted(const tal_t* strings, std::string_view separator) {
+    return ask_each<int64_t>(TAL_I64, strings, [=](std::string_view text) {
+        int64_t n = 1;
+        for (size_t stop; (stop = text.find(separator)) != text.npos; ++n) text.remove_prefix(stop + separator.size());
+        return n;
+    });
+}
+
+// A text that is too short begins again.
+std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers) {
+    if (!row_numbers::are_below(most_repeated, numbers)) return std::nullopt;
+    return build_texts(strings->len, [all = texts(strings), count = row_numbers(numbers)](text_builder& to, int64_t i) {
+        const std::string_view text = all[i];
+        const int64_t n = count[i];
+        const size_t size = size_t(n < 0 ? -n : n), length = text.size();
+        if (length >= size) return to.add(text.substr(n < 0 ? length - size : 0, size));
+        char taken[most_repeated];
+        const size_t first = n < 0 && length ? length - size % length : 0;
+        for (size_t k = 0; k < size; ++k) taken[k] = length ? text[(first + k) % length] : ' ';
+        to.add({taken, size});
+    });
+}
+
+std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers) {
+    if (!row_numbers::are_below(UINT32_MAX, numbers)) return std::nullopt;
+    return parts_of_each(strings, [count = row_numbers(numbers)](std::string_view text, int64_t i) {
+        const int64_t n = count[i];
+        const size_t cut = std::min(size_t(n < 0 ? -n : n), text.size());
+        return n < 0 ? text.substr(0, text.size() - cut) : text.substr(cut);
+    });
+}
+
+ref reversed_texts(const tal_t* strings) {
+    return build_texts(strings->len, [all = texts(strings)](text_builder& to, int64_t i) {
+        const std::string_view text = all[i];
+        add_written(to, text.size(), [&](char* room) { return std::reverse_copy(text.begin(), text.end(), room); });
+    });
+}
+
+ref joined_by_row(const tal_t* x, const tal_t* y) {
+    const int64_t n = x->type == TAL_STR ? x->len : y->len;
+    return build_texts(n, [left = by_row(x), right = by_row(y)](text_builder& to, int64_t i) {
+        const std::string_view a = left(i), b = right(i);
+        add_written(to, a.size() + b.size(),
+                    [&](char* room) { return std::copy(b.begin(), b.end(), std::copy(a.begin(), a.end(), room)); });
+    });
+}
+
+ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y) {
+    const uint8_t* flag = tal_data<uint8_t>(flags);
+    return build_texts(flags->len, [flag, yes = by_row(x), no = by_row(y)](text_builder& to, int64_t i) {
+        to.add(flag[i] ? yes(i) : no(i));
+    });
+}

@@ -1,0 +1,29 @@
+// What words make of each text of a long string vector (ops/rows/texts.h), without a value for any of them. Of a word that
+// looks at letters one by one it is enough to know what it says of each of the 256.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <string_view>
+
+#include "mem/ref.h"
+
+using letter_marks = std::array<uint8_t, 256>;
+
+ref letters_kept(const tal_t* strings, const letter_marks& kept);
+ref letters_changed(const tal_t* strings, const char* to);  // to[c] in the place of c
+enum class letters_ask : uint8_t { any, all, number, sum }; // of those that are marked; a sum is an int
+ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks);
+
+// The piece between separators, from the end where `at` is negative; an empty text where there is none.
+ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
+ref pieces_counted(const tal_t* strings, std::string_view separator);
+
+// `n#'texts` and `n _'texts` for one number or one for each text. Nothing for numbers that are null or very large.
+std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers);
+std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers);
+
+ref reversed_texts(const tal_t* strings);
+// `x,'y` and `?[flags;x;y]`, of string vectors or of one text that stands in all rows.
+ref joined_by_row(const tal_t* x, const tal_t* y);
+ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y);
