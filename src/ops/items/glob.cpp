@@ -3,6 +3,7 @@
 // leave less for the others, so nothing is ever tried twice.
 #include "ops/items/glob.h"
 
+#include <array>
 #include <bit>
 #include <cstring>
 
@@ -154,6 +155,21 @@ size_t glob_piece::find(std::string_view text, size_t from) const {
         if (at(text, from)) return from;
     }
     return std::string_view::npos;
+}
+
+const glob& recent_glob(std::string_view pattern) {
+    struct known {
+        std::string text;
+        glob pattern{text};
+    };
+    thread_local std::array<known, 8> all;
+    known& one = all[(pattern.size() + (pattern.empty() ? 0 : uint8_t(pattern.back()))) % all.size()];
+    if (one.text != pattern) {
+        glob now(pattern); // memory may end here: both stay what they were, or neither
+        one.text = pattern;
+        one.pattern = std::move(now);
+    }
+    return one.pattern;
 }
 
 // The first piece holds the start and the last one the end; the others take the first place that is left.

@@ -37,7 +37,12 @@ public:
     size_t stars() const { return pieces.size() - 1; }
     const glob_piece& piece(size_t i) const { return pieces[i]; } // stars() + 1 of them, some may be empty
     bool matches(std::string_view text) const;
+    // Whether `like` takes it: with one star, or two around a piece.
+    bool is_like() const { return stars() < 2 || (stars() == 2 && !piece(0).size() && !piece(2).size()); }
 
 private:
     std::vector<glob_piece> pieces;
 };
+
+// The pattern of a text, read once by a loop that asks for the same few again and again. It is there until the next call.
+const glob& recent_glob(std::string_view pattern);

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "ops/index/keyed_rows.h"
+#include "ops/items/few_bytes.h"
 #include "ops/rows/equal.h"
 #include "ops/rows/item_kinds.h"
 #include "ops/rows/texts.h"
@@ -38,23 +39,24 @@ int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
     return place < 0 ? -1 : place_of_word(items, place, searches);
 }
 
-// A text of several letters among a few texts and letters: those in `("the";"a";"of")` may be meant by one letter alone.
+// A text among a few texts and letters. Such letters, as in `("the";"a";"of")`, may be meant by a text of one.
 int64_t place_of_text(tal_t* items, const tal_t* wanted) {
-    if (items->type != TAL_LIST || !items->len || items->len > few) return unknown;
-    if (wanted->type != TAL_CHARV || wanted->len < 2) return unknown;
-    tal_t** const all = tal_items(items);
-    const auto is_text = [](const tal_t* x) { return x && (x->type == TAL_CHARV || x->type == -TAL_CHARV); };
-    if (!std::all_of(all, all + items->len, is_text)) return unknown;
+    if (items->type != TAL_LIST || !items->len || items->len > few || wanted->type != TAL_CHARV) return unknown;
     const std::string_view text = chars_of(wanted);
-    const auto at = std::find_if(all, all + items->len,
-                                 [text](const tal_t* x) { return x->type == TAL_CHARV && chars_of(x) == text; });
-    return at == all + items->len ? -1 : at - all;
+    int64_t at = -1;
+    for (int64_t i = items->len - 1; i >= 0; --i) {
+        const tal_t* const x = tal_items(items)[i];
+        if (!x || (x->type != TAL_CHARV && (x->type != -TAL_CHARV || text.size() < 2))) return unknown;
+        if (x->type == TAL_CHARV && same_text(chars_of(x), text)) at = i;
+    }
+    return at;
 }
 
 bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
 
 int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
-    if (!q_holds_only_like(items, wanted)) return place_of_text(items, wanted);
+    if (const int64_t at = place_of_text(items, wanted); at != unknown) return at;
+    if (!q_holds_only_like(items, wanted)) return unknown;
     if (items->len > few) return keyed_rows_find_one(items, wanted);
     if (wanted->type != TAL_CHARV) {
         tal_t** const all = tal_items(items);

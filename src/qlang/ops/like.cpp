@@ -17,15 +17,9 @@
 ref q_like(tal_t* x, tal_t* y) {
     std::string_view text;
     if (!q_text_of(y, &text)) return q_err(Q_ERR_TYPE);
-    thread_local std::string last; // a loop asks for the same again and again
-    thread_local glob pattern(last);
-    if (last != text) {
-        glob now(text); // memory may end here: both stay what they were, or neither
-        last = text;
-        pattern = std::move(now);
-    }
+    const glob& pattern = recent_glob(text);
     const size_t stars = pattern.stars();
-    if (stars > 2 || (stars == 2 && (pattern.piece(0).size() || pattern.piece(2).size()))) return q_err(Q_ERR_NYI);
+    if (!pattern.is_like()) return q_err(Q_ERR_NYI);
     if (x->type == TAL_CHARV) return tal_bool(pattern.matches(chars_of(x)));
     if (x->type == -TAL_SYM) return tal_bool(pattern.matches(tal_sym_text(x->i64)));
     if (stars == 2) {

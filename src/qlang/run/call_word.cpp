@@ -1,9 +1,9 @@
 // Calls of built-in words, `count s` and `x xexp 2`. Most are given plain values, atoms or typed vectors, which every word
 // takes as they are: then its function is called at once. `not`, `neg` and `null` of a number don't need even that.
-#include <charconv>
 #include <cmath>
 #include <cstring>
 
+#include "ops/items/few_bytes.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/few_items.h"
 #include "ops/rows/texts.h"
@@ -30,18 +30,6 @@ namespace {
 using quick_word = bool (*)(q_out x, val& out);
 using quick_pair = bool (*)(q_out x, q_out y, val& out);
 
-// The same answer in registers.
-template <quick_word Quick>
-q_out only_word(q_out x) {
-    val out;
-    return Quick(x, out) ? q_out(std::move(out)) : q_out{};
-}
-template <quick_pair Quick>
-q_out only_pair(q_out x, q_out y) {
-    val out;
-    return Quick(x, y, out) ? q_out(std::move(out)) : q_out{};
-}
-
 template <class Quick>
 struct quick_row {
     std::string_view word;
@@ -57,6 +45,7 @@ bool of_number(q_out x, val& out, Whole&& whole, Real&& real) {
 }
 bool quick_not(q_out x, val& out) {
     if (x.word == val::b8) return out = val::of(!x.payload), true;
+    if (x.word >= val::boxed) return q_short_not(x, out);
     return x.word == val::i64 && x.payload != INT64_MIN && (out = val::of(x.payload == 0), true);
 }
 bool quick_neg(q_out x, val& out) {
@@ -97,19 +86,6 @@ bool quick_ceiling(q_out x, val& out) {
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
 
-bool quick_string(q_out x, val& out) {
-    if (x.word == val::sym) return out = val(tal_charv(tal_sym_text(x.payload))), !out.failed();
-    if (const auto* names = reinterpret_cast<const tal_t*>(x.word); x.word >= val::boxed) {
-        if (names->type != TAL_SYM || !names->len || names->len >= std::min(few_items, long_texts)) return false;
-        return out = val(q_short_list(names->len,
-                                      [names](int64_t i) { return tal_charv(tal_sym_text(tal_sym_at(names, i))); })),
-               !out.failed();
-    }
-    if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
-    char digits[24];
-    const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;
-    return out = val(tal_charv({digits, size_t(end - digits)})), !out.failed();
-}
 bool quick_key(q_out x, val& out) {
     tal_t* keys = q_keys_of(x);
     return keys && (out = val(share(keys)), true);
@@ -140,6 +116,7 @@ bool take_item(q_out item, val& out) {
 template <bool Last>
 bool quick_end(q_out x, val& out) {
     tal_t* v = list_of(x);
+    if (x.word < val::boxed) return out = val(x), true;
     if (!v || !v->len) return false;
     const int64_t i = Last ? v->len - 1 : 0;
     if (v->type == TAL_I64) return out = val::of(tal_data<int64_t>(v)[i]), true;
@@ -185,6 +162,7 @@ int64_t place_among(tal_t* items, q_out y) {
 bool quick_find(q_out x, q_out y, val& out) {
     tal_t* items = list_of(x);
     if (!items) return false;
+    if (items->type == TAL_CHARV && !is_one(y)) return q_short_places(x, y, out);
     const int64_t at = place_among(items, y);
     return at >= -1 && (out = val::of(at < 0 ? items->len : at), true);
 }
@@ -207,7 +185,7 @@ q_out only_in(q_out x, q_out y) {
     const int64_t near = q_near_entry_of(v, x);
     return {val::b8, (near == -2 ? tal_keys_search(v, x.payload, some_searches) : near) >= 0};
 }
-// Text at a separator, or a number's bits; names joined.
+// Text at a separator, or a number's bits, and both put together again; names joined.
 bool quick_apart(q_out x, q_out y, val& out) {
     return x.word == val::b8 ? q_short_bits(y, out) : quick_split(x, y, out);
 }
@@ -215,7 +193,7 @@ bool quick_together(q_out x, q_out y, val& out) {
     const tal_t* names = q_name_of(x) == 0 ? list_of(y) : nullptr;
     if (names && names->type == TAL_SYM)
         return out = q_catch_full([&] { return val::of_sym(q_join_names(names)); }), !out.failed();
-    return x.word == val::b8 && q_short_from_bits(y, out);
+    return x.word == val::b8 ? q_short_from_bits(y, out) : quick_put_together(x, y, out);
 }
 // A variable by its name.
 bool quick_value(q_out x, val& out) {
@@ -254,8 +232,7 @@ bool quick_match(q_out x, q_out y, val& out) {
                (out = val::of(x.word == y.word && x.payload == y.payload), true);
     if (x.word < val::boxed || y.word < val::boxed) return false;
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
-    if (v->type == TAL_CHARV && w->type == TAL_CHARV)
-        return out = val::of(v->len == w->len && chars_of(v) == chars_of(w)), true;
+    if (v->type == TAL_CHARV && w->type == TAL_CHARV) return out = val::of(same_text(chars_of(v), chars_of(w))), true;
     if (v->type != w->type || !q_plain_vector(x) || !q_plain_vector(y)) return false;
     if (const val::kind kind = val::kind_of(-v->type); kind == val::none || kind == val::f64) return false;
     return out = val::of(v->len == w->len && !std::memcmp(v + 1, w + 1, size_t(v->len * tal_width(v)))), true;
@@ -402,7 +379,7 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_apart>("vs"),      pair_row<quick_together>("sv"),
     pair_row<quick_search>("ss"),     pair_row<quick_insert>("insert"),
     pair_row<quick_upsert>("upsert"), pair_row<quick_at>("@"),
-    pair_row<quick_at_path>(".")};
+    pair_row<quick_at_path>("."),     pair_row<quick_like>("like")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -424,6 +401,9 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_value>("value"),
     word_row<quick_upper>("upper"),
     word_row<quick_lower>("lower"),
+    word_row<quick_trim>("trim"),
+    word_row<quick_ltrim>("ltrim"),
+    word_row<quick_rtrim>("rtrim"),
     word_row<quick_enlist>("enlist"),
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),

@@ -212,6 +212,11 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
     return true;
 }
 
+q_quick_pair q_quick_pair_of(const tal_t* f) {
+    const word_call& word = words[f->spare][1];
+    return word.f == f && !word.row->side_effect ? word.two : nullptr;
+}
+
 int64_t q_distance_of(const tal_t* f) {
     if (!f || q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return 0;
     const q_op_row* row = q_is_builtin(q_slot(f, Q_PROJ_FN)) ? q_fn_row(f) : nullptr;

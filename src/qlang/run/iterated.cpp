@@ -83,6 +83,14 @@ int registers_of::iterates(const step& s) {
         if (val made; q_short_each(quick, x, made))
             return keep(s.to, std::move(made)), done_with(x, only, s.to), index_of(s) + s.a;
     }
+    const bool each = what.iter == Q_EACH || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT;
+    if (const q_quick_pair two = word && each && !what.part && arguments_of(s) == 2 ? q_quick_pair_of(f) : nullptr) {
+        const uint16_t first = register_behind(function, 0), second = register_behind(function, 1);
+        const q_out x = at(first), y = at(second);
+        if (val made; q_short_each(two, what.iter, x, y, made))
+            return keep(s.to, std::move(made)), done_with(x, first, s.to), done_with(y, second, s.to),
+                   index_of(s) + s.a;
+    }
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "ops/items/glob.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
@@ -10,7 +9,6 @@
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
-#include "qlang/values/text_lists.h"
 
 namespace {
 
@@ -21,33 +19,7 @@ bool as_float(q_out x, double* to) {
     return x.word == val::i64 && whole_numbers::is_finite(x.word, x.payload);
 }
 
-// A text, or a letter as one; empty for all else.
-std::string_view text_of(const q_out& x, const char& letter) {
-    const auto* v = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word == val::c8) return std::string_view(&letter, 1);
-    return x.word >= val::boxed && v->type == TAL_CHARV ? chars_of(v) : std::string_view();
-}
-
-// A short text letter by letter.
-template <class F>
-bool of_letters(q_out x, val& out, F&& f) {
-    constexpr int64_t most = 256;
-    const auto* text = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word < val::boxed || text->type != TAL_CHARV || text->len > most) return false;
-    ref made = tal_vec_of_len(TAL_CHARV, text->len);
-    if (made.failed()) return false;
-    std::ranges::transform(chars_of(text), tal_data<char>(made), f);
-    return out = val(std::move(made)), true;
-}
-
 } // namespace
-
-bool run::quick_upper(q_out x, val& out) {
-    return of_letters(x, out, [](char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); });
-}
-bool run::quick_lower(q_out x, val& out) {
-    return of_letters(x, out, [](char c) { return char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0)); });
-}
 
 bool run::quick_type(q_out x, val& out) {
     const int type = x.word < val::boxed ? val::type_of(x.word) : q_type_num(reinterpret_cast<tal_t*>(x.word));
@@ -93,34 +65,6 @@ bool run::quick_power(q_out x, q_out y, val& out) {
     if (!as_float(x, &base) || !as_float(y, &power) || std::isinf(power)) return false;
     const double result = power == 2 ? base * base : std::pow(base, power);
     return result == result && (out = val::of(result), true);
-}
-
-bool run::quick_split(q_out x, q_out y, val& out) {
-    const char letter = char(x.payload);
-    const std::string_view separator = text_of(x, letter);
-    if (separator.empty() || y.word < val::boxed || reinterpret_cast<const tal_t*>(y.word)->type != TAL_CHARV)
-        return false;
-    ref pieces = q_catch_full(
-        [&] { return q_str_split(TAL_CHARV, chars_of(reinterpret_cast<const tal_t*>(y.word)), separator); });
-    return !pieces.failed() && (out = val(std::move(pieces)), true);
-}
-
-bool run::quick_search(q_out x, q_out y, val& out) {
-    const char letter = char(y.payload);
-    const std::string_view text = text_of(x, letter), part = text_of(y, letter);
-    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
-    const bool is_text = x.word >= val::boxed && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV;
-    if (!is_text || part.empty() || std::ranges::any_of(part, is_pattern)) return false;
-    int64_t starts[few_items];
-    int64_t n = 0;
-    for (size_t at = 0; (at = find_bytes(text, at, part)) != text.npos; at += part.size()) {
-        if (n == few_items) return false;
-        starts[n++] = int64_t(at);
-    }
-    ref all = tal_vec_of_len(TAL_I64, n);
-    if (all.failed()) return false;
-    std::copy_n(starts, n, tal_data<int64_t>(all));
-    return out = val(std::move(all)), true;
 }
 
 // The table of a variable, with one more row or another one under a key.

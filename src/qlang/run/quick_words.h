@@ -5,15 +5,35 @@
 
 namespace run {
 
+// The same answer as steps take it: nothing in place of false.
+template <bool (*Quick)(q_out x, val& out)>
+q_out only_word(q_out x) {
+    val out;
+    return Quick(x, out) ? q_out(std::move(out)) : q_out{};
+}
+template <bool (*Quick)(q_out x, q_out y, val& out)>
+q_out only_pair(q_out x, q_out y) {
+    val out;
+    return Quick(x, y, out) ? q_out(std::move(out)) : q_out{};
+}
+
 bool quick_cast(q_out x, q_out y, val& out); // `` `long$c ``, `` `minute$t ``, `` `year$d ``, `` `$text ``, "J"$text
 q_quick_pair quick_cast_to(q_out x);         // the same for this x; null where that makes no difference
 bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
-bool quick_split(q_out x, q_out y, val& out);  // `" "vs text`
-bool quick_search(q_out x, q_out y, val& out); // `text ss"ab"`
+
+// Short texts, and lists of a few (quick_texts.cpp).
+bool quick_split(q_out x, q_out y, val& out);        // `" "vs text`
+bool quick_put_together(q_out x, q_out y, val& out); // `" "sv texts`
+bool quick_search(q_out x, q_out y, val& out);       // `text ss"ab"`
+bool quick_like(q_out x, q_out y, val& out);
+bool quick_string(q_out x, val& out);
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);
+bool quick_trim(q_out x, val& out);
+bool quick_ltrim(q_out x, val& out);
+bool quick_rtrim(q_out x, val& out);
 
 // `` `t insert row `` and `` `t upsert row ``, where the table can grow where it lies.
 bool quick_insert(q_out x, q_out y, val& out);

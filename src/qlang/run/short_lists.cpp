@@ -151,22 +151,93 @@ bool q_short_drop_names(val_out names, val_out dict, val& out) {
     return values && !values.failed() && (out = val(tal_dict_new(std::move(keys), std::move(values))), !out.failed());
 }
 
-bool q_short_each(q_quick_word f, const val_out& x, val& out) {
-    const tal_t* const list = short_list(x);
+namespace {
+
+// What f answers for each place, where those are numbers or letters of one kind.
+template <class F>
+bool each_number(int64_t n, val& out, F&& f) {
     ref all;
-    for (int64_t i = 0; list && i < list->len; ++i) {
-        tal_t* const item = tal_items(list)[i];
-        const val made(item ? f(look_at(item)) : val_out{});
+    for (int64_t i = 0; i < n; ++i) {
+        const val made = f(i);
         if (made.is_boxed() || made.is(val::none)) return false;
-        if (!i) all = tal_vec_new(int8_t(-made.type()), list->len);
+        if (!i) all = tal_vec_new(int8_t(-made.type()), n);
         if (!takes_behind(all, made.look())) return false;
         write_behind(all, made.look());
     }
-    return list && (out = val(std::move(all)), true);
+    return out = val(std::move(all)), true;
+}
+// The same for all answers; f only looks at things, and may be asked again.
+template <class F>
+bool each_place(int64_t n, val& out, F&& f) {
+    if (n < 1 || n > few_items) return false;
+    if (each_number(n, out, f)) return true;
+    q_results all(n);
+    for (int64_t i = 0; i < n; ++i) {
+        val made = f(i);
+        if (made.is(val::none) || !all.add(std::move(made))) return false;
+    }
+    ref made = all.done();
+    return !made.failed() && (out = val(std::move(made)), true);
+}
+tal_t* items_of(const val_out& x) {
+    auto* const v = reinterpret_cast<tal_t*>(x.word);
+    return x.word >= val::boxed && is_collection(v) ? v : nullptr;
+}
+
+} // namespace
+
+bool q_short_each(q_quick_word f, const val_out& x, val& out) {
+    tal_t* const list = items_of(x);
+    return list && each_place(list->len, out, [&](int64_t i) {
+               const val_out item = on_registers::other_item({list, i});
+               return item.word ? val(f(item)) : val();
+           });
+}
+
+bool q_short_each(q_quick_pair f, q_iter_id iter, const val_out& x, const val_out& y, val& out) {
+    tal_t *const left = iter == Q_EACH_RIGHT ? nullptr : items_of(x), *const right =
+                                                                          iter == Q_EACH_LEFT ? nullptr : items_of(y);
+    if (left && right && left->len != right->len) return false;
+    const auto is_whole = [iter](const val_out& a) { return iter != Q_EACH || is_one(a); };
+    if ((!left && !is_whole(x)) || (!right && !is_whole(y))) return false;
+    return each_place(left    ? left->len
+                      : right ? right->len
+                              : 0,
+                      out, [&](int64_t i) {
+                          const val_out a = left ? on_registers::other_item({left, i}) : x,
+                                        b = right ? on_registers::other_item({right, i}) : y;
+                          return a.word && b.word ? val(f(a, b)) : val();
+                      });
+}
+
+bool q_short_join_lists(const val_out& x, const val_out& y, val& out) {
+    const tal_t *const left = short_list(x), *const right = short_list(y);
+    if (!left || !right || left->len + right->len >= std::min(few_items, long_texts)) return false;
+    if (!is_vector(tal_items(left)[0])) return false; // a list stays one beside that
+    ref all = q_short_list(left->len + right->len, [&](int64_t i) {
+        return share(i < left->len ? tal_items(left)[i] : tal_items(right)[i - left->len]);
+    });
+    return !all.failed() && (out = val(std::move(all)), true);
+}
+
+// The same of lists.
+static ref parts_in_column(const tal_t* list, int64_t j) {
+    tal_t* parts[few_items];
+    for (int64_t i = 0; i < list->len; ++i) {
+        tal_t* const row = tal_items(list)[i];
+        if (!row || row->type != TAL_LIST || uint64_t(j) >= uint64_t(row->len)) return {};
+        parts[i] = tal_items(row)[j];
+        if (!parts[i] || parts[i]->type > TAL_TIME) return {};
+    }
+    return q_catch_full([&] { return q_collect(parts, list->len); });
 }
 
 bool q_short_column(const val_out& x, const val_out& j, val& out) {
     const tal_t* const list = short_list(x);
+    if (list && j.word == val::i64 && tal_items(list)[0] && tal_items(list)[0]->type == TAL_LIST) {
+        ref column = parts_in_column(list, j.payload);
+        return column && !column.failed() && (out = val(std::move(column)), true);
+    }
     const tal_t* const first = list ? q_plain_vector({uintptr_t(tal_items(list)[0]), 0}) : nullptr;
     if (!first || j.word != val::i64) return false;
     ref column = tal_vec_of_len(first->type, list->len);

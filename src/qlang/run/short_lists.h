@@ -27,8 +27,12 @@ bool q_short_drop_names(val_out names, val_out dict, val& out); // `` `a _ d ``,
 // `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above.
 bool q_short_at(const val_out& x, const val_out& i, val& out);
 
-// `f each x` for a list of vectors, where a quick word makes numbers of one kind.
+bool q_short_join_lists(const val_out& x, const val_out& y, val& out); // `x,y` where both are such lists
+
+// `f each x` of a few items, where a word is quick with all of them.
 bool q_short_each(q_quick_word f, const val_out& x, val& out);
+// `x f'y`, `x f\:y` and `x f/:y` in the same way.
+bool q_short_each(q_quick_pair f, q_iter_id iter, const val_out& x, const val_out& y, val& out);
 
 bool q_short_column(const val_out& x, const val_out& j, val& out); // `x[;j]`
 bool q_short_raze(val_out x, val& out);

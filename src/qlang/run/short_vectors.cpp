@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ops/items/few_bytes.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/entry.h"
@@ -53,6 +54,28 @@ bool q_short_where(val_out x, val& out) {
     return out = val(std::move(all)), true;
 }
 
+bool q_short_not(val_out x, val& out) {
+    const tal_t* v = q_plain_vector(x);
+    if (!v || v->type != TAL_B8 || v->len > few_items) return false;
+    ref all = tal_vec_of_len(TAL_B8, v->len);
+    if (all.failed()) return false;
+    for (int64_t i = 0; i < v->len; ++i) tal_data<uint8_t>(all)[i] = !tal_data<uint8_t>(v)[i];
+    return out = val(std::move(all)), true;
+}
+
+bool q_short_places(val_out x, val_out y, val& out) {
+    const tal_t *all = q_plain_vector(x), *wanted = q_plain_vector(y);
+    if (!all || !wanted || all->type != TAL_CHARV || wanted->type != TAL_CHARV) return false;
+    if (all->len > UINT8_MAX || wanted->len > most_bytes / 8) return false;
+    std::array<uint8_t, 256> place;
+    place.fill(uint8_t(all->len));
+    for (int64_t i = all->len - 1; i >= 0; --i) place[tal_data<uint8_t>(all)[i]] = uint8_t(i);
+    ref places = tal_vec_of_len(TAL_I64, wanted->len);
+    if (places.failed()) return false;
+    for (int64_t i = 0; i < wanted->len; ++i) tal_data<int64_t>(places)[i] = place[tal_data<uint8_t>(wanted)[i]];
+    return out = val(std::move(places)), true;
+}
+
 // Zeros of both signs are left to the word itself.
 template <bool Greatest>
 static bool extreme(const val_out& x, val& out) {
@@ -87,26 +110,6 @@ bool q_short_sum(val_out x, val& out) {
     return sum == sum && (out = val::of(sum), true);
 }
 
-namespace {
-
-// A few bytes without a call; both places have their own.
-void copy_few(char* to, const char* from, int64_t bytes) {
-    const auto both_ends = [&]<class Part>(Part) { // which may overlap
-        Part first, last;
-        std::memcpy(&first, from, sizeof first);
-        std::memcpy(&last, from + bytes - sizeof last, sizeof last);
-        std::memcpy(to, &first, sizeof first);
-        std::memcpy(to + bytes - sizeof last, &last, sizeof last);
-    };
-    if (bytes > 16) std::memcpy(to, from, size_t(bytes));
-    else if (bytes >= 8) both_ends(uint64_t{});
-    else if (bytes >= 4) both_ends(uint32_t{});
-    else if (bytes >= 2) both_ends(uint16_t{});
-    else if (bytes) *to = *from;
-}
-
-} // namespace
-
 bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
     uint32_t ids[few_items];
     int64_t n = 0;
@@ -129,6 +132,10 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
     const int type = v ? v->type : w ? w->type : -val::type_of(atom);
     const auto is_one = [type](const val_out& a) { return a.word < val::boxed && val::type_of(a.word) == -type; };
+    if (x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_LIST) {
+        val joined;
+        return q_short_join_lists(x, y, joined) && (room = std::move(joined).box(), true);
+    }
     if (type <= 0 || type == TAL_SYM) { // also beside a vector of symbols, which is none of the plain ones
         const val_out both[] = {look_at(x), look_at(y)};
         return q_short_names(both, 2, room);
@@ -145,7 +152,8 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     char* const items = reinterpret_cast<char*>(room.get() + 1);
     const auto copy = [&](const tal_t* from, const val_out& atom, int64_t at, int64_t n) {
         copy_few(items + at * width,
-                 reinterpret_cast<const char*>(from ? static_cast<const void*>(from + 1) : &atom.payload), n * width);
+                 reinterpret_cast<const char*>(from ? static_cast<const void*>(from + 1) : &atom.payload),
+                 size_t(n * width));
         if (from ? from->attrs : is_null(atom)) room->attrs |= TAL_ATTR_HAS_NULLS;
     };
     copy(v, x, 0, left);

@@ -28,7 +28,9 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 bool q_short_any(val_out x, val& out);
 bool q_short_all(val_out x, val& out);
 
-bool q_short_where(val_out x, val& out); // of booleans
+bool q_short_where(val_out x, val& out);             // of booleans
+bool q_short_not(val_out x, val& out);               // of booleans
+bool q_short_places(val_out x, val_out y, val& out); // `x?y` of letters among others
 bool q_short_max(val_out x, val& out);
 bool q_short_min(val_out x, val& out);
 bool q_short_sum(val_out x, val& out);

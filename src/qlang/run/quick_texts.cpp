@@ -1,0 +1,127 @@
+// Words on short texts, and on lists of a few of them.
+#include <algorithm>
+#include <charconv>
+
+#include "ops/items/few_bytes.h"
+#include "ops/items/glob.h"
+#include "ops/rows/texts.h"
+#include "qlang/behaviour/entry.h"
+#include "qlang/run/quick_words.h"
+#include "qlang/run/short_lists.h"
+#include "qlang/run/whole_numbers.h"
+#include "qlang/values/text_lists.h"
+#include "runtime/ascii.h"
+
+namespace {
+
+const tal_t* text(const q_out& x) { // null for any other value
+    const auto* v = reinterpret_cast<const tal_t*>(x.word);
+    return x.word >= val::boxed && v->type == TAL_CHARV ? v : nullptr;
+}
+// A text, or a letter as one; empty for all else.
+std::string_view text_of(const q_out& x, const char& letter) {
+    if (x.word == val::c8) return std::string_view(&letter, 1);
+    return text(x) ? chars_of(text(x)) : std::string_view();
+}
+
+// A short text letter by letter.
+template <class F>
+bool of_letters(q_out x, val& out, F&& f) {
+    constexpr int64_t most = 256;
+    if (!text(x) || text(x)->len > most) return false;
+    ref made = tal_vec_of_len(TAL_CHARV, text(x)->len);
+    if (made.failed()) return false;
+    std::ranges::transform(chars_of(text(x)), tal_data<char>(made), f);
+    return out = val(std::move(made)), true;
+}
+
+} // namespace
+
+bool run::quick_upper(q_out x, val& out) {
+    return of_letters(x, out, [](char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); });
+}
+bool run::quick_lower(q_out x, val& out) {
+    return of_letters(x, out, [](char c) { return char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0)); });
+}
+
+static bool keep_part(const q_out& x, std::string_view part, val& out) {
+    if (part.size() > size_t(most_bytes)) return false;
+    out = int64_t(part.size()) == text(x)->len ? val::from(reinterpret_cast<tal_t*>(x.word)) : val(tal_charv(part));
+    return !out.failed();
+}
+bool run::quick_trim(q_out x, val& out) { return text(x) && keep_part(x, trim(chars_of(text(x)), " "), out); }
+bool run::quick_ltrim(q_out x, val& out) { return text(x) && keep_part(x, trim_start(chars_of(text(x)), " "), out); }
+bool run::quick_rtrim(q_out x, val& out) { return text(x) && keep_part(x, trim_end(chars_of(text(x)), " "), out); }
+
+bool run::quick_string(q_out x, val& out) {
+    x = look_at(x);
+    if (x.word >= val::boxed) return q_short_each(only_word<quick_string>, x, out);
+    if (x.word == val::sym) return out = val(tal_charv(tal_sym_text(x.payload))), !out.failed();
+    if (x.word == val::c8) {
+        const char letter = char(x.payload);
+        return out = val(tal_charv({&letter, 1})), !out.failed();
+    }
+    if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
+    char digits[24];
+    const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;
+    return out = val(tal_charv({digits, size_t(end - digits)})), !out.failed();
+}
+
+bool run::quick_split(q_out x, q_out y, val& out) {
+    const char letter = char(x.payload);
+    const std::string_view separator = text_of(x, letter);
+    if (separator.empty() || !text(y)) return false;
+    ref pieces = q_catch_full([&] { return q_str_split(TAL_CHARV, chars_of(text(y)), separator); });
+    return !pieces.failed() && (out = val(std::move(pieces)), true);
+}
+
+bool run::quick_put_together(q_out x, q_out y, val& out) {
+    const char letter = char(x.payload);
+    const std::string_view separator = text_of(x, letter);
+    const auto* const list = reinterpret_cast<const tal_t*>(y.word);
+    if ((x.word != val::c8 && !text(x)) || y.word < val::boxed || list->type != TAL_LIST) return false;
+    if (!list->len || list->len > few_items) return false;
+    const std::span parts(tal_items(list), size_t(list->len));
+    size_t size = separator.size() * (parts.size() - 1);
+    for (const tal_t* part : parts) {
+        if (!part || part->type != TAL_CHARV) return false;
+        size += size_t(part->len);
+    }
+    ref joined = size <= size_t(most_bytes) ? tal_vec_of_len(TAL_CHARV, int64_t(size)) : ref();
+    if (!joined || joined.failed()) return false;
+    char* to = tal_data<char>(joined);
+    const auto add = [&to](std::string_view part) { copy_few(to, part.data(), part.size()), to += part.size(); };
+    for (size_t i = 0; i < parts.size(); ++i) {
+        if (i) add(separator);
+        add(chars_of(parts[i]));
+    }
+    return out = val(std::move(joined)), true;
+}
+
+bool run::quick_like(q_out x, q_out y, val& out) {
+    const int64_t name = q_name_of(x);
+    if (!text(y) || (name < 0 && !text(x))) return false;
+    const std::string_view subject = name < 0 ? chars_of(text(x)) : tal_sym_text(name);
+    out = q_catch_full([&] {
+        const glob& pattern = recent_glob(chars_of(text(y)));
+        return pattern.is_like() ? val::of(pattern.matches(subject)) : val();
+    });
+    return out.is(val::b8);
+}
+
+bool run::quick_search(q_out x, q_out y, val& out) {
+    const char letter = char(y.payload);
+    const std::string_view part = text_of(y, letter);
+    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
+    if (!text(x) || part.empty() || std::ranges::any_of(part, is_pattern)) return false;
+    int64_t starts[few_items];
+    int64_t n = 0;
+    for (size_t at = 0; (at = find_bytes(chars_of(text(x)), at, part)) != std::string_view::npos; at += part.size()) {
+        if (n == few_items) return false;
+        starts[n++] = int64_t(at);
+    }
+    ref all = tal_vec_of_len(TAL_I64, n);
+    if (all.failed()) return false;
+    std::copy_n(starts, n, tal_data<int64_t>(all));
+    return out = val(std::move(all)), true;
+}
