@@ -119,6 +119,36 @@ std::optional<int64_t> word_among(const tal_t* items, val_out x) {
     if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return std::nullopt;
     return !v ? x.payload : tal_width(items) == 1 && type != -TAL_SYM ? v->u8 : tal_key_word(v);
 }
+
+// The row of a table whose cells are these atoms, one for each column.
+int64_t place_of_row(const tal_t* table, tal_t* cells) {
+    constexpr int64_t most_columns = 8;
+    const int64_t n = tal_table_ncols(table), rows = tal_table_nrows(table);
+    if (!is_collection(cells) || cells->len != n || n > most_columns || rows > few) return unknown;
+    const auto word_at = [](const tal_t* v, int64_t i) {
+        return with_key_words(v, [=]<class Word>(type_tag<Word>) { return int64_t(tal_data<Word>(v)[i]); });
+    };
+    const tal_t* column[most_columns];
+    int64_t word[most_columns];
+    for (int64_t k = 0; k < n; ++k) {
+        const tal_t* const v = column[k] = tal_table_get_col_idx(table, k);
+        if (v->type < TAL_I16 || v->type > TAL_TIME || v->type == TAL_CHARV || v->type == TAL_F32 || is_real(v))
+            return unknown;
+        const auto cell = [&] { return word_among(v, {uintptr_t(tal_items(cells)[k]), 0}); };
+        const std::optional<int64_t> wanted = cells->type == v->type    ? word_at(cells, k)
+                                              : cells->type == TAL_LIST ? cell()
+                                                                        : std::nullopt;
+        if (!wanted) return unknown;
+        word[k] = *wanted;
+    }
+    for (int64_t i = 0; i < rows; ++i) {
+        int64_t k = 0;
+        while (k < n && word_at(column[k], i) == word[k]) ++k;
+        if (k == n) return i;
+    }
+    return -1;
+}
+
 } // namespace
 
 int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
@@ -145,7 +175,11 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
 int64_t q_far_entry_of(tal_t* keys, val_out key) {
     if (key.word == val::i64 && keys->type == TAL_I64) return tal_keys_search(keys, key.payload);
     if (q_is_word_of(keys, key)) return tal_keys_find(keys, key.payload);
-    if (keys->type == TAL_TABLE && tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
+    if (keys->type == TAL_TABLE) {
+        if (tal_table_ncols(keys) > 1 && key.word >= val::boxed)
+            return place_of_row(keys, reinterpret_cast<tal_t*>(key.word));
+        if (tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
+    }
     return q_place_of_one(keys, key, few_searches);
 }
 

@@ -16,8 +16,7 @@ inline int64_t q_name_of(val_out x) {
     const tal_t* v = reinterpret_cast<const tal_t*>(x.word);
     return x.word >= val::boxed && v->type == -TAL_SYM ? v->i64 : -1;
 }
-// Among the keys of a dictionary, or of a table with one key column: -1 without it, and -2 where only a whole search can
-// tell.
+// Among the keys of a dictionary or a keyed table: -1 without it, and -2 where only a whole search can tell.
 int64_t q_far_entry_of(tal_t* keys, val_out key);
 // The same for a symbol among few, or a long among few or among those that count up, without a call; -2 for all others.
 template <val::kind Kind>

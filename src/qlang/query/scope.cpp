@@ -197,17 +197,17 @@ ref q_scope::eval_column(tal_t* phrase) {
     return q_table_bcast_col(value, count());
 }
 
-q_phrase::q_phrase(tal_t* t) : tree(t) {
-    if (tree && (tree->type == TAL_LIST || tree->type == TAL_SYM)) code = q_lower_tree(tree);
-}
-
 ref q_phrase::eval(q_scope& scope) const {
     if (!tree) return q_err(Q_ERR_TYPE);
     if (tal_interrupted()) return q_err(Q_ERR_STOP);
-    if (tree->type == -TAL_SYM) {
+    const bool is_name = tree->type == -TAL_SYM;
+    if (is_name) {
         if (std::optional<ref> column = scope.column(tree->i64)) return std::move(*column);
-    } else if (!code) {
+    } else if (tree->type != TAL_LIST && tree->type != TAL_SYM) {
         return share(tree);
+    } else if (!code) {
+        if (ref value = q_phrase_of_few(tree, scope)) return value;
+        code = q_lower_tree(tree);
     }
     if (code.failed()) return code.share();
     q_call_level level;

@@ -69,16 +69,19 @@ private:
     failure failed;     // why a column could not be read
 };
 
-// A phrase to be evaluated for many groups: lowered once.
+// A phrase to be evaluated, maybe for many groups: lowered once, where its tree alone does not do.
 class q_phrase {
 public:
-    explicit q_phrase(tal_t* tree);
+    explicit q_phrase(tal_t* tree) : tree(tree) {}
     ref eval(q_scope& scope) const;
 
 private:
     tal_t* tree;
-    ref code;
+    mutable ref code;
 };
+// What a phrase of columns, data and quiet words comes to in few rows, without lowering it. Absent for any other phrase, and
+// where it fails: nobody has heard of the error.
+ref q_phrase_of_few(tal_t* tree, q_scope& scope);
 
 bool q_is_empty_clause(const tal_t* x);    // () or ::
 bool q_lacks_phrases(const tal_t* clause); // names over a single symbol, which stand for a place

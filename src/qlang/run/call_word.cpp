@@ -115,6 +115,9 @@ bool take_item(q_out item, val& out) {
 }
 template <bool Last>
 bool quick_end(q_out x, val& out) {
+    auto* const table = reinterpret_cast<tal_t*>(x.word);
+    if (x.word >= val::boxed && table->type == TAL_TABLE && !table->word[0] && tal_table_nrows(table))
+        return out = val(q_table_row_at(table, Last ? tal_table_nrows(table) - 1 : 0)), !out.failed();
     tal_t* v = list_of(x);
     if (x.word < val::boxed) return out = val(x), true;
     if (!v || !v->len) return false;

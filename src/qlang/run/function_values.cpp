@@ -9,6 +9,9 @@
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/short_lists.h"
+#include "qlang/run/value_of.h"
+#include "qlang/run/views.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/word_row.h"
@@ -26,6 +29,7 @@ struct word_call {
     const q_op_row* row = nullptr;
     bool plain = false;   // its function takes plain values as they are
     bool applies = false; // it is `@`, which calls what stands on its left
+    bool quiet = false;   // it does nothing but to answer, and always the same
 };
 word_call words[256][2]; // by the number in the function's spare byte, with one and with two arguments
 
@@ -39,13 +43,17 @@ word_call call_of(tal_t* f, int n) {
     run::call_directly(call, n);
     const q_quick_verb* verb = n == 2 && f->type == TAL_BINARY ? q_quick(call.row) : nullptr;
     const bool plain = run::takes_plain_values(call) && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
+    const bool quiet = call.row->deterministic && !call.row->side_effect && call.row->iterator == Q_NO_ITER &&
+                       !(f->attrs & TAL_FN_RESTRICTED) && !call.row->calls(q_eval_value) && !call.row->calls(q_view) &&
+                       f->type != TAL_VARY; // `5!x` does one thing, `-5!x` another
     return {f,
             verb ? verb->fn : nullptr,
             run::quick_word_of(call),
             run::quick_pair_of(call),
             call.row,
             plain,
-            n == 2 && call.row->name == std::string_view("@")};
+            n == 2 && call.row->name == std::string_view("@"),
+            quiet};
 }
 
 bool call_lambda(q_out* given, q_out* answer) {
@@ -192,6 +200,31 @@ q_out q_look_word(const tal_t* f, const q_out* given, int n) {
         return numbers && word.verb(val(given[0]), val(given[1]), answer) ? q_out(std::move(answer)) : q_out{};
     }
     return n == 1 && word.one ? word.one(given[0]) : word.two ? word.two(given[0], given[1]) : q_out{};
+}
+
+val q_ask_word(tal_t* f, const val* given, int n) {
+    const word_call& word = words[f->spare][n == 1 ? 0 : 1];
+    if (n > 2 || word.f != f || word.row->side_effect) return {};
+    const q_out x = given[0].look(), y = given[n - 1].look();
+    if (word.verb) {
+        val answer;
+        ref items;
+        if (x.word >= val::boxed || y.word >= val::boxed) {
+            if (q_short_verb(*word.row->dyadic.op, x, y, items)) return val(std::move(items));
+        } else if (word.verb(given[0], given[1], answer)) {
+            return answer;
+        }
+    } else if (word.one || word.two) {
+        val answer = n == 1 ? word.one(x) : word.two(x, y);
+        if (!answer.is(val::none)) return answer;
+    }
+    if (!word.quiet) return {};
+    ref kept[2];
+    tal_t* args[2];
+    for (int i = 0; i < n; ++i) args[i] = kept[i] = given[i].copy().box();
+    const q_for_now no_prompt(q_dbg_waits, true);
+    ref answer = q_apply_row(f, word.row, args, n);
+    return answer.failed() ? val() : val(q_unboxed(std::move(answer)));
 }
 
 bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {

@@ -24,6 +24,9 @@ q_out q_compute(const q_code& code, q_bare_arguments& given);
 
 // What a word answers for arguments that it only has to look at; nothing where it has to be called.
 q_out q_look_word(const tal_t* f, const q_out* given, int n);
+// The same for words that do nothing but to answer, called where that has to be. Nothing for any other, and for an error,
+// which nobody has been told of.
+val q_ask_word(tal_t* f, const val* given, int n);
 q_quick_word q_quick_word_of(const tal_t* f); // of a word with one argument; null where it has none
 q_quick_pair q_quick_pair_of(const tal_t* f); // with two, where it only looks at them
 

@@ -321,6 +321,14 @@ TEST_F(queries, of_any_phrases_are_the_same) {
     }
 }
 
+// Few rows are looked through without the engine, and phrases run without being lowered.
+TEST_F(queries, of_few_rows_are_the_same) {
+    for (int rows : {1, 20}) {
+        make_tables(rows);
+        compare_phrases(rows);
+    }
+}
+
 // Found on the way to the groups where those are many; 0 and -0 are equal and keep their order.
 TEST_F(queries, for_the_largest_two_are_the_same) {
     constexpr int rows = 300'000;
