@@ -275,6 +275,7 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
                      std::vector<ref>* values) {
     values->resize(phrases.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
+    if (engine && q_by_few(phrases, by, scope, keys, values)) return {};
     if (engine && by.size() > 1 && scope.source.rows >= q_few_rows) {
         if (failure problem = by_fewer_keys(phrases, by, scope, keys, values)) return problem;
         if (!keys->empty()) return {};

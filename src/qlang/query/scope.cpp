@@ -335,6 +335,7 @@ bool q_lacks_phrases(const tal_t* clause) {
 
 q_phrases q_phrases_of(tal_t* list) {
     q_phrases all;
+    all.reserve(size_t(q_count(list)));
     for (int64_t i = 0; i < q_count(list); ++i)
         all.push_back(list->type == TAL_LIST ? texts_as_list(tal_items(list)[i]) : q_item(list, i));
     return all;
