@@ -131,6 +131,7 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
 }
 
 int registers_of::finds(const step& s) {
+    if (code->of_globals) return nowhere;
     const q_node& call = *code->calls[(&s)[1].b].node;
     const bool two = s.op == among;
     if (const int yes = two ? -1 : q_has_key(at(s.b), at(s.a)); yes >= 0) {
@@ -245,7 +246,7 @@ bool registers_of::only_looks(const step& s) const {
 int registers_of::beside(const step* now, int64_t rounds) {
     const point& p = point_at(now);
     enter_frames();
-    if (p.calls ? now->op != aside : only_looks(*now)) return finish(*now);
+    if (!code->of_globals && (p.calls ? now->op != aside : only_looks(*now))) return finish(*now);
     if (p.changed >= 0 && index_of(*now) >= p.since) restore(p.changed, p.before);
     let_go(code->first_temporary / sizeof(q_out));
     if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
@@ -259,6 +260,7 @@ int registers_of::beside(const step* now, int64_t rounds) {
     else out = p.node->run == run::number_loop ? val(plain_run(*p.node)(*p.node, locals())) : q_run(*p.node, locals());
     if (out.failed()) return fails_with(std::move(out));
     if (p.answers) return answer = std::move(out), left;
+    if (code->of_globals && !globals->find()) return only_nodes(yes ? p.yes : p.no);
     read();
     if (!yes) return p.no;
     // The step is any of the condition's, so the loop's beginning is known by its point.
@@ -344,8 +346,33 @@ int registers_of::without_steps(const step* now) {
     val rest = now->op == again ? run::do_times(*p.loop, locals(), at(now->a).payload + 1)
                                 : run::while_holds(*p.loop, locals());
     if (rest.failed()) return fails_with(std::move(rest));
+    if (code->of_globals && !globals->find()) return only_nodes(p.no);
     read();
     return p.no;
+}
+
+int registers_of::only_nodes(int next) {
+    code->give_up();
+    while (next != code->count) {
+        const step& s = code->steps[next];
+        const point& p = point_at(&s);
+        val out;
+        if (s.op == jump) {
+            next += int16_t(s.to);
+        } else if (s.op == again) {
+            out = run::do_times(*p.loop, nullptr, at(s.a).payload);
+            next = p.no;
+        } else if (p.condition) {
+            const bool yes = run::condition(*p.node, nullptr, out);
+            if (yes && p.loop) out = run::while_holds(*p.loop, nullptr);
+            next = yes && !p.loop ? p.yes : p.no;
+        } else {
+            out = q_run(*p.node, nullptr);
+            next = p.yes;
+        }
+        if (out.failed()) return fails_with(std::move(out));
+    }
+    return answer = val(tal_null()), left;
 }
 
 int registers_of::after_failure(const step* now) {

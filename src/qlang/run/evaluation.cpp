@@ -217,13 +217,18 @@ q_out while_holds(const q_node& self, tal_t** locals) {
     }
 }
 
-q_out do_(const q_node& self, tal_t** locals) {
+int64_t turns_of(const q_node& self, tal_t** locals, val& why) {
     ref times = q_run(*self.kids[0], locals).box();
-    if (times.failed()) return val(std::move(times));
     int64_t n = 0;
-    if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
-        return error(self, Q_ERR_TYPE);
-    return do_times(self, locals, n);
+    if (times.failed()) why = val(std::move(times));
+    else if (!tal_is_atom(times) || tal_atom_is_null(times) || !q_type_strict_i64(times, &n) || n < 0)
+        why = error(self, Q_ERR_TYPE);
+    return n;
+}
+q_out do_(const q_node& self, tal_t** locals) {
+    val why;
+    const int64_t n = turns_of(self, locals, why);
+    return why.failed() ? std::move(why) : val(do_times(self, locals, n));
 }
 q_out do_times(const q_node& self, tal_t** locals, int64_t n) {
     const q_node* const* statements = self.kids + 1;

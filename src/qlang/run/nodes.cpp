@@ -57,6 +57,16 @@ public:
     bool only_globals = false;             // what is no local here is none of a caller's
     bool in_root = false;                  // of a lambda that was made there
     q_function_slots* functions = nullptr; // of a lambda
+    std::vector<lowered_part> parts;       // of the loops of globals that are being lowered
+
+    // A loop of globals with some of them as locals.
+    const q_node* with_locals(const on_registers::global_loop& loop) {
+        ++loops;
+        functions = store.make<q_function_slots>();
+        std::vector<tal_t*> trees(loop.trees, loop.trees + loop.count);
+        if (loop.plain == run::do_) trees[0] = store.keep(tal_sym(locals.back())); // the turns that are left
+        return functions && trees[0] ? control(loop.plain, trees.data(), loop.count) : nullptr;
+    }
 
     const q_node* lower(tal_t* tree, bool unused = false) {
         if (store.failed()) return nullptr;
@@ -67,6 +77,7 @@ public:
         --depth;
         if (n && unused) n->flags |= Q_NODE_UNUSED;
         if (n && q_places_wanted) q_places_wanted->carry_over(tree, n);
+        if (n && loops) parts.push_back({tree, n});
         return store.failed() ? nullptr : n;
     }
 
@@ -109,7 +120,7 @@ public:
     }
 
 private:
-    int depth = 0;
+    int depth = 0, loops = 0;
 
     int slot_of(int64_t name) const {
         auto at = std::find(locals.begin(), locals.end(), name);
@@ -321,10 +332,26 @@ private:
 
     q_node* control(q_run_fn fn, tal_t** args, int64_t n) {
         if (n == 0) return constant(&__tal_null);
+        if (fn != run::if_ && only_globals && !in_lambda && locals.empty()) return loop_of_globals(fn, args, n);
         if (fn == run::if_ || !functions || locals.empty()) return with_kids(fn, args, n, 1);
         auto* loop = store.make<on_registers::number_loop>();
         if (loop) loop->run = run::number_loop, loop->plain = fn, loop->functions = functions;
         return with_kids(loop, args, n, 1);
+    }
+
+    q_node* loop_of_globals(q_run_fn fn, tal_t** args, int64_t n) {
+        const size_t first = parts.size();
+        auto* loop = store.make<on_registers::global_loop>();
+        if (!loop) return nullptr;
+        loop->run = run::global_loop, loop->plain = fn, loop->trees = args;
+        ++loops;
+        q_node* made = with_kids(loop, args, n, 1);
+        --loops;
+        lowered_part* kept = made ? store.make<lowered_part>(int64_t(parts.size() - first) + 1) : nullptr;
+        if (!kept) return nullptr;
+        loop->parts = {kept, std::copy(parts.begin() + int64_t(first), parts.end(), kept)};
+        if (!loops) parts.clear();
+        return made;
     }
 
     q_node* block(tal_t** args, int64_t n, bool unused) {
@@ -681,6 +708,16 @@ failure q_keep_beside_nodes(tal_t* lambda, ref made) {
     if (made.failed()) return made;
     ref& nodes = owner(tal_data<tal_t*>(lambda)[Q_LAM_CODE]);
     return replace(nodes, tal_list_push(std::move(nodes), std::move(made)));
+}
+
+ref q_lower_with_locals(const on_registers::global_loop& loop, std::span<const int64_t> names, const q_node** made,
+                        std::vector<lowered_part>* parts) {
+    lowering l;
+    l.locals = names;
+    l.only_globals = true;
+    *made = l.with_locals(loop);
+    *parts = std::move(l.parts);
+    return l.store.finish();
 }
 
 ref q_lower_tree(tal_t* tree, bool only_globals) { return lower({}, 0, &tree, 1, nullptr, only_globals); }

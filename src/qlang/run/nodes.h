@@ -65,7 +65,8 @@ inline constexpr uint8_t Q_NODE_GLOBAL = 0x08; // the name is none of a caller's
 
 namespace on_registers {
 struct step_code;
-}
+struct global_loop;
+} // namespace on_registers
 
 // The code of a lambda or of one tree.
 struct q_code {
@@ -96,6 +97,7 @@ struct q_evaluation {
     int depth;
     const q_node* outside; // what worked in the same frame before
     q_evaluation* before;
+    ref steps; // of its loops
 
     q_evaluation(tal_t* tree, tal_t* lowered);
     ~q_evaluation();
@@ -110,6 +112,15 @@ ref q_lower_tree(tal_t* tree, bool only_globals = false); // `only_globals`: no 
 inline const q_code* q_code_of(const tal_t* lowered) {    // a list that is no slice
     return reinterpret_cast<const q_code*>(*reinterpret_cast<tal_t* const*>(lowered + 1) + 1);
 }
+
+// A loop of globals once more, with those of these names as locals, the last of which is for the turns that are left. The
+// parts say what each tree in it has become.
+struct lowered_part {
+    const tal_t* tree;
+    const q_node* node;
+};
+ref q_lower_with_locals(const on_registers::global_loop& loop, std::span<const int64_t> names, const q_node** made,
+                        std::vector<lowered_part>* parts);
 
 // Runs a lambda whose arguments, as many as it takes, lie at the top of the value stack or begin
 // where it ends now. They are released, and the stack ends where they began.
@@ -159,11 +170,13 @@ q_out if_(const q_node&, tal_t**);
 bool returns(const q_node& if_, tal_t**, val& v); // runs it all but the return at its end; `v` is an error, or nothing
 q_out while_(const q_node&, tal_t**);
 q_out do_(const q_node&, tal_t**);
-q_out while_holds(const q_node&, tal_t**);         // the same where its condition has just been found true
-q_out do_times(const q_node&, tal_t**, int64_t n); // the same with so many turns left
-q_out number_loop(const q_node&, tal_t**);         // a loop of a lambda, on registers where it can
-bool condition(const q_node&, tal_t**, val& why);  // its truth; false with an error in `why`, too
-bool truth(const q_node& condition, val& x);       // the same of what it has answered, with the error in `x`
+q_out while_holds(const q_node&, tal_t**);              // the same where its condition has just been found true
+q_out do_times(const q_node&, tal_t**, int64_t n);      // the same with so many turns left
+int64_t turns_of(const q_node& do_, tal_t**, val& why); // how many it asks for; an error in `why`, too
+q_out number_loop(const q_node&, tal_t**);              // a loop of a lambda, on registers where it can
+q_out global_loop(const q_node&, tal_t**);              // one whose variables are globals (global_loop.h)
+bool condition(const q_node&, tal_t**, val& why);       // its truth; false with an error in `why`, too
+bool truth(const q_node& condition, val& x);            // the same of what it has answered, with the error in `x`
 q_out cond(const q_node&, tal_t**);
 bool is_choice(const q_node&);                // `$[...]`, however it runs
 q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals

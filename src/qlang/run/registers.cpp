@@ -115,6 +115,11 @@ void registers_of::enter_frame() {
     marks |= framed;
 }
 void registers_of::enter_frames_before() {
+    if (code->of_globals) { // somebody only looks at them
+        const val unused = write();
+        asked = false;
+        return;
+    }
     registers_of* last = this;
     while (!(last->marks & framed)) --last;
     while (last != this) {
@@ -521,6 +526,7 @@ bool registers_of::keep(uint16_t to, q_out given) {
 }
 bool registers_of::keep(uint16_t to, ref value) {
     if (value.failed()) return false;
+    if (code->of_globals && to < code->first_constant && !loop_globals::takes(value)) return false;
     const q_out x = look_at(value);
     set(at(to), x.word, x.payload);
     if (x.word < val::boxed) return true;

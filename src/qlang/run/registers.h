@@ -10,6 +10,7 @@
 // of numbers has nothing to clear and nothing to release.
 #pragma once
 
+#include "qlang/run/global_loop.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
@@ -34,7 +35,10 @@ class alignas(64) registers_of : public q_unnamed_values { // one line of the ca
 public:
     q_out* r;
     const step_code* code;
-    tal_t* lambda;
+    union {
+        tal_t* lambda;
+        loop_globals* globals; // of a loop that stands in no function
+    };
     const step* waits; // the call that it waits for
     enum : uint32_t {
         called = 1,       // by a step, and not from outside
@@ -128,6 +132,7 @@ public:
     }
     void read() { // what the locals hold
         asked = false;
+        if (code->of_globals) return globals->read(*code, r);
         tal_t** const all = locals();
         for (int i = 0; i < code->used_count; ++i) r[code->used[i]] = look_at(all[code->used[i]]);
     }
@@ -223,12 +228,14 @@ public:
     // ---- aside (aside.cpp) ----
     //
     // All answer the step to go on with, or one of these.
-    static constexpr int failed = -1, loop_turns = -2, left = -3;
+    static constexpr int failed = -1, loop_turns = -2, left = -3, nowhere = -4;
 
     // The node of the statement or condition runs.
     int beside(const step* now, int64_t rounds);
     // The rest of a loop that is no good here, or shall stop.
     int without_steps(const step* now);
+    // The rest of a loop of globals, where steps can't have one of them any more.
+    int only_nodes(int next);
     int after_failure(const step* now); // of a function's statement
 
 private:
@@ -242,16 +249,17 @@ private:
     static bool grow();
     static bool takes_over(tal_t* function);
 
-    tal_t** owners() const { return stack.owners + (r - stack.first); } // beside the registers
-    tal_t** locals() const { return code->function ? owners() : slots; }
+    tal_t** owners() const { return stack.owners + (r - stack.first); }  // beside the registers
+    tal_t** locals() const { return code->function ? owners() : slots; } // null for a loop of globals
     void enter_frames_before();
+    tal_t*& value_of(int slot) { return code->of_globals ? *globals->places[slot] : locals()[slot]; }
     void let_go(int first);      // from this register on
     uint32_t let_go_but_rooms(); // the marks for what is left
     void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
     // Where a local's value lies, which may change there.
     tal_t*& local(int slot) {
         owns_at(slot);
-        tal_t*& x = locals()[slot];
+        tal_t*& x = value_of(slot);
         return x ? x : x = own(r[slot]);
     }
     // A caller lends what it has in its own registers to a function that only looks at it: until that needs an owner.
@@ -309,7 +317,8 @@ private:
     bool keep(uint16_t to, q_out given);
     bool keep(uint16_t to, ref value);
     tal_t*& place(uint16_t offset) { // that owns the value of a register
-        return (offset < code->first_constant ? locals() : owners())[offset / sizeof(q_out)];
+        const int slot = offset / int(sizeof(q_out));
+        return offset < code->first_constant ? value_of(slot) : owners()[slot];
     }
     val::kind kind_of_all(const step& s); // that are collected, where such a vector takes them as they are
     bool collects_over(const step& s, registers_of& where, uint16_t to);

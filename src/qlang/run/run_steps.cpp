@@ -184,6 +184,7 @@ struct own_registers {
     registers_of* first;
     const registers_of* deepest_outside = registers_of::set_deepest(first->deepest_from_here());
     ~own_registers() {
+        if (first->code->of_globals && !first->asked) const val unused = first->write();
         for (registers_of* last = registers_of::innermost(); last >= first; --last) last->end();
         registers_of::set_deepest(deepest_outside);
     }
@@ -452,16 +453,19 @@ among_: {
         set(r(at->to), val::b8, a.payload == b.payload || a.payload == c.payload);
         GO(at + 2);
     }
-    next = now->finds(*at);
-    if (next == registers_of::failed) goto failed;
-    GO(at + 2);
+    goto find;
 }
 has_: {
     const int yes = to_let_go(at->b) ? -1 : q_has_key(r(at->b), r(at->a));
     if (__builtin_expect(yes >= 0 && !to_let_go(at->a), 1)) set(r(at->to), val::b8, yes);
-    else if (now->finds(*at) == registers_of::failed) goto failed;
+    else goto find;
     GO(at + 2);
 }
+find:
+    next = now->finds(*at);
+    if (next == registers_of::failed) goto failed;
+    if (next == registers_of::nowhere) goto aside_;
+    GO(at + 2);
 fused_:
     if (!now->code->calls[at[1].b].fused(*now, *at)) goto aside_;
     GO(at + 2);
@@ -708,6 +712,15 @@ q_out number_loop(const q_node& self, tal_t** locals) {
     all->lambda = lambda;
     all->read();
     const without_names frame(code->may_call ? q_frame_top() : nullptr, *all);
+    return run_steps(all);
+}
+
+std::optional<q_out> run_on_globals(const step_code& code, loop_globals& globals) {
+    registers_of* const all = registers_of::begin(code);
+    if (!all) return std::nullopt;
+    all->marks = 0; // who looks at the globals has to be noticed
+    all->globals = &globals;
+    all->read();
     return run_steps(all);
 }
 

@@ -59,7 +59,7 @@ bool translation::as_calls_of(const point& p) {
 
 void translation::add_calls() {
     count = int(steps.size());
-    if (rows_of_globals) return; // what is called may change them
+    if (rows_of_globals || of_globals) return; // what is called may change them
     takes_functions = true;
     for (size_t i = 0, all = points.size(); i < all; ++i) {
         const point p = points[i];
@@ -156,6 +156,48 @@ const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
     step* const room = store.make<step>(made.room());
     if (room) keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, kept, room);
     return code = q_keep_beside_nodes(lambda, store.finish()) ? nullptr : kept;
+}
+
+const step_code* global_loop::steps(std::span<const int64_t> names, tal_t* const* values) const {
+    const q_node* loop;
+    std::vector<lowered_part> with_locals;
+    const ref lowered = q_lower_with_locals(*this, names, &loop, &with_locals);
+    if (lowered.failed()) return nullptr;
+    translation made(*static_cast<const on_registers::number_loop*>(loop)->functions, values);
+    made.of_globals = true;
+    if (!made.loop(*loop)) return nullptr;
+    made.keep_rows();
+    made.add_calls();
+    // What goes aside are the nodes that know the globals as such.
+    with_locals.push_back({nullptr, loop});
+    const auto original = [&](const q_node* n) -> const q_node* {
+        const auto same = std::ranges::find(with_locals, n, &lowered_part::node);
+        if (!n || same == with_locals.end()) return nullptr;
+        if (!same->tree) return this;
+        const auto found = std::ranges::find(parts, same->tree, &lowered_part::tree);
+        return found == parts.end() ? nullptr : found->node;
+    };
+    for (point& p : made.points) {
+        p.node = original(p.node), p.loop = original(p.loop);
+        if (!p.node) return nullptr;
+    }
+    if (made.room() >= INT16_MAX) return nullptr;
+    node_store store;
+    auto* kept = store.make<step_code>();
+    step* const room = store.make<step>(made.room());
+    if (!room) return nullptr;
+    kept->of_globals = true;
+    int64_t* const kept_names = store.make<int64_t>(int64_t(names.size()));
+    if (!kept_names) return nullptr;
+    std::ranges::copy(names, kept_names);
+    this->names = {kept_names, names.size() - 1};
+    keep(made, int(names.size()), store, kept, room);
+    store.keep(lowered.share());
+    ref& all = q_evaluations->steps; // until the tree has been evaluated
+    ref own = store.finish();
+    if (!all) all = tal_list_new(1);
+    if (own.failed() || all.failed() || replace(all, tal_list_push(std::move(all), std::move(own)))) return nullptr;
+    return kept;
 }
 
 const step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions, node_store& store) {

@@ -18,6 +18,7 @@
 //   rounds.h, iterated.cpp           `f/x`, `f each x`: what comes between the calls of f, which are steps like any
 //   function_values.h, computed.h    call what has no steps, and run one node whose operands are there
 //   aside.cpp                        back to the nodes, and on
+//   global_loop.h, global_loop.cpp   loops that stand in no function
 #pragma once
 
 #include "qlang/run/nodes.h"
@@ -168,6 +169,7 @@ struct step_code {
     uint16_t behind;                                              // where those of a function that is called begin
     uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table
     uint8_t changes;        // a bit for each argument that a step changes
+    bool of_globals;        // which the locals are
     bool may_call;          // functions, which may ask for the locals by name
     mutable bool given_up;  // it went aside too often
     const q_code* function; // that it is the whole of
@@ -194,6 +196,20 @@ struct number_loop : q_node {
     mutable bool looked_at = false;
 
     const step_code* steps(tal_t* lambda, tal_t* const* locals) const; // of the lambda that it stands in; null for none
+};
+
+// A loop that stands in no function (global_loop.h).
+struct global_loop : q_node {
+    q_run_fn plain = nullptr;
+    tal_t* const* trees = nullptr;       // which its kids were made of
+    std::span<const lowered_part> parts; // all that is in it
+    mutable int64_t turns = 0;           // that ran as nodes
+    mutable bool looked_at = false;
+    mutable const step_code* code = nullptr;
+    mutable std::span<const int64_t> names; // of the globals that are its locals, by slot
+
+    // With these globals as locals, the turns that are left behind them, and the values that they have now; null for none.
+    const step_code* steps(std::span<const int64_t> names, tal_t* const* values) const;
 };
 
 inline q_run_fn plain_run(const q_node& n) {

@@ -45,6 +45,13 @@ bool translation::may_call(const q_node& n) const {
     return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
 }
 
+bool translation::uses_only_locals(const q_node& n) {
+    if (n.kind >= Q_RUN_CONST || n.kind == Q_RUN_HOLE) return true;
+    if (!n.kids || n.run == run::signal || (n.name && n.slot < 0)) return false;
+    const bool calls_word = (n.count == 2 || n.count == 3) && run::is_repeatable(n); // which may have a name
+    return std::all_of(n.kids + calls_word, n.kids + n.count, [](auto* kid) { return uses_only_locals(*kid); });
+}
+
 int translation::kept(int x, const q_node* const* next, int count) {
     const bool calls = x >= first_temporary && calling() &&
                        std::any_of(next, next + count, [this](auto* kid) { return may_call(*kid); });
@@ -538,6 +545,11 @@ int translation::branch_of(const q_node& n, bool sense) {
 bool translation::test(const q_node& n, bool sense, int to, const q_node* loop) {
     begin({.node = &n, .loop = loop, .condition = true});
     const size_t mine = points.size() - 1;
+    if (!runs_alone(n)) {
+        steps[size_t(emit(aside))].to = uint16_t(to);
+        points[mine].yes = sense ? uint16_t(to) : here();
+        return true;
+    }
     if (sense && run::is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
         const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
         if (second < 0 || points.size() - 1 != mine) return false;

@@ -34,13 +34,13 @@ bool translation::turns_of(const q_node& n) {
     int left = -1;
     if (counts) {
         begin({&n});
-        const int times = expression(*n.kids[0]);
+        const int times = runs_alone(*n.kids[0]) ? expression(*n.kids[0]) : -1;
         left = new_register();
         if (times < 0) return false;
         emit(turns, left, times);
     } else {
         begin({&n});
-        measure(*n.kids[0], n);
+        if (runs_alone(n)) measure(*n.kids[0], n);
         if (lengths.size() == known) points.pop_back();
     }
     const bool prepares = counts || lengths.size() > known;
@@ -181,13 +181,13 @@ bool translation::statement(const q_node& n, bool always) {
             done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });
         else {
             begin({&n});
-            done = assignment(n);
+            done = runs_alone(n) && assignment(n);
             done_by(n, length);
             points[known].yes = here();
         }
     }
     temporary = before;
-    if (done || full || always) return done && !full;
+    if (done || full || (always && !of_globals)) return done && !full;
     forget(length, known);
     begin({&n});
     emit(aside);

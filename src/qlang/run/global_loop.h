@@ -1,0 +1,42 @@
+// Loops that stand in no function, as somebody types them, or a script has them: all their variables are globals.
+//
+//   i:0;while[i<n;s+:i*i;r,:f i;i+:1]
+//
+// What nobody else can look into or change, as `s+:i*i`, becomes steps that have the globals in registers, like locals. All
+// else runs as its nodes. Before that the globals get what the registers have, and are looked at again behind it: so views,
+// functions and handlers find what they would find without steps.
+#pragma once
+
+#include "qlang/run/steps.h"
+#include "qlang/values/globals.h"
+
+namespace on_registers {
+
+// Where the globals of a loop lie while it runs.
+class loop_globals {
+public:
+    loop_globals(const global_loop& loop, int64_t turns_left);
+
+    // Again after others were at work; false where steps can't have one of them, or somebody wants to hear of each change.
+    bool find();
+    // Whether one can have such a value without anybody's being told.
+    static bool takes(const tal_t* x);
+    void read(const step_code& code, q_out* to) const {
+        for (int i = 0; i < code.used_count; ++i) to[code.used[i]] = look_at(*places[code.used[i]]);
+    }
+
+    tal_t** places[most_locals]; // by slot
+
+private:
+    std::span<const int64_t> names;
+    const ref turns; // that are left of `do`
+    tal_t* left;     // the same as a local, behind the globals
+    uint64_t epoch = 0;
+};
+
+} // namespace on_registers
+
+namespace run {
+// Nothing where there is no room for registers.
+std::optional<q_out> run_on_globals(const on_registers::step_code& code, on_registers::loop_globals& globals);
+} // namespace run
