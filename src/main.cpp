@@ -7,6 +7,7 @@
 #include <cstring>
 #include <fcntl.h>
 #include <malloc.h>
+#include <mutex>
 #include <new>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -47,12 +48,16 @@ void* operator new(size_t bytes) {
     static thread_local size_t not_told = 0;
     static std::atomic<size_t> not_asked = 0; // by all threads
     not_told += bytes;
+    const bool tells = may_be_worth_telling(bytes);
+    static std::mutex one_by_one; // else two who ask for much at the same time would be given the same pages
+    std::unique_lock turn(one_by_one, std::defer_lock);
+    if (tells) turn.lock();
     bool has_room = true;
     if (not_told >= worth_telling && (not_asked += std::exchange(not_told, 0)) >= worth_asking)
         has_room = tal_vm_has_room(not_asked.exchange(0));
     void* p = has_room ? std::malloc(bytes ? bytes : 1) : nullptr;
     if (!p) throw std::bad_alloc();
-    if (may_be_worth_telling(bytes)) tal_library_memory += size_worth_telling(p);
+    if (tells) tal_library_memory += size_worth_telling(p);
     return p;
 }
 void operator delete(void* p) noexcept { operator delete(p, worth_telling); }

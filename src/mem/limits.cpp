@@ -13,7 +13,8 @@ namespace {
 
 constexpr uint64_t none = UINT64_MAX;
 
-// The numbers behind these names together, in a file of lines "name number"; the first number for an empty name.
+// The numbers behind these names together, in a file of lines "name number"; the first number for an empty name. One with a
+// minus before it is taken off.
 uint64_t number_in(const std::string& path, std::initializer_list<const char*> names, uint64_t otherwise) {
     FILE* file = fopen(path.c_str(), "re");
     if (!file) return otherwise;
@@ -23,9 +24,10 @@ uint64_t number_in(const std::string& path, std::initializer_list<const char*> n
     while (found < names.size() && fgets(line, sizeof line, file)) {
         for (const char* name : names) {
             unsigned long long number;
-            const size_t n = strlen(name);
+            const bool less = *name == '-';
+            const size_t n = strlen(name += less);
             if (strncmp(line, name, n) != 0 || sscanf(line + n, "%llu", &number) != 1) continue; // "max" is none
-            sum += number;
+            sum += less ? -number : number;
             ++found;
             break;
         }
@@ -39,11 +41,9 @@ struct group_version {
     const char *root, *limit, *use;
     std::initializer_list<const char*> cached;
 };
-constexpr group_version first{"/sys/fs/cgroup/memory",
-                              "/memory.limit_in_bytes",
-                              "/memory.usage_in_bytes",
-                              {"total_inactive_file ", "total_active_file "}};
-constexpr group_version second{"/sys/fs/cgroup", "/memory.max", "/memory.current", {"inactive_file ", "active_file "}};
+constexpr group_version first{
+    "/sys/fs/cgroup/memory", "/memory.limit_in_bytes", "/memory.usage_in_bytes", {"total_cache ", "-total_shmem "}};
+constexpr group_version second{"/sys/fs/cgroup", "/memory.max", "/memory.current", {"file ", "-shmem "}};
 
 struct control_group {
     const group_version& version;
@@ -54,7 +54,8 @@ struct control_group {
         const uint64_t most = limit();
         if (most >= none / 4) return none; // the first version writes a large number for no limit
         uint64_t used = number_in(folder + version.use, {""}, 0);
-        // Pages of files count as used, and go when room is needed.
+        // Pages of files count as used, and go when room is needed. The system's lists of inactive ones are no help: they also
+        // have what was offered to it and has been written again since.
         used -= std::min(used, number_in(folder + "/memory.stat", version.cached, 0));
         return most - std::min(most, used);
     }
@@ -114,7 +115,12 @@ uint64_t tal_swap_space() { return number_in("/proc/meminfo", {"SwapTotal:"}, 0)
 uint64_t tal_written_memory() { return number_in("/proc/self/status", {"RssAnon:", "VmSwap:"}, 0) * 1024; }
 
 uint64_t tal_available_memory() {
-    uint64_t least = number_in("/proc/meminfo", {"MemAvailable:", "SwapFree:"}, none >> 10) * 1024;
+    constexpr auto machine = "/proc/meminfo";
+    uint64_t least = number_in(machine, {"MemAvailable:", "SwapFree:"}, none >> 10) * 1024;
+    const auto no_files = // though the system takes them for such, as above
+        -int64_t(number_in(machine, {"Buffers:", "Cached:", "-Shmem:", "-Active(file):", "-Inactive(file):"}, 0)) *
+        1024;
+    least -= std::min(least, uint64_t(std::max<int64_t>(0, no_files)));
     for (const control_group& group : control_groups()) least = std::min(least, group.left());
     return least;
 }

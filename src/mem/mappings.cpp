@@ -8,6 +8,7 @@
 #include <ctime>
 #include <mutex>
 #include <new>
+#include <sys/mman.h>
 #include <utility>
 
 #include "mem/extremes.h"
@@ -57,8 +58,10 @@ int64_t milliseconds() {
 struct large {
     char* p;
     size_t mapped;
-    int64_t resident; // the part that may be filled
-    int64_t died = 0; // when, in milliseconds; 0 once its pages are offered to the system
+    int64_t resident;                           // the part that may be filled
+    int64_t died = 0;                           // when, in milliseconds; 0 once its pages are offered to the system
+    int64_t full = 0;                           // so much of the part is known to be filled
+    large *next = nullptr, *previous = nullptr; // among those that live
 
     tal_t* value() const { return reinterpret_cast<tal_t*>(p + header_at); }
 };
@@ -139,13 +142,55 @@ large* moved(large* it, size_t mapped) {
     return it;
 }
 
+// Those that live. What they were given and have not filled yet is not to be promised to others.
+class living {
+public:
+    void add(large* it) {
+        std::lock_guard hold(lock);
+        it->full = std::min(it->full, it->resident);
+        it->previous = nullptr;
+        if ((it->next = first)) first->previous = it;
+        first = it;
+    }
+    void remove(large* it) {
+        std::lock_guard hold(lock);
+        (it->previous ? it->previous->next : first) = it->next;
+        if (it->next) it->next->previous = it->previous;
+    }
+    int64_t to_fill() {
+        int64_t all = 0;
+        std::lock_guard hold(lock);
+        for (large* it = first; it; it = it->next) {
+            for (int64_t at = it->full; at < it->resident; at += looked_at * page) {
+                const int64_t n = std::min(it->resident - at, looked_at * page), empty = empty_bytes(it->p + at, n);
+                if (!empty && it->full == at) it->full += n;
+                all += empty;
+            }
+        }
+        return all;
+    }
+
+private:
+    static constexpr int64_t page = 4096, looked_at = 1 << 16;
+    int64_t empty_bytes(char* from, int64_t bytes) {
+        if (mincore(from, size_t(bytes), seen) != 0) return 0;
+        return page * std::count_if(seen, seen + bytes / page, [](unsigned char state) { return !(state & 1); });
+    }
+    std::mutex lock;
+    large* first = nullptr;
+    unsigned char seen[looked_at] = {};
+};
+constinit living alive;
+
 void enter(large* it) {
     mapped_at(it->p).store(it, std::memory_order_relaxed);
+    alive.add(it);
     carve(it->resident);
     memory.large_bytes += it->resident;
     ++memory.large_count;
 }
 void leave(large* it) {
+    alive.remove(it);
     mapped_at(it->p).store(nullptr, std::memory_order_relaxed);
     memory.carved -= it->resident;
     memory.large_bytes -= it->resident;
@@ -160,11 +205,13 @@ bool fits_in_the_end(F&& fits) {
     return fits() || (tal_vm_give_way && tal_vm_give_way() && fits());
 }
 
-// What can still be had, without what was given and is not filled yet.
-int64_t pages_left() {
-    const int64_t given = memory.held + tal_library_memory,
-                  filled = int64_t(tal_written_memory()) - tal_expanded_memory;
-    return int64_t(tal_available_memory()) - std::max<int64_t>(0, given - filled);
+// Whether so much can still be had, beside what was given and is not filled yet. How much that is, all pages that were
+// written tell as long as nobody else writes many; libraries do.
+bool is_left(int64_t bytes) {
+    const int64_t rest = int64_t(tal_available_memory()) - bytes, given = memory.held + tal_library_memory;
+    if (rest >= given) return true; // though nothing of it were filled
+    const int64_t filled = int64_t(tal_written_memory()) - tal_expanded_memory;
+    return rest >= std::max<int64_t>(0, given - filled) && rest >= alive.to_fill();
 }
 
 // What the heap may take without asking: `held` may grow up to here, unless much was given back meanwhile.
@@ -220,12 +267,12 @@ bool hold(int64_t bytes) {
     if (refused.covers(more)) return false;
     const bool fits = fits_in_the_end([&] {
         if (memory.held + bytes > memory_limit()) return false;
-        if (!is_granted(memory.held + bytes, bytes) && more + spare > pages_left())
+        if (!is_granted(memory.held + bytes, bytes) && !is_left(more + spare))
             return false; // others are not to be refused for its sake
         const int64_t now = take();
         if (now <= memory_limit()) {
             if (is_granted(now, bytes)) return keep(now);
-            if (more - bytes + spare <= pages_left()) {
+            if (is_left(more - bytes + spare)) {
                 granted = now + more - bytes;
                 return keep(now);
             }
@@ -239,7 +286,7 @@ bool hold(int64_t bytes) {
 bool tal_vm_has_room(size_t bytes) {
     static refusal refused;
     if (refused.covers(int64_t(bytes))) return false;
-    const auto fits = [&] { return int64_t(bytes) + still_granted() + spare <= pages_left(); };
+    const auto fits = [&] { return is_left(int64_t(bytes) + still_granted() + spare); };
     return refused.note(fits_in_the_end(fits), int64_t(bytes));
 }
 
@@ -284,6 +331,7 @@ tal_t* large_new(int order, uint64_t data_bytes) {
         zeroed = it->value();
     }
     it->resident = bytes;
+    it->full = 0; // the system may have taken pages of one that died
     enter(it);
     return it->value();
 }

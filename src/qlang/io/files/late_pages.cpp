@@ -235,10 +235,13 @@ void at_break(bool last) {
 }
 // For whoever finds no other memory.
 bool give_way() {
-    if (opens || tal_expanded_memory < huge_page) return false;
+    if (opens || (tal_expanded_memory < huge_page && !left_behind.bytes)) return false;
     const at_it here;
     const std::unique_lock lock(columns_change, std::try_to_lock);
-    return lock && close_all();
+    if (!lock) return false;
+    const bool had_pages = left_behind.bytes;
+    left_behind.drop();
+    return (tal_expanded_memory >= huge_page && close_all()) || had_pages;
 }
 // Whether there is memory for the next part. Who reads all over a column that does not fit into memory would fill it again
 // and again, for minutes.

@@ -4,14 +4,23 @@
 #include <memory>
 #include <yyjson.hpp>
 
+#include "mem/heap.h"
 #include "vec/types.h"
 
 using yyjson::yyjson_val;
 
+// What is parsed takes several times the memory of its text: it comes from the heap, which knows whether there is so much.
+inline constexpr yyjson::yyjson_alc json_memory{
+    [](void*, size_t n) { return tal_alloc_raw(n); },
+    [](void*, void* p, size_t, size_t n) { return tal_realloc_raw(p, n); },
+    [](void*, void* p) { tal_free_raw(p); },
+    nullptr,
+};
+
 struct json_document {
     // Nothing for text that is no JSON. With YYJSON_READ_STOP_WHEN_DONE more text may follow the value.
     explicit json_document(std::string_view text, yyjson::yyjson_read_flag flags = 0,
-                           const yyjson::yyjson_alc* memory = nullptr, yyjson::yyjson_read_err* why = nullptr) {
+                           const yyjson::yyjson_alc* memory = &json_memory, yyjson::yyjson_read_err* why = nullptr) {
         constexpr auto lenient = yyjson::YYJSON_READ_ALLOW_INF_AND_NAN | yyjson::YYJSON_READ_ALLOW_INVALID_UNICODE;
         parsed.reset(yyjson::yyjson_read_opts(const_cast<char*>(text.data()), text.size(), lenient | flags, memory,
                                               why)); // it writes only where it is told to parse in place

@@ -2,10 +2,13 @@
 // objects with the same keys the columns of a table, without a value for each.
 #include <atomic>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "ops/rows/buffer.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/io/files/text_source.h"
 #include "qlang/io/formats/json.h"
 #include "qlang/io/formats/json_cut.h"
@@ -170,38 +173,87 @@ ref array_of(yyjson_val* x, json_numbers numbers) {
     return json_values(cells.get(), n, numbers);
 }
 
-// A long array, part by part on all threads. Nothing for other texts, and where something is wrong.
-std::optional<ref> read_long_array(tal_t* x, std::string_view text) {
-    const size_t first = std::min(text.find_first_not_of(" \t\r\n"), text.size());
-    q_text_source source;
-    std::vector<size_t> starts;
-    if (text.size() < 4 * source.part || text[first] != '[') return std::nullopt;
-    if (source.open(x) || source.size() != text.size() || json_cut_items(source, first + 1, &starts))
-        return std::nullopt;
-    const size_t parts = starts.size() - 1;
-    std::vector<std::optional<json_document>> documents(parts);
-    const bool whole = parallel_each(int64_t(parts), [&](uint32_t, int64_t part) {
-        const size_t i = size_t(part);
-        std::string items = "[" + std::string(text.substr(starts[i], starts[i + 1] - starts[i]));
-        if (i + 1 < parts) items.back() = ']'; // in place of the comma
-        documents[i].emplace(items);
+// The items of some parts of an array. Nothing where the text is broken.
+std::optional<ref> read_parts(std::string_view text, std::span<const size_t> starts) {
+    struct own_text {
+        std::string text;
+        std::optional<json_document> items;
+    };
+    std::vector<own_text> parts(starts.size() - 1);
+    std::atomic<bool> is_full = false;
+    const bool whole = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t part) {
+        const size_t i = size_t(part), n = starts[i + 1] - starts[i] + 1;
+        std::string& own = parts[i].text;
+        own.reserve(n + YYJSON_PADDING_SIZE);
+        own.append("[").append(text.substr(starts[i], n - 1));
+        if (starts[i + 1] < text.size()) own.back() = ']'; // in place of the comma
+        own.append(YYJSON_PADDING_SIZE, '\0');
+        yyjson_read_err why = {};
+        parts[i].items.emplace(std::string_view(own).substr(0, n), YYJSON_READ_INSITU, &json_memory, &why);
+        if (why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION) is_full = true;
     });
     if (!whole) return q_err(Q_ERR_STOP);
+    if (is_full) return q_err(Q_ERR_WSFULL);
     size_t n = 0;
-    for (const auto& document : documents) {
-        const size_t more = *document ? unsafe_yyjson_get_len(document->root()) : 0;
+    for (const own_text& part : parts) {
+        const size_t more = *part.items ? unsafe_yyjson_get_len(part.items->root()) : 0;
         if (!more) return std::nullopt;
         n += more;
     }
     buffer<yyjson_val*> cells{int64_t(n)};
     if (!cells) return q_err(Q_ERR_WSFULL);
     n = 0;
-    for (const auto& document : documents) {
-        yyjson_val* cell = unsafe_yyjson_get_first(document->root());
-        for (size_t left = unsafe_yyjson_get_len(document->root()); left-- > 0; cell = unsafe_yyjson_get_next(cell))
+    for (const own_text& part : parts) {
+        yyjson_val* cell = unsafe_yyjson_get_first(part.items->root());
+        for (size_t left = unsafe_yyjson_get_len(part.items->root()); left-- > 0; cell = unsafe_yyjson_get_next(cell))
             cells[n++] = cell;
     }
     return json_values(cells.get(), int64_t(n), json_numbers::floats);
+}
+
+// Whether what comes of an array's parts, one behind the other, is what comes of all of it: objects with other keys are no
+// rows of this table, and those within columns become a table only where all are alike.
+bool are_parts_of_one(const tal_t* first, const tal_t* next) {
+    if (first->type != TAL_TABLE || next->type != TAL_TABLE) return first->type != TAL_TABLE && next->type != TAL_TABLE;
+    const int64_t columns = tal_table_ncols(first);
+    bool alike = tal_table_ncols(next) == columns;
+    for (int64_t k = 0; k < columns && alike; ++k) {
+        alike = tal_table_col_name(first, k) == tal_table_col_name(next, k) &&
+                tal_table_get_col_idx(next, k)->type != TAL_TABLE;
+    }
+    return alike;
+}
+
+// A long array, on all threads. Its parts come in rounds, as parsed text takes several times the memory that the values
+// will have. Nothing for other texts, and where something is wrong.
+std::optional<ref> read_long_array(tal_t* x, std::string_view text) {
+    const size_t first = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    q_text_source source;
+    std::vector<size_t> starts;
+    if (text.size() < 4 * source.part || text[first] != '[') return std::nullopt;
+    if (source.open(x) || source.size() != text.size()) return std::nullopt;
+    if (json_cut_items(source, first + 1, &starts))
+        return tal_interrupted() ? std::optional(q_err(Q_ERR_STOP)) : std::nullopt;
+    const size_t parts = starts.size() - 1;
+    size_t in_round = 2 * tal_pool_threads();
+    ref all;
+    for (size_t from = 0; from < parts;) {
+        const size_t n = std::min(in_round, parts - from);
+        std::optional<ref> some = read_parts(text, std::span(starts).subspan(from, n + 1));
+        if (!some || some->failed() || n == parts) return some;
+        if (!are_parts_of_one(all ? all.get() : some->get(), *some)) {
+            in_round = parts;
+            from = 0;
+            all = {};
+            continue;
+        }
+        const bool is_table = (*some)->type == TAL_TABLE;
+        if (!all) all = std::move(*some);
+        else all = is_table ? q_table_append(std::move(all), *some) : q_join_grow(std::move(all), *some);
+        if (all.failed()) return all;
+        from += n;
+    }
+    return all;
 }
 
 } // namespace
@@ -253,7 +305,7 @@ ref q_json_deserialize(tal_t* x) {
     if (!q_text_of(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
     if (std::optional<ref> items = read_long_array(x, text)) return std::move(*items);
     yyjson_read_err why;
-    const json_document document(text, 0, nullptr, &why);
+    const json_document document(text, 0, &json_memory, &why);
     if (document) return json_value(document.root(), json_numbers::floats);
     return why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION ? q_err(Q_ERR_WSFULL) : json_refusal(text, false);
 }
@@ -265,7 +317,7 @@ ref json_refusal(std::string_view text, bool any_number) {
     // The parser copies all that it is given: of many values that is little more than the next one.
     for (size_t n = any_number ? least : text.size();;) {
         while (any_number && at < text.size() && uint8_t(text[at]) < '!') ++at;
-        const json_document value(text.substr(at, n), any_number ? YYJSON_READ_STOP_WHEN_DONE : 0, nullptr, &why);
+        const json_document value(text.substr(at, n), any_number ? YYJSON_READ_STOP_WHEN_DONE : 0, &json_memory, &why);
         if (!value && why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION) return q_err(Q_ERR_WSFULL);
         if (n < text.size() - at && (!value || value.length() == n)) { // it may go on
             n *= 2;

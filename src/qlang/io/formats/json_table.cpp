@@ -91,10 +91,10 @@ std::string_view without_blanks(std::string_view s) {
 class document_memory {
 public:
     const yyjson_alc* for_text(size_t n) {
-        if (n > largest) return nullptr;
+        if (n > largest) return &json_memory;
         const size_t needed = yyjson_read_max_memory_usage(n, YYJSON_READ_STOP_WHEN_DONE);
         if (size < needed) bytes.reset(new char[size = 2 * needed]);
-        return yyjson_alc_pool_init(&pool, bytes.get(), size) ? &pool : nullptr;
+        return yyjson_alc_pool_init(&pool, bytes.get(), size) ? &pool : &json_memory;
     }
 
 private:
@@ -222,7 +222,7 @@ private:
             }
             std::string_view own = without_blanks(text.substr(0, text.find('\n')));
             json_document document(own, YYJSON_READ_STOP_WHEN_DONE,
-                                   keep ? nullptr : memory.documents.for_text(own.size()));
+                                   keep ? &json_memory : memory.documents.for_text(own.size()));
             yyjson_val* value = nullptr;
             if (document && !unsafe_yyjson_is_arr(document.root())) {
                 const std::string_view read = own.substr(0, document.length());

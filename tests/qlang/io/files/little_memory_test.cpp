@@ -147,3 +147,26 @@ count distinct 5000000?`2
 )q";
     EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, "`oom\n1b\n1b\n256\n");
 }
+
+// What died is offered to the system, and serves the next value. The system's counts then still have it among the pages that
+// can go.
+TEST(little_memory, what_was_offered_and_is_in_use_again_is_no_room) {
+    const memory_group group(500 << 20);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string code = R"q(t:til 10000000;s:til 4300000;t:0;system"sleep 0.6";s:0;a:til 10000000
+f:{[n;most]r:();while[(most>count r)&not`oom~y:@[til;n;`$];r,:enlist y];most>count r}
+(f[4500000;100];f[500000;1000];f[5000;100000])
+)q";
+    EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, "111b\n");
+}
+
+// Parsed text takes several times its own memory: a long one is read part by part, unless it has records of many kinds.
+TEST(little_memory, json_is_read_where_its_values_fit) {
+    const memory_group group(400 << 20);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string code = R"q(n:4000000;x:"[",(","sv n#("{\"a\":1,\"b\":true}";"{\"a\":2.5,\"b\":false}")),"]"
+r:.j.k x;(n;3.5*n div 2;n div 2)~(count r;sum r`a;"j"$sum r`b)
+r:0;x[-1+count x]:",";x,:"{\"c\":3}]";@[.j.k;x;`$]
+)q";
+    EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, "1b\n`wsfull\n");
+}
