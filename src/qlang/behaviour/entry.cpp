@@ -69,9 +69,14 @@ int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
             return find([wanted](tal_t* item) { return atom_eq(item, wanted); });
         return with_width(width, [&]<class Word>(type_tag<Word>) { // keys of two or three parts, mostly
             const Word* const words = tal_data<Word>(wanted);
+            const int64_t length = wanted->len;
             return find([&](tal_t* item) {
+                if (item->len != length) return false;
                 if (tal_width(item) != width) return atom_eq(item, wanted); // symbols may be kept narrower
-                return item->len == wanted->len && std::equal(words, words + wanted->len, tal_data<Word>(item));
+                const Word* const own = tal_data<Word>(item);
+                int64_t same = 0;
+                while (same < length && own[same] == words[same]) ++same;
+                return same == length;
             });
         });
     }
@@ -238,8 +243,8 @@ bool add_value(ref& values, val_out y) {
 bool add_any_entry(tal_t* dict, val_out key, val_out y) {
     if (!held_alone(dict, TAL_DICT)) return false;
     ref &keys = owner(tal_items(dict)[0]), &values = owner(tal_items(dict)[1]);
-    if (!is_collection(keys) || !is_collection(values) || keys->len != values->len || tal_is_shared(values))
-        return false;
+    if (!is_collection(keys) || !is_collection(values) || keys->len != values->len) return false;
+    if (values->len && tal_is_shared(values)) return false;
     const auto* item = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
     const int type = item ? item->type : val::type_of(y.word);
     const bool fits = values->type == TAL_LIST || values->type == TAL_STR

@@ -10,6 +10,7 @@
 #include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/short_lists.h"
+#include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
 namespace on_registers {
@@ -77,11 +78,24 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
 
 bool registers_of::changes_global(const step& s) {
     const step& behind = (&s)[1];
-    const q_node& n = *code->calls[behind.b].node;
-    val out = changed_in_place(n, at(s.to), at(s.a), at(s.b));
+    const on_registers::called& what = code->calls[behind.b];
+    const q_node& n = *what.node;
+    const bool adds_one = what.enlists && n.run == run::extend, one_key = what.enlists && !adds_one;
+    const auto in_place = [&]() -> val {
+        if (adds_one) return adds_to_global(n, s.to);
+        tal_t** const x = one_key ? q_global_place(n, nullptr) : nullptr;
+        const bool one = x && at(s.to).word < val::boxed && is_one_key({uintptr_t(*x), 0}, at(s.a));
+        return one_key && !one ? val() : changed_in_place(n, at(s.to), at(s.a), at(s.b));
+    };
+    val out = in_place();
     if (out.is(val::none)) {
         enter_frames();
-        val operands[] = {val(take(s.to)), n.count > 1 ? val(take(s.a)) : val(), n.count > 2 ? val(take(s.b)) : val()};
+        const auto operand = [this](uint16_t from, bool enlists) {
+            ref x = take(from);
+            return val(enlists && !x.failed() ? q_enlist(x) : std::move(x));
+        };
+        val operands[] = {operand(s.to, adds_one), n.count > 1 ? operand(s.a, one_key) : val(),
+                          n.count > 2 ? operand(s.b, false) : val()};
         out = run::with_operands(n, locals(), operands);
         if (asked) read();
     }
@@ -181,14 +195,16 @@ int registers_of::calls(const step& s, tal_t* f) {
     if (calls_plainly(s, f)) return index_of(s) + s.a;
     enter_frames();
     const step& function = (&s)[1];
-    const q_node& call = *code->calls[function.b].node;
+    const on_registers::called& what = code->calls[function.b];
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
     const bool held = s.op == call_held || s.op == call_field;
-    return takes_answer(s, run::call_given(call, held ? at(function.to) : q_out{}, all));
+    const q_out local = held ? at(function.to) : q_out{};
+    if (what.head == what.node->kids[0]) return takes_answer(s, run::call_given(*what.node, local, all));
+    return takes_answer(s, run::call_for_item(*what.node, what.head, arguments_of(s), local, all));
 }
 
 int registers_of::guards(const step& s) {
@@ -319,13 +335,15 @@ int registers_of::finish(const step& s) {
 }
 
 int registers_of::assigns(const step& s, const q_node& n) {
-    const bool adds = s.op == on_registers::push, two = s.op == put || s.op == alter;
-    val operands[] = {val(take(adds ? s.a : s.to)), adds ? val() : val(take(s.b)), two ? val(take((&s)[1].a)) : val()};
+    const bool one = s.op == add_one, adds = one || s.op == on_registers::push, two = s.op == put || s.op == alter;
+    ref y = take(adds ? s.a : s.to);
+    if (one && !y.failed()) y = q_enlist(y);
+    val operands[] = {val(std::move(y)), adds ? val() : val(take(s.b)), two ? val(take((&s)[1].a)) : val()};
     if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
     val out = run::with_operands(n, locals(), operands);
     read();
     if (out.failed()) return fails_with(std::move(out));
-    return index_of(s) + (s.op == on_registers::push || s.op == store || s.op == lengthen ? 1 : 2);
+    return index_of(s) + (adds || s.op == store || s.op == lengthen ? 1 : 2);
 }
 
 int registers_of::branch(const step& s, const q_node& condition, val x) {

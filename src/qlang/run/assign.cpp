@@ -351,10 +351,15 @@ q_out amend_own(const q_node& self, tal_t** locals) {
             return self.flags & Q_NODE_UNUSED ? val() : val(share(*x));
         held = share(*x);
     }
-    const ref index = tal_i64(i.as_i64()), made = val(answer.copy()).box();
-    if (index.failed() || made.failed()) return val(index.failed() ? index.share() : made.share());
+    return assign(with_item(held, i.look(), answer.copy().box(), f.get()));
+}
+
+ref with_item(ref& x, const q_out& i, ref item, const tal_t* f) {
+    const ref index = val(i).box();
+    if (index.failed() || item.failed()) return index.failed() ? index.share() : std::move(item);
+    const q_op_row* const word = f && q_is_builtin(f) ? q_registry_row_of(f, 2) : nullptr;
     const q_change change{.assigns = word && word->calls(q_index_assign)};
-    return assign(q_catch_full([&] { return q_amend(std::move(held), index, {}, change, made); }));
+    return q_catch_full([&] { return q_amend(std::move(x), index, {}, change, item); });
 }
 
 // `x,:y`

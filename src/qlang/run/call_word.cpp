@@ -381,8 +381,9 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_join>(","),        pair_row<quick_fill>("^"),
     pair_row<quick_apart>("vs"),      pair_row<quick_together>("sv"),
     pair_row<quick_search>("ss"),     pair_row<quick_insert>("insert"),
-    pair_row<quick_upsert>("upsert"), pair_row<quick_at>("@"),
-    pair_row<quick_at_path>("."),     pair_row<quick_like>("like")};
+    pair_row<quick_upsert>("upsert"), pair_row<quick_set>("set"),
+    pair_row<quick_at>("@"),          pair_row<quick_at_path>("."),
+    pair_row<quick_like>("like")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {

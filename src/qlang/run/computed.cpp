@@ -19,6 +19,17 @@ q_out run::call_given(const q_node& call, q_out local, q_bare_arguments& given) 
     return call_other(call, named, given.all, n);
 }
 
+q_out run::call_for_item(const q_node& call, const q_node* f, int n, q_out local, q_bare_arguments& given) {
+    q_stand_in now(call);
+    now.kids = &f;
+    now.count = n + 1;
+    now.value = nullptr;
+    now.row = nullptr;
+    const q_out answer = call_given(now, local, given);
+    q_works(call);
+    return answer;
+}
+
 val run::with_operands(const q_node& assignment, tal_t** locals, val* operands) {
     constexpr int most = 3;
     q_stand_in now(assignment);

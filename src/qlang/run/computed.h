@@ -29,6 +29,8 @@ private:
 namespace run {
 // The call with these arguments, which are consumed; a local at its head comes along.
 q_out call_given(const q_node& call, q_out local, q_bare_arguments& given);
+// The same for a function that the call gives an item, as `@[x;i;f]` does.
+q_out call_for_item(const q_node& call, const q_node* f, int n, q_out local, q_bare_arguments& given);
 // An assignment with its kids' values; it has at most three.
 val with_operands(const q_node& assignment, tal_t** locals, val* operands);
 } // namespace run

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qlang/behaviour/append.h"
+#include "qlang/run/in_place.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/frame.h"
@@ -83,4 +84,12 @@ bool run::quick_insert(q_out x, q_out y, val& out) {
 }
 bool run::quick_upsert(q_out x, q_out y, val& out) {
     return with_row(x = look_at(x), y, false) && (out = val(x), true);
+}
+bool run::quick_set(q_out x, q_out y, val& out) {
+    const int64_t name = q_name_of(x);
+    tal_t** const place = name > 0 ? q_env_handle_quiet(name) : nullptr;
+    auto* const value = y.word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(y.word);
+    if (!place || !is_plain(*place) || (value && !is_plain(value))) return false;
+    out = val::of_sym(name);
+    return !val(q_set_slot(*place, value ? val(share(value)) : val(y))).failed();
 }

@@ -38,6 +38,7 @@ bool quick_rtrim(q_out x, val& out);
 // `` `t insert row `` and `` `t upsert row ``, where the table can grow where it lies.
 bool quick_insert(q_out x, q_out y, val& out);
 bool quick_upsert(q_out x, q_out y, val& out);
+bool quick_set(q_out x, q_out y, val& out); // `` `x set y `` for a plain value in the place of another
 
 bool takes_plain_values(const q_node& call);                  // a word's function does, as they are
 bool only_looks_at_arguments(const q_node& call);             // a word does, which so needs no frame

@@ -224,21 +224,29 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     return store_any_entry(dict, key, x);
 }
 
+// Where a number of this type lies, in a vector or as an atom of its own in a record; null for all others.
+[[gnu::always_inline]] inline int64_t* number_at(const item_place& place, int type) {
+    if (held_alone(place.list, uint8_t(type))) return reinterpret_cast<int64_t*>(place.list + 1) + place.at;
+    if (!held_alone(place.list, TAL_LIST)) return nullptr;
+    tal_t* const item = reinterpret_cast<tal_t**>(place.list + 1)[place.at];
+    return item && held_alone(item, uint8_t(-type)) ? &item->i64 : nullptr;
+}
 // Adds to a number or takes from it where it lies; false for all but the usual.
 [[gnu::always_inline]] inline bool amend_number(tal_op op, const item_place& place, const q_out& y) {
     if ((op != tal_op::add && op != tal_op::sub) || uint64_t(place.at) >= uint64_t(place.list->len)) return false;
-    if (y.word == val::i64 && y.payload != INT64_MIN && held_alone(place.list, TAL_I64)) {
-        int64_t& number = reinterpret_cast<int64_t*>(place.list + 1)[place.at];
+    if (y.word == val::i64 && y.payload != INT64_MIN) {
+        int64_t* const at = number_at(place, TAL_I64);
+        if (!at) return false;
+        int64_t& number = *at;
         const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
         const int64_t sum = int64_t(uint64_t(number) + more);
         return number != INT64_MIN && sum != INT64_MIN && (number = sum, true); // a null has to be marked
     }
-    if (y.word == val::f64 && held_alone(place.list, TAL_F64)) {
-        double& number = reinterpret_cast<double*>(place.list + 1)[place.at];
-        const double more = std::bit_cast<double>(y.payload), sum = op == tal_op::add ? number + more : number - more;
-        return sum == sum && (number = sum, true);
-    }
-    return false;
+    int64_t* const at = y.word == val::f64 ? number_at(place, TAL_F64) : nullptr;
+    if (!at) return false;
+    const double number = std::bit_cast<double>(*at), more = std::bit_cast<double>(y.payload);
+    const double sum = op == tal_op::add ? number + more : number - more;
+    return sum == sum && (*at = std::bit_cast<int64_t>(sum), true);
 }
 [[gnu::noinline]] inline bool amend_in(tal_op op, const item_place& place, const q_out& y) {
     if (place.list && is_collection(place.list) && amend_number(op, place, y)) return true;
@@ -263,12 +271,21 @@ template <class F>
     }
     return amend_number(op, place, y) || amend_in(op, place, y);
 }
-// `d,:(enlist k)!enlist y` where keys and values are numbers or symbols of these types: the same as `d[k]:y`.
-inline bool enters_number(const q_out& d, const q_out& key, const q_out& y) {
+// A text or vector under a symbol or number, where the dictionary has a list of values: it lies whole in that.
+[[gnu::noinline]] inline bool enters_vector(tal_t* dict, const q_out& key, const q_out& y) {
+    const tal_t *keys = tal_items(dict)[0], *values = tal_items(dict)[1], *item = reinterpret_cast<tal_t*>(y.word);
+    if (y.word < val::boxed || is_row(y) || item->type <= TAL_LIST || item->type > TAL_TIME) return false;
+    const bool fits = keys->len ? q_is_word_of(keys, key) && q_keys_of({uintptr_t(dict), 0})
+                                : keys->type == TAL_LIST || q_is_word_of(keys, key);
+    const bool named = key.word == val::i64 || (key.word == val::sym && key.payload);
+    return fits && named && (values->type == TAL_LIST || values->type == TAL_STR) && store_any_entry(dict, key, y);
+}
+// `d,:(enlist k)!enlist y` where that is the same as `d[k]:y`: mostly a number among such.
+inline bool enters_one(const q_out& d, const q_out& key, const q_out& y) {
     auto* const dict = reinterpret_cast<tal_t*>(d.word);
     if (d.word < val::boxed || !held_alone(dict, TAL_DICT)) return false;
     const tal_t *keys = reinterpret_cast<tal_t**>(dict + 1)[0], *values = reinterpret_cast<tal_t**>(dict + 1)[1];
-    if (!takes_number(values, y)) return false;
+    if (!takes_number(values, y)) return enters_vector(dict, key, y);
     if (key.word == val::i64) {
         return q_store_near<val::i64>(dict, key.payload, y) || (keys->type == TAL_I64 && store_any_entry(dict, key, y));
     }

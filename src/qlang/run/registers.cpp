@@ -376,6 +376,28 @@ static bool append_alike(tal_t*& x, const q_out& more) {
     return true;
 }
 
+bool registers_of::add_row(tal_t*& x, ref& y) {
+    const auto type_of_first = [](tal_t* list) -> int {
+        const tal_t* const first = list->len ? tal_items(list)[0] : nullptr;
+        return first ? int(first->type) : int(TAL_DICT);
+    };
+    if (!held_alone(x, TAL_LIST) || uint8_t(y->type) > TAL_TIME) return false;
+    const int first = type_of_first(x);
+    const bool flat = first == TAL_LIST ? type_of_first(tal_items(x)[0]) < 0 : first > 0 && first < TAL_ENUM;
+    if (!flat || first == TAL_CHARV) return false;
+    if (is_full(x) && replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1))) return false;
+    tal_items(x)[x->len++] = std::exchange(y, ref()).detach();
+    return true;
+}
+
+val registers_of::adds_to_global(const q_node& n, uint16_t row) {
+    tal_t** const place = q_global_place(n, nullptr);
+    if (!place) return {};
+    taken y(*this, row);
+    y.done = !y.value.failed() && add_row(*place, y.value);
+    return !y.done ? val() : n.flags & Q_NODE_UNUSED ? val::of(true) : val(share(*place));
+}
+
 bool registers_of::push(const step& s, bool whole) {
     tal_t*& x = local(s.to / sizeof(q_out));
     if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
@@ -383,6 +405,22 @@ bool registers_of::push(const step& s, bool whole) {
     else if ((whole || !append_number(x, at(s.a))) && !joins(x, s.a, whole)) return false;
     at(s.to) = look_at(x); // it may have moved
     return true;
+}
+
+// `x[i],:entry` for a dictionary among values. Those of the same names would lie together in a table: that there are others
+// is mostly seen at once.
+static bool enters_part(const item_place& place, const q_out& entry) {
+    const tal_t* more = reinterpret_cast<const tal_t*>(entry.word);
+    tal_t* const* const parts = tal_items(place.list);
+    tal_t* const dict = parts[place.at];
+    if (!dict || more->type != TAL_DICT || dict->type != TAL_DICT || place.list->len < 2) return false;
+    const tal_t *keys = tal_items(const_cast<tal_t*>(more))[0], *values = tal_items(const_cast<tal_t*>(more))[1];
+    if (!is_collection(keys) || !is_collection(values) || keys->len != 1 || values->len != 1) return false;
+    const tal_t* const other = parts[place.at == 0];
+    const auto one = [](const tal_t* v) { return other_item({const_cast<tal_t*>(v), 0}); };
+    const auto names_of = [](const tal_t* d) { return tal_items(const_cast<tal_t*>(d))[0]; };
+    if (!other || !enters_one({uintptr_t(dict), 0}, one(keys), one(values))) return false;
+    return other->type != TAL_DICT || !tal_equal(names_of(other), names_of(dict));
 }
 
 bool registers_of::lengthens(const step& s) {
@@ -393,8 +431,9 @@ bool registers_of::lengthens(const step& s) {
     if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
         return false;
     tal_t*& item = tal_items(place.list)[place.at];
-    if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y) || !is_collection(reinterpret_cast<tal_t*>(y.word)))
-        return false;
+    if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y)) return false;
+    if (enters_part(place, y)) return done_with(y, s.to, s.a);
+    if (!is_collection(reinterpret_cast<tal_t*>(y.word))) return false;
     if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
     const q_node& node = *point_at(&s).node;
     if (!node.value && !is_plain(reinterpret_cast<tal_t*>(y.word)) && !holds_plain(y)) return false;
@@ -427,6 +466,39 @@ bool registers_of::adds_to(const step& s) {
     const failure problem =
         replace(owner(items), q_catch_full([&] { return q_append(std::move(owner(items)), item.value); }));
     return item.done = !problem;
+}
+
+bool registers_of::takes_item(const step& s) {
+    const q_out list = at(s.a);
+    if (list.word < val::boxed || is_row(list) || at(s.b).word >= val::boxed) return false;
+    auto* const x = reinterpret_cast<tal_t*>(list.word);
+    const tal_t* const items = x->type == TAL_DICT && !x->attrs && q_keys_of(list) ? tal_items(x)[1] : x;
+    const item_place place = is_collection(items) && items->type < TAL_ENUM ? q_place(x, at(s.b)) : item_place{};
+    const q_out item = place.list ? other_item(place) : q_out{};
+    return item.word && (item.word < val::boxed ? set(at(s.to), item.word, item.payload), true : keeps_part(s, item));
+}
+
+bool registers_of::puts_back(const step& s) {
+    const step& behind = (&s)[1];
+    const q_out item = at(s.to);
+    ref was = take(behind.a), &x = owner(local(s.a / sizeof(q_out)));
+    const bool own = x.get() == was.get(); // else f has assigned it
+    if (own) {
+        was = ref();
+        if (store_at(at(s.a), at(s.b), item)) return done_with(item, s.to, s.a);
+        was = std::exchange(x, share(&q_empty_list));
+    }
+    enter_frames();
+    const on_registers::called& what = code->calls[behind.b];
+    q_works(*what.node);
+    const tal_t* const f = what.head->run == run::global      ? variable(*what.head)
+                           : at(behind.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(behind.to).word)
+                                                              : nullptr;
+    ref changed = run::with_item(was, at(s.b), take(s.to), f);
+    const bool failed = changed.failed();
+    if (!failed || own) x = failed ? std::move(was) : changed.share();
+    at(s.a) = look_at(x);
+    return !failed || (fails_with(val(std::move(changed))), false);
 }
 
 bool registers_of::drop(const step& s) {
@@ -537,6 +609,7 @@ bool registers_of::keep(uint16_t to, ref value) {
 
 bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
     taken given(*this, offset);
+    if (whole && !given.value.failed() && add_row(x, given.value)) return given.done = true;
     ref y = given.value.share();
     if (whole && x->type == TAL_TABLE && q_type_is_plain_dict(y)) return given.done = q_table_append_atoms(x, y);
     const bool entries = !whole && q_type_is_plain_dict(x) && is_plain_dict(x) && q_type_is_plain_dict(y);
@@ -548,9 +621,7 @@ bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
             return owner(x) = std::move(all).box(), given.done = true;
     }
     ref joined;
-    if (whole && is_row_of(x, y)) {
-        joined = tal_list_append(std::move(owner(x)), y);
-    } else if (whole && y->type == TAL_CHARV && held_alone(x, TAL_STR) && !x->attrs) {
+    if (whole && y->type == TAL_CHARV && held_alone(x, TAL_STR) && !x->attrs) {
         joined = q_append(std::move(owner(x)), y); // a text behind others
     } else {
         if (whole) y = q_enlist(y);

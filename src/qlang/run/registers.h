@@ -176,6 +176,10 @@ public:
     bool lengthens(const step& s);
     bool adds_to(const step& s); // `x[i]:x[i],enlist y`
 
+    // `x:@[x;i;f]`: the item that f is given, and what f has answered in its place. False where that fails.
+    bool takes_item(const step& s);
+    bool puts_back(const step& s);
+
     bool drop(const step& s);
     // Whether a local has become its own that was shared so far: what is stored there can be tried again.
     bool copies(uint16_t offset);
@@ -207,6 +211,7 @@ public:
     bool changes_global(const step& s);                          // false where that fails
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
     static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j);
+    val adds_to_global(const q_node& n, uint16_t row); // `x,:enlist y`, likewise
     // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
     bool takes_field(const step& s);
     // Begins a function that has some of its arguments already; null where it has to be called properly.
@@ -298,10 +303,10 @@ private:
     bool word_itself(const step& s, const on_registers::called& word);
     bool pair_itself(const step& s, const on_registers::called& word);
 
-    // Few numbers or letters stay where they are, since the next round writes as many over them.
+    // Few numbers, letters or names stay where they are, since the next round writes as many over them.
     static bool is_room(const tal_t* v) {
-        constexpr uint64_t looked_at = tal_middle_without(~TAL_ATTR_HAS_NULLS);
-        constexpr unsigned types = 1u << TAL_F64 | 1u << TAL_I64 | 1u << TAL_CHARV | 1u << TAL_B8;
+        constexpr uint64_t looked_at = tal_middle_without(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+        constexpr unsigned types = 1u << TAL_F64 | 1u << TAL_I64 | 1u << TAL_CHARV | 1u << TAL_B8 | 1u << TAL_SYM;
         return v->len <= few_items && (tal_middle(v) & looked_at) == tal_held_once && v->type > 0 &&
                v->type <= TAL_TIME && types >> v->type & 1;
     }
@@ -330,13 +335,9 @@ private:
                (v->type == TAL_LIST && std::all_of(tal_items(v), tal_items(v) + v->len, is_plain));
     }
 
-    // A vector behind others of a list is one item more, whatever the list is.
-    static bool is_row_of(const tal_t* x, const tal_t* y) {
-        const auto is_row = [](const tal_t* v) {
-            return v && v->type > 0 && v->type < TAL_ENUM && v->type != TAL_CHARV;
-        };
-        return held_alone(x, TAL_LIST) && x->len && is_row(tal_items(const_cast<tal_t*>(x))[0]) && is_row(y);
-    }
+    // `x,:enlist y` where y is one item more whatever else x has, as a record behind others: the first item is a vector,
+    // or a list that begins with an atom. False where that takes the general way.
+    static bool add_row(tal_t*& x, ref& y);
     bool between(const step& s);
     bool repeats(const step& s);
     q_rounds& rounds() const;

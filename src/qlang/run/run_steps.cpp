@@ -199,7 +199,7 @@ q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
+        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
@@ -367,6 +367,12 @@ alter_:
                     now->adds_at(at)))
         goto part_shared;
     GO(at + 2);
+own_item_:
+    if (!now->takes_item(*at)) goto aside_;
+    GO(at + 1);
+put_back_:
+    if (!now->puts_back(*at)) goto failed;
+    GO(at + 2);
 inner_:
     if (!now->opens(*at)) goto aside_;
     GO(at + 1);
@@ -377,7 +383,7 @@ add_to_:
     if (!now->adds_to(*at)) goto aside_;
     GO(at + 1);
 enter_:
-    if (!enters_number(r(at->a), r(at->b), r(at->to))) GO(at + 2);
+    if (!enters_one(r(at->a), r(at->b), r(at->to))) GO(at + 2);
     GO(now->code->steps + at[1].b);
 insert_: {
     const step* const on = at + 1 + (at->b + 1) / 2;

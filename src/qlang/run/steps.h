@@ -49,6 +49,9 @@ enum step_kind : uint16_t {
     put,      // a[b;c]: to
     amend,    // a[b] op: to, with op in the step behind
     alter,    // a[b;c] op: to, with c and op there
+    own_item, // to: the item b of a, which is there and may have another one in its place soon
+    put_back, // a[b]: to, which a function has made of that item; a and the number of the call are in the step behind,
+              // as a was when the function was called
     inner,    // to: the item b of a, which the next step changes where it lies
     lengthen, // a[b],:to
     add_to,   // a[b]:a[b],enlist to
@@ -131,7 +134,8 @@ struct called {
     };
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.
     mutable const struct step_code* last = nullptr;
-    bool looks = false;                                  // the word looks at nothing but its arguments
+    bool looks = false;   // the word looks at nothing but its arguments
+    bool enlists = false; // of a global: `x,:enlist y` or `x[enlist y]:z`, where y itself is at hand
     bool (*fused)(registers_of&, const step&) = nullptr; // false where the step has to go aside
     q_iter_id iter = Q_NO_ITER;
     tal_t* whole = nullptr;       // the constant that an iterator has made

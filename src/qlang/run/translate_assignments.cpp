@@ -73,13 +73,16 @@ bool translation::assigns_global(const q_node& n) const {
 
 int translation::changes_global(const q_node& n) {
     int from[] = {0, 0, 0};
-    from[0] = kept(expression(*n.kids[0]), n.kids + 1, n.count - 1);
+    const int listed = n.run == run::extend ? 0 : n.count == 2 ? 1 : -1;
+    const bool enlists = listed >= 0 && inner_name(*n.kids[listed]) == "enlist";
+    const auto kid = [&](int i) { return expression(enlists && i == listed ? *n.kids[i]->kids[1] : *n.kids[i]); };
+    from[0] = kept(kid(0), n.kids + 1, n.count - 1);
     for (int i = n.count - 1; i > 0 && from[0] >= 0; --i)
-        if ((from[i] = kept(expression(*n.kids[i]), n.kids + 1, i - 1)) < 0) return -1;
+        if ((from[i] = kept(kid(i), n.kids + 1, i - 1)) < 0) return -1;
     if (from[0] < 0) return -1;
     emit(outside, from[0], from[1], from[2]);
     const int answer = n.flags & Q_NODE_UNUSED ? from[0] : new_register();
-    emit(aside, answer, 0, call_number({&n}));
+    emit(aside, answer, 0, call_number({.node = &n, .enlists = enlists}));
     return answer;
 }
 
@@ -87,7 +90,7 @@ bool translation::assignment(const q_node& n) {
     const bool acts =
         calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || n.run == run::signal;
     if (acts) return expression(n) >= 0; // for what it does
-    if (n.run == run::amend_own) return emit(aside), true;
+    if (n.run == run::amend_own) return amends_by_call(n);
     if (n.slot < 0) return assigns_global(n) && changes_global(n) >= 0;
     if (n.slot < 0 || !n.kids || n.slot >= most_locals) return false;
     if (n.run == run::shorten) {
@@ -114,7 +117,7 @@ bool translation::assignment(const q_node& n) {
     const bool counts = changes && !is_compare(*n.row->dyadic.op); // `x=:1` has no step with a number in it
     if (int number; counts && takes_number(*n.row->dyadic.op, *n.kids[0], number))
         return emit(by_number + int(*n.row->dyadic.op), target(n.slot), n.slot, uint16_t(number)), true;
-    const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist" && !calling();
+    const bool adds_one = n.run == run::extend && inner_name(*n.kids[0]) == "enlist";
     const int y = expression(adds_one ? *n.kids[0]->kids[1] : *n.kids[0], sets ? target(n.slot) : -1);
     if (y < 0) return false;
     if (sets && y != n.slot) emit(move, n.slot, y);
@@ -184,6 +187,33 @@ bool translation::amends(const q_node& n) {
     emit(deep ? (replaces ? put : alter) : replaces ? store : amend, y, list, first);
     if (deep || !replaces) emit(aside, 0, deep ? last : 0, op);
     return done_by(n, first_step), true;
+}
+
+// What it needs is looked at first, and can begin anew until then; what follows does its own work.
+bool translation::amends_by_call(const q_node& n) {
+    const q_node &call = *n.kids[0], &at = *call.kids[2], &f = *call.kids[3];
+    const int count = call.count - 3; // arguments of f
+    const bool at_hand = f.kind == Q_RUN_CONST ? q_is_fn(f.value) && !q_is_builtin(f.value)
+                                               : f.kind == Q_RUN_LOCAL || f.run == run::global || f.run == run::self;
+    const bool calls = may_call(at) || (count > 1 && may_call(*call.kids[4]));
+    if (n.slot < 0 || n.slot >= most_locals || takes_functions || calls || !at_hand) return emit(aside), true;
+    points.back().calls = false;
+    int from[] = {0, 0};
+    if (count > 1 && (from[1] = expression(*call.kids[4])) < 0) return false;
+    int i = expression(at);
+    if (i < 0) return false;
+    if (i < most_locals) i = one_step(move, -1, i);
+    add(grows, n.slot), add(whole, n.slot);
+    const int x = local(n.slot), was = one_step(move, -1, x);
+    from[0] = one_step(own_item, -1, x, i);
+    begin({&n});
+    points.back().calls = true;
+    const int function = function_at_hand(f);
+    const int op = f.kind >= Q_RUN_CONST ? call_held : f.run == run::self ? call_itself : on_registers::call;
+    const int made = call_steps(op, {.node = &call, .head = &f}, function, from, count, -1);
+    emit(put_back, made, x, i);
+    emit(aside, f.run == run::self ? made : function, was, call_number({.node = &call, .head = &f}));
+    return true;
 }
 
 bool translation::is_place(const q_node& store, const q_node& item) {

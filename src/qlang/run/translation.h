@@ -305,6 +305,8 @@ private:
     bool stores(const q_node& n, const q_node& value, int levels, bool lengthens);
     // `x:@[x;i;+;y]` and `x:.[x;(i;j);:;y]`, as `x[i]+:y` and `x[i;j]:y`.
     bool amends(const q_node& n);
+    // `x:@[x;i;f]` and `x:@[x;i;f;y]` for any function: a call with the item.
+    bool amends_by_call(const q_node& n);
     // Whether an expression is the item that `x[i]:y` writes, as in `x[i]:x[i],z`.
     static bool is_place(const q_node& store, const q_node& item);
 };

@@ -652,6 +652,10 @@ bool q_env_handle_at_hand(int64_t name) { return known_as(name).is(name); }
 void q_env_handle_changed(int64_t name) {
     if (q_env_on.changed) q_env_on.changed(name);
 }
+tal_t** q_env_handle_quiet(int64_t name) {
+    const known_handle& last = known_as(name);
+    return last.name == name && !tal_eval_get_restricted() ? q_env_cell_quiet(last.cell) : nullptr;
+}
 std::optional<ref> q_env_handle_resolve(int64_t name) {
     handle_scope scope;
     const int floor = q_frame_floor(-1);

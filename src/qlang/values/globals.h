@@ -107,6 +107,8 @@ std::optional<ref> q_env_handle_resolve(int64_t name);
 // False when it was not; then it has to be taken and set. After the change those who depend on it are told.
 bool q_env_handle_at_hand(int64_t name);
 void q_env_handle_changed(int64_t name);
+// As q_env_cell_quiet, for a name that was assigned so before.
+tal_t** q_env_handle_quiet(int64_t name);
 
 std::optional<ref> q_env_ns_view(int64_t name);          // the dictionary of a namespace, if there is one
 std::optional<ref> q_env_ns_names(int64_t ns, int kind); // sorted names: 1 functions, 2 tables, 0 the other values
