@@ -113,6 +113,12 @@ bool take_item(q_out item, val& out) {
     auto* const v = reinterpret_cast<tal_t*>(item.word);
     return v->type != TAL_DICT && (out = val(share(v)), true);
 }
+tal_t* values_of(q_out dict) { return tal_items(reinterpret_cast<tal_t*>(dict.word))[1]; }
+// What the values of a dictionary say together, or at their ends, it says.
+template <quick_word Quick>
+bool of_values(q_out x, val& out) {
+    return Quick(q_keys_of(x) ? q_out{uintptr_t(values_of(x)), 0} : x, out);
+}
 template <bool Last>
 bool quick_end(q_out x, val& out) {
     auto* const table = reinterpret_cast<tal_t*>(x.word);
@@ -163,10 +169,11 @@ int64_t place_among(tal_t* items, q_out y) {
     return items->type == TAL_CHARV && y.word == val::c8 ? find(uint8_t(y.payload)) : q_place_of_one(items, y);
 }
 bool quick_find(q_out x, q_out y, val& out) {
-    tal_t* items = list_of(x);
+    tal_t *const keys = q_keys_of(x), *const items = keys ? values_of(x) : list_of(x);
     if (!items) return false;
     if (items->type == TAL_CHARV && !is_one(y)) return q_short_places(x, y, out);
     const int64_t at = place_among(items, y);
+    if (keys) return at >= -1 && take_item(at < 0 ? q_null_of(keys) : on_registers::other_item({keys, at}), out);
     return at >= -1 && (out = val::of(at < 0 ? items->len : at), true);
 }
 bool quick_in(q_out x, q_out y, val& out) {
@@ -198,8 +205,9 @@ bool quick_together(q_out x, q_out y, val& out) {
         return out = q_catch_full([&] { return val::of_sym(q_join_names(names)); }), !out.failed();
     return x.word == val::b8 ? q_short_from_bits(y, out) : quick_put_together(x, y, out);
 }
-// A variable by its name.
+// A variable by its name, or what a dictionary has.
 bool quick_value(q_out x, val& out) {
+    if (q_keys_of(x)) return out = val(share(values_of(x))), true;
     tal_t* const v = q_value_of_name(q_name_of(x));
     return v && (out = val::from(v), true);
 }
@@ -224,7 +232,7 @@ bool quick_drop(q_out x, q_out y, val& out) { return q_short_drop(x, y, out) || 
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
     tal_t *keys = list_of(x), *values = list_of(y);
-    if (!keys || !values || !keys->len || keys->len != values->len) return false;
+    if (!keys || !values || keys->len != values->len) return false;
     return out = val(tal_dict_new(share(keys), share(values))), !out.failed();
 }
 bool quick_match(q_out x, q_out y, val& out) {
@@ -396,8 +404,8 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_abs>("abs"),
     word_row<quick_sqrt>("sqrt"),
     {"count", call_quick<quick_count>, only_count},
-    word_row<quick_end<false>>("first"),
-    word_row<quick_end<true>>("last"),
+    word_row<of_values<quick_end<false>>>("first"),
+    word_row<of_values<quick_end<true>>>("last"),
     word_row<quick_floor>("floor"),
     word_row<quick_key>("key"),
     word_row<quick_string>("string"),
@@ -412,10 +420,12 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),
     word_row<quick_ceiling>("ceiling"),
-    word_row<q_short_sum>("sum"),
-    word_row<q_short_max>("max"),
-    word_row<q_short_min>("min"),
+    word_row<of_values<q_short_sum>>("sum"),
+    word_row<of_values<q_short_max>>("max"),
+    word_row<of_values<q_short_min>>("min"),
     word_row<q_short_where>("where"),
+    word_row<q_short_grade<false>>("iasc"),
+    word_row<q_short_grade<true>>("idesc"),
     word_row<quick_distinct>("distinct"),
     word_row<q_short_raze>("raze"),
     word_row<q_short_flip>("flip"),

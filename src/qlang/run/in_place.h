@@ -17,6 +17,9 @@ bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out
 // properly.
 bool store_value(tal_t* v, int64_t i, q_out y);
 
+// `x[0 2]:y`, or with a verb `x[0 2]+:y`, for a few numbers; false, and nothing has changed, when it has to be done properly.
+bool change_several(tal_t* x, const q_out& at, const q_out& y, std::optional<tal_op> op = {});
+
 // A record as row i of a table, or under a key; false when it has to be done properly.
 bool store_record(tal_t* x, const q_out& i, const q_out& y);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "qlang/run/in_place.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/run/steps.h"
 #include "qlang/values/tables.h"
 #include "vec/sym.h"
@@ -209,7 +210,8 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     if (values->type == TAL_TABLE) return store_record(dict, key, x);
     const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    return at == -1 ? q_add_entry(dict, key, x) : store_item({values, at}, x);
+    if (at == -1) return q_add_entry(dict, key, x);
+    return store_item({values, at}, x) || (at < 0 && change_several(dict, key, x));
 }
 [[gnu::noinline]] inline bool store_vector(tal_t* dict, const q_out& key, const q_out& x) { // mostly over another one
     tal_t* const* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
@@ -251,9 +253,17 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
 [[gnu::noinline]] inline bool amend_in(tal_op op, const item_place& place, const q_out& y) {
     if (place.list && is_collection(place.list) && amend_number(op, place, y)) return true;
     const q_out old = other_item(place);
+    if (old.word >= val::boxed && held_alone(place.list, TAL_LIST)) { // a vector of a few numbers, written over
+        const bool done = !is_row(y) && q_short_verb(op, old, y, owner(tal_items(place.list)[place.at]));
+        place.list->word[1] = 0; // what it knew of the kinds of its items
+        return done;
+    }
     if (!old.word || old.word >= val::boxed || y.word >= val::boxed) return false;
     val next;
     return q_quick(op)->fn(val(old), val(y), next) && store_item(place, next.look());
+}
+[[gnu::noinline]] inline bool amend_other(tal_op op, tal_t* x, const item_place& place, const q_out& at, const q_out& y) {
+    return amend_in(op, place, y) || (at.word >= val::boxed && change_several(x, at, y, op));
 }
 // `a[b]+:y`: most count. `adds` is for a key that a dictionary lacks.
 template <class F>
@@ -267,9 +277,9 @@ template <class F>
         place = {reinterpret_cast<tal_t**>(v + 1)[1], q_entry_of(reinterpret_cast<tal_t**>(v + 1)[0], at)};
         if (place.at == -1) return adds(v, at, y);
     } else {
-        return amend_in(op, own_place(v, at), y);
+        return amend_other(op, v, own_place(v, at), at, y);
     }
-    return amend_number(op, place, y) || amend_in(op, place, y);
+    return amend_number(op, place, y) || amend_other(op, v, place, at, y);
 }
 // A text or vector under a symbol or number, where the dictionary has a list of values: it lies whole in that.
 [[gnu::noinline]] inline bool enters_vector(tal_t* dict, const q_out& key, const q_out& y) {
@@ -301,6 +311,7 @@ inline bool enters_one(const q_out& d, const q_out& key, const q_out& y) {
         if (store_small(v, at.payload, x)) return true;
     }
     if (v->type == TAL_TABLE) return store_record(v, at, x);
+    if (at.word >= val::boxed && is_collection(v) && change_several(v, at, x)) return true;
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 

@@ -431,9 +431,19 @@ bool registers_of::lengthens(const step& s) {
     if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
         return false;
     tal_t*& item = tal_items(place.list)[place.at];
+    if (y.word < val::boxed && item && run::copy_shared(item) && append_at(place, y)) return true;
     if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y)) return false;
     if (enters_part(place, y)) return done_with(y, s.to, s.a);
-    if (!is_collection(reinterpret_cast<tal_t*>(y.word))) return false;
+    auto* const added = reinterpret_cast<tal_t*>(y.word);
+    if (!is_collection(added)) return false;
+    if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0] && item) { // a record behind others, or the first one
+        ref row = share(tal_items(added)[0]);
+        const bool begins = item->type == TAL_LIST && !item->len && row->type == TAL_LIST;
+        if (begins ? (owner(item) = share(added), true) : add_row(item, row)) {
+            tal_vec_touch(place.list);
+            return done_with(y, s.to, s.a);
+        }
+    }
     if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
     const q_node& node = *point_at(&s).node;
     if (!node.value && !is_plain(reinterpret_cast<tal_t*>(y.word)) && !holds_plain(y)) return false;

@@ -232,6 +232,22 @@ static ref parts_in_column(const tal_t* list, int64_t j) {
     return q_catch_full([&] { return q_collect(parts, list->len); });
 }
 
+// A field of records that are lists, where it is an atom of one kind.
+static bool field_of_each(const tal_t* records, const val_out& j, val& out) {
+    ref column;
+    for (int64_t i = 0; i < records->len; ++i) {
+        tal_t* const record = tal_items(const_cast<tal_t*>(records))[i];
+        const val_out item = record && uint8_t(record->type) <= TAL_TIME
+                                 ? on_registers::other_item({record, j.payload})
+                                 : val_out{};
+        if (!item.word || item.word >= val::boxed) return false;
+        if (!i) column = tal_column_new(int8_t(-val::type_of(item.word)), records->len);
+        if (column.failed() || !takes_plain(column, item)) return false;
+        write_plain(column, i, item);
+    }
+    return out = val(std::move(column)), true;
+}
+
 bool q_short_column(const val_out& x, const val_out& j, val& out) {
     const tal_t* const list = short_list(x);
     if (list && j.word == val::i64 && tal_items(list)[0] && tal_items(list)[0]->type == TAL_LIST) {
@@ -239,6 +255,7 @@ bool q_short_column(const val_out& x, const val_out& j, val& out) {
         return column && !column.failed() && (out = val(std::move(column)), true);
     }
     const tal_t* const first = list ? q_plain_vector({uintptr_t(tal_items(list)[0]), 0}) : nullptr;
+    if (list && j.word == val::i64 && !first) return field_of_each(list, j, out);
     if (!first || j.word != val::i64) return false;
     ref column = tal_vec_of_len(first->type, list->len);
     if (column.failed()) return false;

@@ -76,6 +76,40 @@ bool q_short_places(val_out x, val_out y, val& out) {
     return out = val(std::move(places)), true;
 }
 
+template <bool Descending>
+bool q_short_grade(val_out x, val& out) {
+    constexpr int64_t most = 24; // put in their places one by one
+    const tal_t* v = q_plain_vector(x);
+    if (!v || !v->len || v->len > most || type_infos[v->type].width < 4) return false;
+    ref places = tal_vec_of_len(TAL_I64, v->len);
+    if (places.failed()) return false;
+    int64_t* const to = tal_data<int64_t>(places);
+    const auto grade = [&](const auto* items) {
+        for (int64_t i = 0; i < v->len; ++i) {
+            int64_t at = i;
+            const auto goes_before = [&](int64_t j) { return Descending ? items[i] > items[j] : items[i] < items[j]; };
+            for (; at && goes_before(to[at - 1]); --at) to[at] = to[at - 1];
+            to[at] = i;
+        }
+        return out = val(std::move(places)), true;
+    };
+    switch (v->type) {
+    case TAL_I64:
+    case TAL_TIMESPAN:
+    case TAL_TIMESTAMP: return grade(tal_data<int64_t>(v));
+    case TAL_I32:
+    case TAL_DATE:
+    case TAL_MONTH:
+    case TAL_MINUTE:
+    case TAL_SECOND:
+    case TAL_TIME: return grade(tal_data<int32_t>(v));
+    case TAL_F64: return !v->attrs && grade(tal_data<double>(v));
+    default: return false;
+    }
+}
+template bool q_short_grade<false>(val_out, val&);
+template bool q_short_grade<true>(val_out, val&);
+
 // Zeros of both signs are left to the word itself.
 template <bool Greatest>
 static bool extreme(const val_out& x, val& out) {

@@ -31,6 +31,8 @@ bool q_short_all(val_out x, val& out);
 bool q_short_where(val_out x, val& out);             // of booleans
 bool q_short_not(val_out x, val& out);               // of booleans
 bool q_short_places(val_out x, val_out y, val& out); // `x?y` of letters among others
+template <bool Descending>
+bool q_short_grade(val_out x, val& out); // `iasc x`, `idesc x` of numbers
 bool q_short_max(val_out x, val& out);
 bool q_short_min(val_out x, val& out);
 bool q_short_sum(val_out x, val& out);
