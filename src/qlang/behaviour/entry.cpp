@@ -248,7 +248,7 @@ bool add_any_entry(tal_t* dict, val_out key, val_out y) {
     const auto* item = y.word >= val::boxed ? reinterpret_cast<const tal_t*>(y.word) : nullptr;
     const int type = item ? item->type : val::type_of(y.word);
     const bool fits = values->type == TAL_LIST || values->type == TAL_STR
-                          ? is_one(key) && (!item || item->type < 0 || is_collection(item))
+                          ? is_one(key) && (!item || item->type < 0 || is_collection(item) || item->type == TAL_DICT)
                           : type == -values->type && type > -TAL_ENUM;
     if (!fits || !add_value(values, y)) return false;
     if (add_key(keys, key)) return true;

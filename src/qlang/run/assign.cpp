@@ -177,7 +177,10 @@ bool store_value(tal_t* v, int64_t i, q_out given) {
         return false;
     const int type = y.type();
     if (v->type == TAL_LIST) {
-        if (v->attrs || type > TAL_TIME || (type < 0 && !stays_list(v, i, type)) || !tal_items(v)[i]) return false;
+        const bool fits = type < 0           ? stays_list(v, i, type)
+                          : type == TAL_DICT ? stays_apart(v, i, y.get())
+                                             : type <= TAL_TIME;
+        if (v->attrs || !fits || !tal_items(v)[i]) return false;
         tal_vec_touch(v);
         return !val(q_set_slot(tal_items(v)[i], y.copy())).failed();
     }

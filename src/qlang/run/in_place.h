@@ -20,6 +20,11 @@ bool store_value(tal_t* v, int64_t i, q_out y);
 // `x[0 2]:y`, or with a verb `x[0 2]+:y`, for a few numbers; false, and nothing has changed, when it has to be done properly.
 bool change_several(tal_t* x, const q_out& at, const q_out& y, std::optional<tal_op> op = {});
 
+// Whether a list stays one with a record in this place.
+bool stays_apart(tal_t* list, int64_t at, const tal_t* record);
+// `x[i],:entry` for a record and one entry; false when it has to be done, perhaps again, properly.
+bool enters_part(tal_t* x, const item_place& place, const q_out& entry);
+
 // A record as row i of a table, or under a key; false when it has to be done properly.
 bool store_record(tal_t* x, const q_out& i, const q_out& y);
 

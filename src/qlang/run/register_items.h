@@ -168,6 +168,10 @@ inline bool is_one_key(const q_out& d, const q_out& x) {
            q_holds_only_like(tal_items(dict)[0], key);
 }
 
+// `d(a;b)` and `(a;b)in key d`, for which no list is made; nothing and -1 where it has to be.
+q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b);
+int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b);
+
 // The row or entry that `x[i;j]:y` changes, where it is a value of its own; tables have none.
 inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     const bool has_rows = x->type == TAL_TABLE || (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE);
@@ -262,7 +266,8 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     val next;
     return q_quick(op)->fn(val(old), val(y), next) && store_item(place, next.look());
 }
-[[gnu::noinline]] inline bool amend_other(tal_op op, tal_t* x, const item_place& place, const q_out& at, const q_out& y) {
+[[gnu::noinline]] inline bool amend_other(tal_op op, tal_t* x, const item_place& place, const q_out& at,
+                                          const q_out& y) {
     return amend_in(op, place, y) || (at.word >= val::boxed && change_several(x, at, y, op));
 }
 // `a[b]+:y`: most count. `adds` is for a key that a dictionary lacks.

@@ -407,20 +407,23 @@ bool registers_of::push(const step& s, bool whole) {
     return true;
 }
 
-// `x[i],:entry` for a dictionary among values. Those of the same names would lie together in a table: that there are others
-// is mostly seen at once.
-static bool enters_part(const item_place& place, const q_out& entry) {
-    const tal_t* more = reinterpret_cast<const tal_t*>(entry.word);
-    tal_t* const* const parts = tal_items(place.list);
-    tal_t* const dict = parts[place.at];
-    if (!dict || more->type != TAL_DICT || dict->type != TAL_DICT || place.list->len < 2) return false;
-    const tal_t *keys = tal_items(const_cast<tal_t*>(more))[0], *values = tal_items(const_cast<tal_t*>(more))[1];
-    if (!is_collection(keys) || !is_collection(values) || keys->len != 1 || values->len != 1) return false;
-    const tal_t* const other = parts[place.at == 0];
-    const auto one = [](const tal_t* v) { return other_item({const_cast<tal_t*>(v), 0}); };
-    const auto names_of = [](const tal_t* d) { return tal_items(const_cast<tal_t*>(d))[0]; };
-    if (!other || !enters_one({uintptr_t(dict), 0}, one(keys), one(values))) return false;
-    return other->type != TAL_DICT || !tal_equal(names_of(other), names_of(dict));
+bool registers_of::stores_column(const step& s) {
+    const q_out list = at(s.a), y = at(s.to), j = at(s.b);
+    auto* const rows = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed || is_row(list) || rows->type != TAL_LIST || rows->len > few_items) return false;
+    if (rows->rc != 1) return copies(s.a) && stores_column(s);
+    const tal_t* const each = q_plain_vector(y);
+    if (!held_alone(rows, TAL_LIST) || j.word != val::i64 ||
+        (y.word >= val::boxed && (!each || each->len != rows->len)))
+        return false;
+    const auto given = [&](int64_t i) { return each ? other_item({const_cast<tal_t*>(each), i}) : y; };
+    for (int64_t i = 0; i < rows->len; ++i) {
+        tal_t*& row = tal_items(rows)[i];
+        if (!row || !is_collection(row) || uint64_t(j.payload) >= uint64_t(row->len)) return false;
+        if (!takes_plain(row, given(i)) && (!run::copy_shared(row) || !takes_plain(row, given(i)))) return false;
+    }
+    for (int64_t i = 0; i < rows->len; ++i) write_plain(tal_items(rows)[i], j.payload, given(i));
+    return true;
 }
 
 bool registers_of::lengthens(const step& s) {
@@ -428,15 +431,17 @@ bool registers_of::lengthens(const step& s) {
     if (list.word < val::boxed || is_row(list)) return false;
     const item_place place = own_place(reinterpret_cast<tal_t*>(list.word), at(s.b));
     if (append_at(place, y)) return true;
+    if (place.list && is_one(at(s.b)) && enters_part(reinterpret_cast<tal_t*>(list.word), place, y))
+        return done_with(y, s.to, s.a);
     if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
         return false;
     tal_t*& item = tal_items(place.list)[place.at];
     if (y.word < val::boxed && item && run::copy_shared(item) && append_at(place, y)) return true;
     if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y)) return false;
-    if (enters_part(place, y)) return done_with(y, s.to, s.a);
     auto* const added = reinterpret_cast<tal_t*>(y.word);
     if (!is_collection(added)) return false;
-    if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0] && item) { // a record behind others, or the first one
+    if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0] &&
+        item) { // a record behind others, or the first one
         ref row = share(tal_items(added)[0]);
         const bool begins = item->type == TAL_LIST && !item->len && row->type == TAL_LIST;
         if (begins ? (owner(item) = share(added), true) : add_row(item, row)) {

@@ -174,7 +174,8 @@ public:
 
     // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     bool lengthens(const step& s);
-    bool adds_to(const step& s); // `x[i]:x[i],enlist y`
+    bool adds_to(const step& s);       // `x[i]:x[i],enlist y`
+    bool stores_column(const step& s); // `x[;j]:y` of vectors
 
     // `x:@[x;i;f]`: the item that f is given, and what f has answered in its place. False where that fails.
     bool takes_item(const step& s);

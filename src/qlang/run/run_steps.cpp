@@ -199,8 +199,8 @@ q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
+        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
+        &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -367,6 +367,9 @@ alter_:
                     now->adds_at(at)))
         goto part_shared;
     GO(at + 2);
+put_all_:
+    if (!now->stores_column(*at)) goto aside_;
+    GO(at + 1);
 own_item_:
     if (!now->takes_item(*at)) goto aside_;
     GO(at + 1);
@@ -432,6 +435,18 @@ keys_: {
     if (!keys) goto word_;
     set(r(at->to), uintptr_t(keys), 0);
     GO(at + 1);
+}
+of_two_: {
+    const q_out x = item_under_two(r(at->a), r(at->b), r(at[1].to));
+    if (x.word - 1 >= val::boxed - 1) GO(at + 2);
+    set(r(at->to), x.word, x.payload);
+    GO(now->code->steps + at[1].b);
+}
+has_two_: {
+    const int yes = has_key_of_two(r(at->a), r(at->b), r(at[1].to));
+    if (yes < 0) GO(at + 2);
+    set(r(at->to), val::b8, yes);
+    GO(now->code->steps + at[1].b);
 }
 one_key_:
     if (r(at->to).word >= val::boxed || !is_one_key(r(at->b), r(at->a))) goto aside_;

@@ -237,9 +237,8 @@ static bool field_of_each(const tal_t* records, const val_out& j, val& out) {
     ref column;
     for (int64_t i = 0; i < records->len; ++i) {
         tal_t* const record = tal_items(const_cast<tal_t*>(records))[i];
-        const val_out item = record && uint8_t(record->type) <= TAL_TIME
-                                 ? on_registers::other_item({record, j.payload})
-                                 : val_out{};
+        const val_out item =
+            record && uint8_t(record->type) <= TAL_TIME ? on_registers::other_item({record, j.payload}) : val_out{};
         if (!item.word || item.word >= val::boxed) return false;
         if (!i) column = tal_column_new(int8_t(-val::type_of(item.word)), records->len);
         if (column.failed() || !takes_plain(column, item)) return false;

@@ -49,6 +49,7 @@ enum step_kind : uint16_t {
     put,      // a[b;c]: to
     amend,    // a[b] op: to, with op in the step behind
     alter,    // a[b;c] op: to, with c and op there
+    put_all,  // a[;b]: to
     own_item, // to: the item b of a, which is there and may have another one in its place soon
     put_back, // a[b]: to, which a function has made of that item; a and the number of the call are in the step behind,
               // as a was when the function was called
@@ -67,13 +68,16 @@ enum step_kind : uint16_t {
     length,   // to: count a, or as `word` does
     head,     // to: first a, or as `word` does
     keys,     // to: key a, borrowed, or as `word` does
-    one_key,  // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
-    join,     // as `pair`, for the word `,`
-    among,    // to: a in b,c, with c and the number of the call in the step behind
-    has,      // to: a in key b, with the number of the call in the step behind
-    fused,    // to: what two or three words make of a and b at once, with a third value and the call in the step behind
-    collect,  // to: a list of b registers, two in each step behind
-    answer,   // the same for a function's answer, with `leave` behind that
+    of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
+            // two have to be made a list
+    has_two, // to: (b;c) in key a, likewise
+    one_key, // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
+    join,    // as `pair`, for the word `,`
+    among,   // to: a in b,c, with c and the number of the call in the step behind
+    has,     // to: a in key b, with the number of the call in the step behind
+    fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
+    collect, // to: a list of b registers, two in each step behind
+    answer,  // the same for a function's answer, with `leave` behind that
     // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the call's
     // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
     // more, where that is an argument, too, and the others how far away `called` lies. The function is a global, here

@@ -100,7 +100,8 @@ bool translation::assignment(const q_node& n) {
         if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
         return y >= 0;
     }
-    if (n.run == run::set_local && n.kids[0]->run == run::amend_last) return !calling() && amends(*n.kids[0]);
+    if (n.run == run::set_local && n.kids[0]->run == run::amend_last)
+        return calling() ? (emit(aside), true) : amends(*n.kids[0]);
     if (!calling() && is_one_entry(n)) return enters(n);
     if (!calling() && is_one_record(n)) return inserts(n);
     const q_quick_verb* verb = q_quick(n.row);
@@ -108,6 +109,13 @@ bool translation::assignment(const q_node& n) {
     const bool at_items = (n.run == run::store || n.run == run::store_cell) && n.count <= 1 + most_levels &&
                           std::none_of(n.kids, n.kids + n.count, is_hole);
     const bool lengthens = at_items && n.row && n.row->calls(q_join);
+    if (n.run == run::store && n.count == 3 && !n.value && n.kids[1]->kind == Q_RUN_HOLE &&
+        n.kids[2]->kind != Q_RUN_HOLE && !calling()) {
+        const int y = expression(*n.kids[0]), j = y < 0 ? y : expression(*n.kids[2]);
+        add(grows, n.slot);
+        if (j >= 0) emit(put_all, y == n.slot ? one_step(move, -1, y) : y, local(n.slot), j);
+        return j >= 0;
+    }
     const bool sets = n.run == run::set_local, changes = verb && n.run == verb->change_local;
     const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
     const int levels = one ? 1 : lengthens || (at_items && n.count > 2 && (!n.value || verb)) ? n.count - 1 : 0;
@@ -171,7 +179,8 @@ bool translation::amends(const q_node& n) {
     const q_node &path = *n.kids[2], &f = *n.kids[3];
     const q_op_row* verb = f.kind == Q_RUN_CONST ? q_registry_row_of(f.value, 2) : nullptr;
     const bool replaces = verb && verb->calls(q_index_assign), deep = n.value != q_registry_lookup(q_glyph_sym('@'), 2);
-    if (n.slot >= most_locals || (!replaces && !q_quick(verb))) return false;
+    const bool joins = verb && verb->calls(q_join) && !deep;
+    if (n.slot >= most_locals || (!replaces && !joins && !q_quick(verb))) return false;
     const bool listed = path.run == run::list && path.count == 2;
     const tal_t* const fixed = path.kind == Q_RUN_CONST ? path.value : nullptr;
     if (deep && !listed && !(fixed && fixed->len == 2 && fixed->type == TAL_I64)) return false;
@@ -183,7 +192,8 @@ bool translation::amends(const q_node& n) {
     const int first = last < 0 || !deep ? last : index(0);
     if (first < 0) return false;
     add(grows, n.slot);
-    const int list = local(n.slot), op = replaces ? 0 : int(*verb->dyadic.op);
+    const int list = local(n.slot), op = replaces || joins ? 0 : int(*verb->dyadic.op);
+    if (joins) return emit(lengthen, y, list, first), done_by(n, first_step), true;
     emit(deep ? (replaces ? put : alter) : replaces ? store : amend, y, list, first);
     if (deep || !replaces) emit(aside, 0, deep ? last : 0, op);
     return done_by(n, first_step), true;

@@ -340,11 +340,16 @@ int translation::value_of(const q_node& n, int want) {
         return to;
     }
     if (n.count == 3 && is_word(n, "in") && inner_name(*n.kids[2]) == "key" && !may_call(*n.kids[1])) {
-        const int d = expression(*n.kids[2]->kids[1]), a = d < 0 ? d : expression(*n.kids[1]);
+        const q_node& sought = *n.kids[1];
+        const int to = !is_pair(sought) ? want : want < 0 ? new_register() : want;
+        const int d = expression(*n.kids[2]->kids[1]);
+        int on = -1, a = d;
+        if (d >= 0) a = is_pair(sought) ? paired(sought, has_two, d, to, &on) : expression(sought);
         if (a < 0) return a;
-        const int to = one_step(has, want, a, d);
+        const int made = one_step(has, to, a, d);
         emit(aside, 0, 0, call_number({&n}));
-        return to;
+        if (on >= 0) steps[size_t(on)].b = here();
+        return made;
     }
     if (n.count == 3 && run::is_repeatable(n)) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
@@ -366,6 +371,15 @@ int translation::value_of(const q_node& n, int want) {
             const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
             return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
         }
+        if (n.count == 2 && is_pair(index) && (head.kind == Q_RUN_LOCAL || head.run == run::global)) {
+            const int to = want < 0 ? new_register() : want, list = expression(head);
+            int on = -1;
+            const int at = list < 0 ? list : paired(index, of_two, list, to, &on);
+            if (at < 0) return at;
+            item_of(head, list, at, to);
+            steps[size_t(on)].b = here();
+            return to;
+        }
         int from[1 + most_levels] = {};
         for (int i = n.count - 1; i > 0; --i)
             if ((from[i] = kept(expression(*n.kids[i]), n.kids, i)) < 0) return -1;
@@ -379,6 +393,16 @@ int translation::value_of(const q_node& n, int want) {
         return list;
     }
     return -1;
+}
+
+int translation::paired(const q_node& list, int op, int dict, int to, int* on) {
+    const int b = expression(*list.kids[1]), a = b < 0 ? b : expression(*list.kids[0]);
+    if (a < 0) return a;
+    emit(op, to, dict, a);
+    *on = emit(aside, b);
+    const int made = one_step(collect, -1, 0, 2);
+    emit(aside, a, b);
+    return made;
 }
 
 bool translation::indexes_column(const q_node& n) const {

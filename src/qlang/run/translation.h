@@ -205,6 +205,8 @@ private:
     // Whether a global is nothing to index, as far as one can tell yet.
     static bool names_function(const q_node& head);
     static bool indexes_variable(const q_node& n);
+    // `(a;b)` where that is only looked for.
+    bool is_pair(const q_node& n) const { return n.run == run::list && n.count == 2 && !calling(); }
     int item_of(const q_node& head, int list, int at, int want) {
         return one_step(list < most_locals || head.run == run::global ? item : part, want, list, at);
     }
@@ -215,9 +217,10 @@ private:
         return (applies(n, '@') || applies(n, '.')) && !names_function(*n.kids[1]) &&
                functions.rank_of(*n.kids[1]) <= 0;
     }
-    bool indexes_column(const q_node& n) const; // `x[;j]`
-    int applied(const q_node& n, int want);     // `x@i` or `x . path` of data
-    int looked_into(const q_node& head);        // the value of what only gives a function
+    bool indexes_column(const q_node& n) const;                        // `x[;j]`
+    int paired(const q_node& list, int op, int dict, int to, int* on); // the list, for where the step `op` needs it
+    int applied(const q_node& n, int want);                            // `x@i` or `x . path` of data
+    int looked_into(const q_node& head);                               // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n);
     int changed_here(const q_node& n); // the same with a verb: `while[0<n-:1;...]`
