@@ -21,7 +21,7 @@
 
 namespace {
 
-constexpr int64_t few_rows = 256; // of a stored column
+constexpr int64_t few_rows = 256;
 
 const tal_t* owner_of(const tal_t* column) { return tal_is_slice(column) ? column->parent : column; }
 
@@ -159,6 +159,20 @@ ref gather_list(tal_t* list, const Row* rows, int64_t n, tal_t* missing) {
     return out;
 }
 
+// A few rows of a plain vector in memory, which is what most small tables are asked for; false where one is missing.
+template <class Row>
+bool pick_few(const tal_t* column, const Row* rows, int64_t n, tal_t* out) {
+    if (n > few_rows || column->type >= TAL_ENUM || tal_mmod(column) != TAL_MMOD_HEAP || tal_is_slice(column))
+        return false;
+    if (std::any_of(rows, rows + n, [=](Row i) { return uint64_t(i) >= uint64_t(column->len); })) return false;
+    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        const auto* const from = reinterpret_cast<const Item*>(column + 1);
+        std::transform(rows, rows + n, reinterpret_cast<Item*>(out + 1), [=](Row i) { return from[i]; });
+    });
+    if (column->type != TAL_SYM) out->attrs |= column->attrs & TAL_ATTR_HAS_NULLS;
+    return true;
+}
+
 template <class Row>
 ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     switch (column->type) {
@@ -175,7 +189,7 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     }
     if (!tal_is_vector(column)) return tal_error("type", "no rows in a %s", tal_type_name(column->type));
     ref out = tal_vec_like(column, n);
-    if (out.failed()) return out;
+    if (out.failed() || pick_few(column, rows, n, out)) return out;
     if (!can_read(column, rows, n)) return tal_oom();
     std::optional<bool> absent = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         return pick(column, rows, n, null_item<Item>(column), tal_data<Item>(out));

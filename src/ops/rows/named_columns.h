@@ -16,7 +16,8 @@ public:
         }
         return std::nullopt;
     }
-    ref keep(int64_t name, ref column) { // and hands it on; an error is not kept
+    ref keep(int64_t name, ref column) {         // and hands it on; an error is not kept
+        if (columns.empty()) columns.reserve(8); // few read more
         if (column && !column.failed()) columns.emplace_back(name, column.share());
         return column;
     }

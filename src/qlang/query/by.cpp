@@ -13,6 +13,7 @@
 #include "qlang/ops/sets.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/few_groups.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
 #include "qlang/run/evaluation.h"

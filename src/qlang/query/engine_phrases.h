@@ -96,7 +96,3 @@ private:
     std::vector<ref> columns;
     known_distances distances;
 };
-
-// Groups of few rows, and what phrases made of aggregates have for each. False where that is the engine's work.
-bool q_by_few(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
-              std::vector<ref>* values);

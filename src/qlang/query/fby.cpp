@@ -4,8 +4,10 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/ops/group_items.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/few_groups.h"
 #include "qlang/query/scope.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/function_values.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -40,6 +42,21 @@ std::optional<ref> for_all_groups(tal_t* f, tal_t* values, tal_t* keys) {
     return known && known->failed() && !q_err_is(*known, Q_ERR_STOP) ? std::nullopt : std::move(known);
 }
 
+// What a word says of the groups of few rows.
+std::optional<ref> in_few_rows(tal_t* word, tal_t* values, tal_t* keys) {
+    if (q_query_plain || !q_is_builtin(word) || !tal_is_vector(values) || values->len > few_groups::most)
+        return std::nullopt;
+    std::vector<ref> columns;
+    for (tal_t* key : q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys}) columns.push_back(share(key));
+    few_groups groups;
+    if (!groups.open(columns, values->len)) return std::nullopt;
+    ref found = groups.by_row([&](few_groups::rows_of_group rows) -> val {
+        const val part(gather(values, rows.data(), int64_t(rows.size())));
+        return part.failed() ? val() : q_ask_word(word, &part, 1);
+    });
+    return found ? std::optional(std::move(found)) : std::nullopt;
+}
+
 } // namespace
 
 ref q_fby(tal_t* x, tal_t* keys) {
@@ -49,6 +66,7 @@ ref q_fby(tal_t* x, tal_t* keys) {
     if (!q_iterates(keys) || !q_iterates(values)) return q_err(Q_ERR_TYPE);
     if (q_count(values) != n) return q_err(Q_ERR_LENGTH);
 
+    if (std::optional<ref> few = in_few_rows(f, values, keys)) return std::move(*few);
     const q_op_row* word = q_registry_row_of(f, 1);
     if (!q_query_plain && n > 0 && word && word->monadic.by_group.count == 1) {
         const q_group_rule& rule = word->monadic.by_group;

@@ -1,11 +1,12 @@
-// Queries of few rows: where a column is compared with an atom, and changed by plain verbs, that is done item by item,
-// before a word would have begun.
+// Queries of few rows, in memory: columns are compared with atoms item by item, and changed by plain verbs so, before a word
+// would have begun. Other phrases run as their trees stand. What is more than that is left to the general way.
 #include "ops/rows/gather.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/register_items.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -98,18 +99,47 @@ bool compare_column(const few_table& rows, const tal_t* phrase, uint8_t* flags) 
     return true;
 }
 
-// The rows that meet all conditions; false where one of them is another kind.
-bool meet(const few_table& rows, const tal_t* conditions, int64_t* row, int64_t* met) {
-    if (!rows.is_one() || !conditions || conditions->type != TAL_LIST || !conditions->len) return false;
-    uint8_t flags[few], more[few];
-    for (int64_t k = 0; k < conditions->len; ++k) {
-        if (!compare_column(rows, tal_items(conditions)[k], k ? more : flags)) return false;
-        for (int64_t i = 0; k && i < rows.rows; ++i) flags[i] &= more[i];
+// Those rows of it that meet conditions.
+class rows_met : public q_table_scope {
+public:
+    const few_table& table;
+    int64_t row[few + 1], count = 0;
+
+    explicit rows_met(const few_table& t) : q_table_scope{column}, table(t) {}
+
+    // False where a condition is more than a quiet phrase.
+    bool meet(const tal_t* conditions) {
+        if (!table.is_one() || !conditions || conditions->type != TAL_LIST) return false;
+        uint8_t flags[few], more[few];
+        std::fill_n(flags, table.rows, uint8_t(1));
+        for (int64_t k = 0; k < conditions->len; ++k) {
+            tal_t* const condition = tal_items(conditions)[k];
+            if (compare_column(table, condition, more)) {
+                for (int64_t i = 0; i < table.rows; ++i) flags[i] &= more[i];
+                continue;
+            }
+            keep(flags);
+            const val truth = q_value_of_tree(condition, *this);
+            const tal_t* const met = q_plain_vector(truth.look());
+            if (!met || met->type != TAL_B8 || met->len != count) return false;
+            for (int64_t i = 0; i < count; ++i) flags[row[i]] = tal_data<uint8_t>(met)[i];
+        }
+        return keep(flags), true;
     }
-    *met = 0;
-    for (int64_t i = 0; i < rows.rows; ++i) row[*met] = i, *met += flags[i];
-    return true;
-}
+
+private:
+    void keep(const uint8_t* flags) {
+        count = 0;
+        for (int64_t i = 0; i < table.rows; ++i) row[count] = i, count += flags[i];
+    }
+    static std::optional<ref> column(q_table_scope* self, int64_t name) {
+        const auto& mine = *static_cast<const rows_met*>(self);
+        tal_t* const found = mine.table.column(name);
+        if (!found && !q_names_rows(name)) return std::nullopt;
+        if (!is_plain_column(found)) return q_err(Q_ERR_TYPE); // for others to read
+        return mine.count == mine.table.rows ? share(found) : gather(found, mine.row, mine.count);
+    }
+};
 
 // What a phrase of columns, atoms and plain verbs comes to in a row; nothing for any other.
 q_out value_in(const few_table& rows, tal_t* phrase, int64_t row) {
@@ -140,21 +170,45 @@ bool q_scope::compare_few(const tal_t* phrase) {
     return true;
 }
 
+namespace {
+
+// Names over phrases that each give an atom, or an item for each row; nothing for texts, which may be either.
+std::optional<ref> select_few(rows_met& rows, tal_t* columns) {
+    if (q_lacks_phrases(columns)) return std::nullopt;
+    std::vector<ref> values;
+    for (const ref& phrase : q_phrases_of(tal_dict_vals(columns))) {
+        values.push_back(q_value_of_tree(phrase, rows).box());
+        const tal_t* const v = values.back();
+        if (!v || v->type <= -TAL_ENUM || v->type >= TAL_ENUM || !v->type || v->type == TAL_CHARV) return std::nullopt;
+    }
+    ref table = q_named_table(tal_dict_keys(columns), std::move(values));
+    return table.failed() ? std::nullopt : std::optional(std::move(table));
+}
+
+} // namespace
+
 std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
     tal_t *const by = args[2], *const columns = args[3];
     if (n != 4 || !by || !columns) return std::nullopt;
     const few_table from(args[0]);
-    const bool one_column = columns->type == -TAL_SYM && q_is_empty_clause(by);
-    const bool whole = by->type == -TAL_B8 && !by->i64 && q_is_empty_clause(columns) && !from.keys;
-    if (!from.is_one() || (!whole && !one_column)) return std::nullopt;
+    const bool exec = q_is_empty_clause(by), select = by->type == -TAL_B8 && !by->i64;
+    if (!from.is_one() || (!exec && !select)) return std::nullopt;
+    rows_met rows(from);
+    if (select && columns->type == TAL_DICT) return rows.meet(args[1]) ? select_few(rows, columns) : std::nullopt;
+    if (exec && columns->type == TAL_LIST && columns->len) {
+        ref value = rows.meet(args[1]) ? q_value_of_tree(columns, rows).box() : ref();
+        return !value || q_type_is_empty_list(value) ? std::nullopt : std::optional(std::move(value));
+    }
+    const bool one_column = exec && columns->type == -TAL_SYM;
+    const bool whole = select && q_is_empty_clause(columns) && !from.keys;
+    if ((!whole && !one_column) || q_is_empty_clause(args[1])) return std::nullopt;
     tal_t* const column = one_column ? from.column(columns->i64) : nullptr;
     if (one_column && !is_plain_column(column)) return std::nullopt;
     for (int64_t k = 0; whole && k < tal_table_ncols(from.table); ++k)
         if (!is_plain_column(tal_table_get_col_idx(from.table, k))) return std::nullopt;
-    int64_t row[few + 1], met;
-    if (!meet(from, args[1], row, &met)) return std::nullopt;
-    if (one_column) return gather(column, row, met);
-    return map_columns(from.table, [&](tal_t* all) { return gather(all, row, met); });
+    if (!rows.meet(args[1])) return std::nullopt;
+    if (one_column) return gather(column, rows.row, rows.count);
+    return map_columns(from.table, [&](tal_t* all) { return gather(all, rows.row, rows.count); });
 }
 
 namespace {
@@ -165,28 +219,28 @@ public:
     few_table table;
     tal_t* column = nullptr; // null where the query asks for more
 
-    column_change(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) : table(value) {
+    column_change(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) : table(value), met(table) {
         if (!table.is_one() || columns->type != TAL_DICT || by->type != -TAL_B8 || by->i64) return;
         const tal_t *names = tal_items(columns)[0], *phrases = tal_items(columns)[1];
         if (names->type != TAL_SYM || names->len != 1 || phrases->type != TAL_LIST) return;
         tal_t* const old = tal_table_get_col(table.table, tal_sym_at(names, 0));
-        if (!is_plain_column(old) || !meet(table, where, row, &met) || !met) return;
-        for (int64_t i = 0; i < met; ++i) {
-            items[i] = value_in(table, tal_items(phrases)[0], row[i]);
+        if (!is_plain_column(old) || q_is_empty_clause(where) || !met.meet(where) || !met.count) return;
+        for (int64_t i = 0; i < met.count; ++i) {
+            items[i] = value_in(table, tal_items(phrases)[0], met.row[i]);
             if (!items[i].word || -old->type != val::type_of(items[i].word)) return;
         }
         column = old;
     }
     bool write(tal_t* to) const {
-        for (int64_t i = 0; i < met; ++i) {
+        for (int64_t i = 0; i < met.count; ++i) {
             if (!takes_plain(to, items[i])) return false; // the first, as all are of one type
-            write_plain(to, row[i], items[i]);
+            write_plain(to, met.row[i], items[i]);
         }
         return true;
     }
 
 private:
-    int64_t row[few + 1], met = 0;
+    rows_met met;
     q_out items[few];
 };
 

@@ -6,7 +6,7 @@
 #include "mem/ref.h"
 
 ref q_select(tal_t** args, int64_t n);
-// The same for a column or all columns of few rows that are compared with atoms; nothing for any other.
+// The same for few rows without groups, where conditions and columns are quiet phrases; nothing for any other.
 std::optional<ref> q_select_few(tal_t* const* args, int64_t n);
 // The same for a column that plain verbs change in such rows.
 std::optional<ref> q_update_few(tal_t* value, tal_t* where, tal_t* by, tal_t* columns);

@@ -10,6 +10,7 @@
 #include "qlang/ops/bang.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/few_groups.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/amend.h"
@@ -115,20 +116,22 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
     return rows.failed() ? std::move(rows) : store(std::move(column), name, rows, value);
 }
 
+// The column with an item for each row in force.
+ref with_items(int64_t name, ref items, q_scope& scope) {
+    if (items.failed() || scope.count() == scope.source.rows) return items;
+    ref column = begin_column(scope.source, name, items, false);
+    if (column.failed()) return column;
+    ref rows = scope.rows().numbers();
+    return rows.failed() ? std::move(rows) : store(std::move(column), name, rows, items);
+}
+
 // Each group's value in all rows of the group.
 ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups) {
     const q_source& source = scope.source;
     bool all = scope.count() == source.rows;
     std::optional<ref> known = q_by_aggregate(tree, scope, groups);
     if (!known) known = q_by_neighbours(tree, scope, groups);
-    if (known) { // an item for each row
-        ref value = std::move(*known);
-        if (value.failed() || all) return value;
-        ref column = begin_column(source, name, value, all);
-        if (column.failed()) return column;
-        ref rows = scope.rows().numbers();
-        return rows.failed() ? std::move(rows) : store(std::move(column), name, rows, value);
-    }
+    if (known) return with_items(name, std::move(*known), scope);
     q_phrase phrase(tree);
     ref column;
     if (groups.count() == 0) { // only says what the column is
@@ -160,20 +163,26 @@ ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups
 
 ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
     const q_source& source = scope.source;
+    const bool grouped = !no_groups(by);
+    if (grouped && by->type == TAL_DICT && q_names_collide(tal_dict_keys(by))) return q_err(Q_ERR_DUP);
+    const q_phrases keys = !grouped       ? q_phrases()
+                           : by->type < 0 ? q_phrase_alone(by)
+                                          : q_phrases_of(by->type == TAL_DICT ? tal_dict_vals(by) : by);
+    tal_t* names = tal_dict_keys(columns);
+    const q_phrases phrases = q_phrases_of(tal_dict_vals(columns));
     q_groups groups;
-    bool grouped = !no_groups(by);
-    if (grouped) {
-        q_phrases phrases =
-            by->type < 0 ? q_phrase_alone(by) : q_phrases_of(by->type == TAL_DICT ? tal_dict_vals(by) : by);
-        if (by->type == TAL_DICT && q_names_collide(tal_dict_keys(by))) return q_err(Q_ERR_DUP);
-        if (failure problem = groups.open(phrases, scope)) return problem;
+    std::vector<ref> made;
+    if (grouped && !q_query_plain && names->type == TAL_SYM && q_by_few(phrases, keys, scope, nullptr, &made)) {
+        for (size_t k = 0; k < made.size(); ++k) {
+            made[k] = with_items(tal_sym_at(names, int64_t(k)), std::move(made[k]), scope);
+            if (made[k].failed()) return std::move(made[k]);
+        }
+    } else if (grouped) {
+        if (failure problem = groups.open(keys, scope)) return problem;
         if (const tal_err_t status = find_starts(&groups.numbers)) return failure(status);
     }
-    tal_t* names = tal_dict_keys(columns);
     if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
-    q_phrases phrases = q_phrases_of(tal_dict_vals(columns));
-    std::vector<ref> made;
-    for (int64_t k = 0; k < names->len; ++k) {
+    for (int64_t k = int64_t(made.size()); k < names->len; ++k) {
         const ref& phrase = phrases[k];
         int64_t name = tal_sym_at(names, k);
         ref column = grouped ? updated_by_group(name, phrase, scope, groups) : updated_column(name, phrase, scope);

@@ -1,0 +1,49 @@
+// Groups of few rows: each row is compared with the first one of each group, and then one group after the other is asked,
+// which is done before the engine would have begun.
+#pragma once
+
+#include "interpreter/machine.h"
+#include "qlang/query/scope.h"
+
+class few_groups {
+public:
+    static constexpr int64_t most = 64; // rows
+    using rows_of_group = std::span<const int64_t>;
+
+    // False for keys that are no plain columns of so many rows. With `keys` the groups ascend, and it receives theirs.
+    bool open(std::span<const ref> by, int64_t rows, std::vector<ref>* keys = nullptr);
+
+    // A vector of the atoms that f(rows) answers, one for each group. Absent where they are no plain ones of one type.
+    template <class F>
+    ref by_group(F&& f) const {
+        ref made;
+        for (int64_t g = 0; g < count; ++g)
+            if (!add(&made, g, f(rows(g)))) return {};
+        return made;
+    }
+    // The same with an item for each row, in the rows' order: f answers an atom for all rows of a group, or one for each.
+    template <class F>
+    ref by_row(F&& f) const {
+        ref made;
+        for (int64_t g = 0; g < count; ++g)
+            if (!spread(&made, rows(g), f(rows(g)))) return {};
+        return made;
+    }
+
+private:
+    rows_of_group rows(int64_t g) const { return {row + start[g], row + start[g + 1]}; }
+    bool add(ref* made, int64_t g, const val& answer) const;
+    bool spread(ref* made, rows_of_group to, const val& answer) const;
+    bool put_in_order(std::span<const ref> by, std::vector<ref>* keys);
+
+    int64_t n = 0, count = 0;
+    int64_t first[most];     // by group: its first row
+    uint8_t group[most];     // by row
+    int64_t start[most + 1]; // by group, in `row`
+    int64_t row[most];       // group after group
+};
+
+// What a query's phrases come to in such groups: an item for each group and, with `keys`, what those are; or an item for each
+// row. False where that is the engine's or the evaluator's work.
+bool q_by_few(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+              std::vector<ref>* values);
