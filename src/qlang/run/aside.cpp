@@ -55,6 +55,10 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
         const bool plain = verb ? verb->fn(val::from(*place), given, next) : is_plain(*place) && (next = val(y), true);
         return plain ? val(q_set_slot(*place, std::move(next))) : val();
     }
+    if (levels == 0 && !n.value && is_plain(*place) && is_plain(reinterpret_cast<tal_t*>(y.word))) {
+        owner(*place) = share(reinterpret_cast<tal_t*>(y.word));
+        return val(share(*place));
+    }
     const bool used = !(n.flags & Q_NODE_UNUSED), joins = n.row && n.row->calls(q_join);
     if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
     if (levels == 0) return joins && append_number(*place, y) ? val::of(true) : val();
@@ -63,7 +67,7 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
     const q_out list{uintptr_t(x), 0};
     const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
     const auto changes_one = [&] {
-        return joins  ? append_at(own_place(x, i), y)
+        return joins  ? grow_item(x, i, y, n)
                : verb ? amend_at(*n.row->dyadic.op, list, i, y, adds)
                       : store_at(list, i, y);
     };
@@ -88,6 +92,7 @@ bool registers_of::changes_global(const step& s) {
         return one_key && !one ? val() : changed_in_place(n, at(s.to), at(s.a), at(s.b));
     };
     val out = in_place();
+    if (!out.is(val::none) && (n.flags & Q_NODE_UNUSED) && was_made(s.to)) let_go_of(s.to); // the variable has it alone
     if (out.is(val::none)) {
         enter_frames();
         const auto operand = [this](uint16_t from, bool enlists) {

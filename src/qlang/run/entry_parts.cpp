@@ -15,6 +15,21 @@ bool stays_apart(tal_t* list, int64_t at, const tal_t* record) {
     return other && (other->type != TAL_DICT || !tal_equal(names_of(other), names_of(record)));
 }
 
+bool store_apart(tal_t* dict, const q_out& key, const q_out& y) {
+    constexpr int64_t few = 16;
+    const auto* const record = reinterpret_cast<const tal_t*>(y.word);
+    if (y.word < val::boxed || is_row(y) || record->type != TAL_DICT || !is_collection(names_of(record))) return false;
+    tal_t *const keys = tal_items(dict)[0], *&values = tal_items(dict)[1];
+    if (names_of(record)->len || !held_alone(dict, TAL_DICT) || keys->type == TAL_TABLE) return false;
+    if (tal_table_nrows(values) > few || !tal_table_ncols(values) || q_entry_of(keys, key) != -1) return false;
+    ref rows = q_catch_full([&] { return q_list_uncollapse(values); });
+    if (rows.failed() || rows->type != TAL_LIST) return false;
+    ref table = std::exchange(owner(values), std::move(rows));
+    if (q_add_entry(dict, key, y)) return true;
+    owner(values) = std::move(table);
+    return false;
+}
+
 // The one record that a dictionary has is the row of a table: a name more is a column more.
 static bool widens(tal_t*& table, const q_out& name, tal_t* value) {
     if (!held_alone(table, TAL_TABLE) || table->word[0] || table->word[1] || tal_table_nrows(table) != 1) return false;

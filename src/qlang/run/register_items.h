@@ -212,7 +212,7 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
 }
 [[gnu::noinline]] inline bool store_any_entry(tal_t* dict, q_out key, q_out x) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
-    if (values->type == TAL_TABLE) return store_record(dict, key, x);
+    if (values->type == TAL_TABLE) return store_record(dict, key, x) || store_apart(dict, key, x);
     const int64_t at = q_entry_of(reinterpret_cast<tal_t**>(dict + 1)[0], key);
     if (at == -1) return q_add_entry(dict, key, x);
     return store_item({values, at}, x) || (at < 0 && change_several(dict, key, x));

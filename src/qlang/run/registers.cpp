@@ -153,6 +153,17 @@ val registers_of::write() {
     return {};
 }
 
+bool registers_of::reads_entry(const step& s) {
+    const q_node& name = *code->calls[s.b].node;
+    if (!tal_sym_is_dotted(name.name) || tal_sym_text(name.name)[0] == '.')
+        return false; // reading that may load a library
+    enter_frames();
+    val entry(q_run(name, locals()));
+    const tal_t* const value = entry.is_boxed() ? entry.get() : nullptr;
+    const bool plain = !value || (!entry.failed() && (is_collection(value) || value->type < 0));
+    return plain && keep(s.to, std::move(entry));
+}
+
 bool registers_of::moves(const step& s) { return keep(s.to, val(take(s.a))); }
 
 bool registers_of::keeps_part(const step& s, q_out x) {
@@ -426,42 +437,49 @@ bool registers_of::stores_column(const step& s) {
     return true;
 }
 
-bool registers_of::lengthens(const step& s) {
-    const q_out list = at(s.a), y = at(s.to);
-    if (list.word < val::boxed || is_row(list)) return false;
-    const item_place place = own_place(reinterpret_cast<tal_t*>(list.word), at(s.b));
+bool registers_of::grow_item(tal_t* x, const q_out& i, const q_out& y, const q_node& node) {
+    const item_place place = own_place(x, i);
     if (append_at(place, y)) return true;
-    if (place.list && is_one(at(s.b)) && enters_part(reinterpret_cast<tal_t*>(list.word), place, y))
-        return done_with(y, s.to, s.a);
-    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
-        return false;
+    if (!place.list || is_row(y) || !is_one(i)) return false;
+    if (enters_part(x, place, y)) return true;
+    if (uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST)) return false;
     tal_t*& item = tal_items(place.list)[place.at];
-    if (y.word < val::boxed && item && run::copy_shared(item) && append_at(place, y)) return true;
-    if (!is_one(at(s.b)) || y.word < val::boxed || is_row(y)) return false;
+    if (!item) return false;
+    const bool begins = item->type == TAL_LIST && !item->len;
+    if (y.word < val::boxed) {
+        if (!begins) return run::copy_shared(item) && append_at(place, y);
+        ref one =
+            middle_for_items[y.word] && y.word != val::c8 ? tal_column_new(int8_t(-val::type_of(y.word)), 1) : ref();
+        if (!one || one.failed()) return false;
+        write_plain(one, 0, y);
+        tal_vec_touch(place.list);
+        return owner(item) = std::move(one), true;
+    }
     auto* const added = reinterpret_cast<tal_t*>(y.word);
     if (!is_collection(added)) return false;
-    if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0] &&
-        item) { // a record behind others, or the first one
+    if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0]) { // a record behind others, or the first one
         ref row = share(tal_items(added)[0]);
-        const bool begins = item->type == TAL_LIST && !item->len && row->type == TAL_LIST;
-        if (begins ? (owner(item) = share(added), true) : add_row(item, row)) {
-            tal_vec_touch(place.list);
-            return done_with(y, s.to, s.a);
-        }
+        if (begins && row->type == TAL_LIST ? (owner(item) = share(added), true) : add_row(item, row))
+            return tal_vec_touch(place.list), true;
     }
     if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
-    const q_node& node = *point_at(&s).node;
-    if (!node.value && !is_plain(reinterpret_cast<tal_t*>(y.word)) && !holds_plain(y)) return false;
+    if (!node.value && !is_plain(added) && !holds_plain(y)) return false;
     const q_change joins{node.value, node.row, true, false, true};
-    taken more(*this, s.to);
+    const ref more = share(added); // which may be the item itself
     ref longer = q_catch_full([&] {
-        return node.value ? joins.append(std::move(owner(item)), more.value)
-                          : q_join_grow(std::move(owner(item)), more.value);
+        return node.value ? joins.append(std::move(owner(item)), more) : q_join_grow(std::move(owner(item)), more);
     });
     if (!longer || longer.failed()) return false;
     tal_vec_touch(place.list);
     owner(item) = std::move(longer);
-    return more.done = true;
+    return true;
+}
+
+bool registers_of::lengthens(const step& s) {
+    const q_out list = at(s.a), y = at(s.to);
+    const bool done = list.word >= val::boxed && !is_row(list) &&
+                      grow_item(reinterpret_cast<tal_t*>(list.word), at(s.b), y, *point_at(&s).node);
+    return done && done_with(y, s.to, s.a);
 }
 
 bool registers_of::adds_to(const step& s) {

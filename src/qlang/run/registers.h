@@ -125,6 +125,8 @@ public:
         return enter_frames(), q_env_cell_look(&name.cell, name.name);
     }
 
+    bool reads_entry(const step& s); // `d.x` of a global dictionary, which has no place of its own
+
     // An argument; it is consumed.
     [[gnu::always_inline]] void give(int slot, q_out x) {
         if (x.word >= val::boxed) owners()[slot] = reinterpret_cast<tal_t*>(x.word), owns_at(slot), x = look_at(x);
@@ -174,6 +176,7 @@ public:
 
     // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     bool lengthens(const step& s);
+    static bool grow_item(tal_t* x, const q_out& i, const q_out& y, const q_node& node);
     bool adds_to(const step& s);       // `x[i]:x[i],enlist y`
     bool stores_column(const step& s); // `x[;j]:y` of vectors
 

@@ -314,6 +314,7 @@ move_:
     GO(at + 1);
 global_: {
     tal_t* value = now->variable(*now->code->calls[at->b].node);
+    if (!value && now->reads_entry(*at)) GO(at + 1);
     if (!value || (value->type > TAL_STR && value->type != TAL_TABLE && !is_plain_dict(value))) goto aside_;
     const q_out x = look_at(value);
     if (x.word < val::boxed || !to_local(at->to)) set(r(at->to), x.word, x.payload);

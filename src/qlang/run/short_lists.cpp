@@ -232,13 +232,17 @@ static ref parts_in_column(const tal_t* list, int64_t j) {
     return q_catch_full([&] { return q_collect(parts, list->len); });
 }
 
-// A field of records that are lists, where it is an atom of one kind.
+// A field of records that are lists or dictionaries, where it is an atom of one kind.
 static bool field_of_each(const tal_t* records, const val_out& j, val& out) {
     ref column;
     for (int64_t i = 0; i < records->len; ++i) {
         tal_t* const record = tal_items(const_cast<tal_t*>(records))[i];
-        const val_out item =
-            record && uint8_t(record->type) <= TAL_TIME ? on_registers::other_item({record, j.payload}) : val_out{};
+        if (!record) return false;
+        const val_out whole{uintptr_t(record), 0};
+        const bool is_list = uint8_t(record->type) <= TAL_TIME && j.word == val::i64;
+        const val_out item = is_list            ? on_registers::other_item({record, j.payload})
+                             : q_keys_of(whole) ? on_registers::item_of(whole, j)
+                                                : val_out{};
         if (!item.word || item.word >= val::boxed) return false;
         if (!i) column = tal_column_new(int8_t(-val::type_of(item.word)), records->len);
         if (column.failed() || !takes_plain(column, item)) return false;
@@ -254,7 +258,7 @@ bool q_short_column(const val_out& x, const val_out& j, val& out) {
         return column && !column.failed() && (out = val(std::move(column)), true);
     }
     const tal_t* const first = list ? q_plain_vector({uintptr_t(tal_items(list)[0]), 0}) : nullptr;
-    if (list && j.word == val::i64 && !first) return field_of_each(list, j, out);
+    if (list && !first) return field_of_each(list, j, out);
     if (!first || j.word != val::i64) return false;
     ref column = tal_vec_of_len(first->type, list->len);
     if (column.failed()) return false;

@@ -173,9 +173,27 @@ bool some(const val_out& x, val& out) {
 
 } // namespace
 
+// A dictionary beside an atom, or beside another that has the same keys.
+static bool on_values(tal_op op, const val_out& x, const val_out& y, ref& room) {
+    const auto keys_of = [](const val_out& a) {
+        const bool plain = a.word >= val::boxed && !reinterpret_cast<const tal_t*>(a.word)->attrs;
+        return plain ? q_keys_of(a) : nullptr;
+    };
+    const auto operand_of = [](tal_t* keys, const val_out& a) {
+        return keys ? val_out{uintptr_t(tal_items(reinterpret_cast<tal_t*>(a.word))[1]), 0} : a;
+    };
+    tal_t *const left = keys_of(x), *const right = keys_of(y), *const keys = left ? left : right;
+    if (!keys || keys->attrs & TAL_ATTR_SORTED) return false;
+    if (left && right ? left != right : (left ? y : x).word >= val::boxed) return false;
+    ref values;
+    if (!q_short_verb(op, operand_of(left, x), operand_of(right, y), values)) return false;
+    ref made = tal_dict_new(share(keys), std::move(values));
+    return !made.failed() && (room = std::move(made), true);
+}
+
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
     const operand a(x), b(y);
-    if (!a.items || !b.items) return on_parts(op, x, y, room);
+    if (!a.items || !b.items) return on_parts(op, x, y, room) || on_values(op, x, y, room);
     const int64_t n = std::max(a.count, b.count);
     if (n < 0 || (a.count >= 0 && b.count >= 0 && a.count != b.count)) return false;
     const bool longs = a.kind == val::i64 && b.kind == val::i64, alike = a.kind == b.kind && a.kind != val::none;

@@ -291,6 +291,7 @@ int translation::value_of(const q_node& n, int want) {
         return to;
     }
     if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
+    if (n.run == run::list && !n.count) return constant({uintptr_t(&q_empty_list), 0});
     if (n.run == run::list) return collected(n.kids, n.count, want);
     if (const q_node* all = inner_name(n) == "raze" ? n.kids[1] : nullptr;
         all && all->count == 3 && is_word(*all, "#") && inner_name(*all->kids[2]) == "enlist" && !calling()) {
