@@ -19,6 +19,7 @@ public:
         if (answer.is(val::b8)) return add_item<type_row<TAL_B8>>(uint8_t(answer.as_i64()));
         return answer.is_boxed() ? add(std::move(answer).box()) : add_other(std::move(answer));
     }
+    tal_t* open() const { return out && out->len < room ? out.get() : nullptr; } // those so far, where one more fits
     ref done();
     ref done_as_list();
 

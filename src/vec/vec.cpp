@@ -131,7 +131,10 @@ ref tal_column_new(int8_t type, int64_t len) {
     return type == TAL_SYM ? with_len(tal_sym_vec_new(TAL_SYM_W32, len), len) : tal_vec_of_len(type, len);
 }
 
-ref tal_vec_like(const tal_t* v, int64_t len) { return with_len(blank_like(v, len), len); }
+ref tal_vec_like(const tal_t* v, int64_t len) {
+    const bool plain = v->type > TAL_LIST && v->type <= TAL_TIME && v->type != TAL_SYM;
+    return plain ? tal_vec_of_len(v->type, len) : with_len(blank_like(v, len), len);
+}
 
 ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {
     if (type == TAL_STR) {

@@ -29,8 +29,10 @@ struct few_words {
         with_items(v, [&]<class T>(type_tag<T>) {
             using item = typename T::item;
             if constexpr (std::is_integral_v<item>)
-                for (; n < v->len; ++n) all[n] = uint64_t(int64_t(tal_data<item>(v)[n]));
+                std::transform(tal_data<item>(v), tal_data<item>(v) + v->len, all,
+                               [](item x) { return uint64_t(int64_t(x)); });
         });
+        n = v->len;
         return true;
     }
     bool has(uint64_t word) const { return std::find(all, all + n, word) != all + n; }
@@ -41,10 +43,12 @@ template <class F>
 ref kept(const tal_t* x, const few_words& words, F&& stay) {
     ref out = tal_vec_like(x, words.n);
     if (out.failed()) return out;
-    out->len = 0;
     with_width(tal_width(x), [&]<class Item>(type_tag<Item>) {
-        for (int64_t i = 0; i < words.n; ++i)
-            if (stay(words.all[i])) tal_data<Item>(out)[out->len++] = tal_data<Item>(x)[i];
+        const Item* const from = tal_data<Item>(x);
+        Item *const first = tal_data<Item>(out), *to = first;
+        for (int64_t i = 0, n = words.n; i < n; ++i)
+            if (stay(words.all[i])) *to++ = from[i];
+        out->len = to - first;
     });
     if (tal_may_have_nulls(x)) tal_vec_mark_nulls(out);
     return out;

@@ -11,6 +11,7 @@
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/rounds.h"
 #include "qlang/run/spread.h"
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
@@ -294,7 +295,9 @@ const q_code* q_lambda_nodes(tal_t* lambda, failure* problem) {
     if (lowered.failed()) return *problem = std::move(lowered), nullptr;
     tal_t*& slot = tal_data<tal_t*>(lambda)[Q_LAM_CODE];
     slot = lowered.detach();
-    return q_code_of(slot);
+    const q_code* const code = q_code_of(slot);
+    if (code->quick) lambda->word[1] = reinterpret_cast<uintptr_t>(code); // a word, which gets no steps
+    return code;
 }
 
 const q_code* q_lambda_ready(tal_t* lambda, failure* problem) {
@@ -395,6 +398,16 @@ bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer) {
     bool done = true;
     const q_out out = catching([&] {
         done = q_call_function(f, given, n, answer);
+        return done ? *answer : q_out{};
+    });
+    if (done) *answer = out;
+    return done;
+}
+
+bool q_run_rounds_safely(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer) {
+    bool done = true;
+    const q_out out = catching([&] {
+        done = q_run_rounds(iter, lambda, given, n, answer);
         return done ? *answer : q_out{};
     });
     if (done) *answer = out;

@@ -36,9 +36,11 @@ q_out registers_of::last_value(uint16_t offset) {
     at(offset) = {uintptr_t(&q_empty_list), 0};
     return val(std::move(value));
 }
-// In `s:f[s;i]` the function may change s where it lies: if it fails, nobody sees s again but the debugger.
+// In `s:f[s;i]`, and where a function answers `f[s;i]`, f may change s where it lies: if it fails, nobody sees s again but
+// the debugger.
 q_out registers_of::given(const step& call, uint16_t offset) {
-    const bool last_use = ((&call)[1].a & 1) && call.to == offset && !q_dbg_may_suspend();
+    const bool last_use =
+        ((&call)[1].a & 1) && (call.to == offset || call.to >= code->first_temporary) && !q_dbg_may_suspend();
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
@@ -124,6 +126,35 @@ void registers_of::takes_arguments(int some) {
     }
 }
 
+registers_of* registers_of::enters_applied(const step& s, bool listed) {
+    const uint16_t function = (&s)[2].to, offset = (&s)[2].a;
+    const q_out f = at(function), x = at(offset);
+    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
+    if (f.word < val::boxed || (listed && (x.word < val::boxed || !is_collection(list)))) return nullptr;
+    const int64_t n = listed ? list->len : 1;
+    tal_t* const lambda = reinterpret_cast<tal_t*>(f.word);
+    const q_code* const callee = n && n <= q_bare_arguments::most ? q_code_taking(lambda, int(n)) : nullptr;
+    if (!callee || !callee->on_registers || !may_call()) return nullptr;
+    q_out items[q_bare_arguments::most];
+    for (int i = 0; listed && i < n; ++i)
+        if (items[i] = item_of(x, {val::i64, i}); !items[i].word) return nullptr;
+    registers_of* const made = behind(this, *callee->on_registers);
+    for (int i = 0; listed && i < n; ++i)
+        made->give(i,
+                   items[i].word < val::boxed ? items[i] : q_out(val(share(reinterpret_cast<tal_t*>(items[i].word)))));
+    if (!listed) made->give(0, x.word < val::boxed ? x : given(s, offset));
+    made->lambda = lambda;
+    waits = &s;
+    return made;
+}
+
+registers_of* registers_of::enters_inner(const step& s, tal_t* f) {
+    if (!f) return nullptr;
+    if (q_carrier(f) == Q_PROJECTION) return enters_projection(s, f);
+    const bool one = q_applies(f);
+    return arguments_of(s) == 2 && (one || q_applies_list(f)) ? enters_applied(s, !one) : nullptr;
+}
+
 registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
     tal_t* const inner = slots[Q_PROJ_FN];
@@ -177,13 +208,31 @@ int registers_of::begins_as_calls(const step& s) {
     return p.calls_instead;
 }
 
+// `@[x;i;f;y]`, or `@[x;i;f]` with x in the place of a function.
+bool registers_of::amends_copy(const step& s) {
+    const step& function = (&s)[1];
+    const bool guarded = s.op == on_registers::guarded;
+    q_out given[4] = {};
+    int n = 0;
+    if (guarded) given[n++] = at(function.to);
+    const int first = n;
+    for (int i = 0; i < arguments_of(s); ++i) given[n++] = at(register_behind(function, i));
+    val made;
+    if (!q_short_amend(given, n, made) || !keep(s.to, std::move(made))) return false;
+    for (int i = first; i < n; ++i) done_with(given[i], register_behind(function, i - first), s.to);
+    return true;
+}
+
 bool registers_of::calls_plainly(const step& s, tal_t* f) {
     const int n = arguments_of(s);
+    if (n == 4 && q_is_builtin(f) && q_applies(f)) return amends_copy(s);
     const bool one = n == 1, data = f && f->type >= 0 && f->type <= TAL_DICT;
     if (n > 3 || (!data && (n > 2 || !q_is_builtin(f)))) return false;
     const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a;
     const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second)};
-    q_out answer = !data ? q_look_word(f, given, n) : one ? item_of(list, given[0]) : cell_of(list, given[0], given[1]);
+    q_out answer = !data ? q_quick_answer(f, given, n)
+                   : one ? item_of(list, given[0])
+                         : cell_of(list, given[0], given[1]);
     if (n == 3) answer = item_of(answer, at((&s)[3].to));
     if (data && answer.word >= val::boxed) {
         auto* const entry = reinterpret_cast<tal_t*>(answer.word);
@@ -213,17 +262,18 @@ int registers_of::calls(const step& s, tal_t* f) {
 }
 
 int registers_of::guards(const step& s) {
-    enter_frames();
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
+    const bool named = what.head->run == run::global || what.head->run == run::self;
     int n = arguments_of(s) - 1;
+    if (n == 1 && !named && !what.part && q_applies(what.node->value) && amends_copy(s)) return index_of(s) + s.a;
+    enter_frames();
     const ref handler = take(register_behind(function, n));
     q_bare_arguments all;
     for (int i = 0; i < n; ++i) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
     }
-    const bool named = what.head->run == run::global || what.head->run == run::self;
     ref f = named ? q_run(*what.head, nullptr).box() : take(function.to);
     q_out* given = all.all;
     const int held = std::popcount(what.held), first_ones = (1 << held) - 1;

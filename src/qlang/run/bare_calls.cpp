@@ -282,6 +282,7 @@ private:
         if (n.run == run::amend_last || n.run == run::join_last) { // of the lambda's statement
             const bool amends = n.run == run::amend_last;
             const q_node* const parts[] = {n.kids[2], amends ? n.kids[4] : nullptr};
+            if (parts[0]->kind == Q_RUN_LOCAL && parts[0]->slot == n.slot) return false; // `x,x`
             if ((amends && !n.number) || !kids_of(made, parts, 1 + amends)) return false;
             made.run = amends ? amend_own : extend_own;
             made.left = n.slot;

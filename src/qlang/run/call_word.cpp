@@ -189,6 +189,7 @@ bool quick_in(q_out x, q_out y, val& out) {
         auto* const text = reinterpret_cast<tal_t*>(x.word);
         return text->type == TAL_CHARV && (out = val(q_in(text, items)), !out.failed());
     }
+    if (items && !is_one(x) && q_short_in(x, y, out)) return true;
     // Beside texts or vectors like it alone, one is what is looked for.
     if (!items || (!is_one(x) && !q_type_is_general(items)) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
@@ -233,6 +234,15 @@ bool quick_at(q_out x, q_out y, val& out) {
     return item.word ? take_item(item, out) : q_short_at(x, y, out);
 }
 bool quick_at_path(q_out x, q_out path, val& out) {
+    if (x.word >= val::boxed && q_is_builtin(reinterpret_cast<tal_t*>(x.word))) { // `(+). 1 2`
+        const tal_t* const all = list_of(path);
+        q_out given[2];
+        if (!all || all->len < 1 || all->len > 2) return false;
+        for (int64_t i = 0; i < all->len; ++i)
+            if (given[i] = on_registers::item_of(path, {val::i64, i}); !given[i].word) return false;
+        const q_out answer = q_look_word(reinterpret_cast<tal_t*>(x.word), given, int(all->len));
+        return answer.word && (out = val(answer), true);
+    }
     return (list_of(x) || q_keys_of(x)) && take_item(on_registers::item_at_path(x, path), out);
 }
 bool quick_drop(q_out x, q_out y, val& out) { return q_short_drop(x, y, out) || q_without_entry(x, y, out); }
@@ -482,7 +492,10 @@ q_quick_word quick_way_of(const q_op_row* word) {
     return word->name == std::string_view("all") ? only_word<q_short_all> : nullptr;
 }
 q_quick_word quick_word_in_q(const q_node& call) {
-    const q_code* code = q_is_builtin(call.value) ? nullptr : code_in_q(call);
+    if (q_is_builtin(call.value)) return nullptr;
+    const q_node& head = *call.kids[0];
+    const tal_t* const f = call.value ? call.value : q_env_cell_get(&head.cell, head.name);
+    const q_code* const code = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
     return code ? code->quick : nullptr;
 }
 

@@ -27,9 +27,11 @@ struct word_call {
     q_quick_word one = nullptr;
     q_quick_pair two = nullptr;
     const q_op_row* row = nullptr;
-    bool plain = false;   // its function takes plain values as they are
-    bool applies = false; // it is `@`, which calls what stands on its left
-    bool quiet = false;   // it does nothing but to answer, and always the same
+    bool plain = false;        // its function takes plain values as they are
+    bool applies = false;      // it is `@`, which calls what stands on its left
+    bool applies_list = false; // it is `.`
+    bool looks = false;        // its quick way changes nothing, so that it may be begun anew
+    bool quiet = false;        // it does nothing but to answer, and always the same
 };
 word_call words[256][2]; // by the number in the function's spare byte, with one and with two arguments
 
@@ -46,13 +48,17 @@ word_call call_of(tal_t* f, int n) {
     const bool quiet = call.row->deterministic && !call.row->side_effect && call.row->iterator == Q_NO_ITER &&
                        !(f->attrs & TAL_FN_RESTRICTED) && !call.row->calls(q_eval_value) && !call.row->calls(q_view) &&
                        f->type != TAL_VARY; // `5!x` does one thing, `-5!x` another
+    const std::string_view name = call.row->name;
+    const bool applies = n == 2 && name == "@", applies_list = n == 2 && name == ".";
     return {f,
             verb ? verb->fn : nullptr,
             run::quick_word_of(call),
             run::quick_pair_of(call),
             call.row,
             plain,
-            n == 2 && call.row->name == std::string_view("@"),
+            applies,
+            applies_list,
+            applies || applies_list || !call.row->side_effect,
             quiet};
 }
 
@@ -192,12 +198,18 @@ q_quick_word q_quick_word_of(const tal_t* f) {
 }
 
 q_out q_look_word(const tal_t* f, const q_out* given, int n) {
+    return words[f->spare][n == 1 ? 0 : 1].looks ? q_quick_answer(f, given, n) : q_out{};
+}
+q_out q_quick_answer(const tal_t* f, const q_out* given, int n) {
     const word_call& word = words[f->spare][n == 1 ? 0 : 1];
     if (n > 2 || word.f != f) return {};
-    if (word.verb) {
+    if (word.verb && given[0].word < val::boxed && given[1].word < val::boxed) {
         val answer;
-        const bool numbers = given[0].word < val::boxed && given[1].word < val::boxed;
-        return numbers && word.verb(val(given[0]), val(given[1]), answer) ? q_out(std::move(answer)) : q_out{};
+        return word.verb(val(given[0]), val(given[1]), answer) ? q_out(std::move(answer)) : q_out{};
+    }
+    if (word.verb) {
+        ref answer;
+        return q_short_verb(*word.row->dyadic.op, given[0], given[1], answer) ? q_out(val(std::move(answer))) : q_out{};
     }
     return n == 1 && word.one ? word.one(given[0]) : word.two ? word.two(given[0], given[1]) : q_out{};
 }
@@ -227,6 +239,15 @@ val q_ask_word(tal_t* f, const val* given, int n) {
     return answer.failed() ? val() : val(q_unboxed(std::move(answer)));
 }
 
+bool q_applies(const tal_t* f) { return words[f->spare][1].f == f && words[f->spare][1].applies; }
+bool q_applies_list(const tal_t* f) { return words[f->spare][1].f == f && words[f->spare][1].applies_list; }
+
+// Whether a verb takes both whole, where it would meet the same pairs.
+bool q_takes_whole(const tal_t* f) {
+    const word_call& word = words[f->spare][1];
+    return word.f == f && word.verb;
+}
+
 bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
     if (q_is_builtin(f)) return call_word(f, given, n, answer);
     if (const q_code* code = q_code_taking(f, n)) {
@@ -243,11 +264,6 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
     if (!(kind == Q_PROJECTION ? call_projection : call_composition)(f, given, n, answer)) return false;
     if (q_is_error(*answer)) *answer = q_failed_call(*answer, f);
     return true;
-}
-
-q_quick_pair q_quick_pair_of(const tal_t* f) {
-    const word_call& word = words[f->spare][1];
-    return word.f == f && !word.row->side_effect ? word.two : nullptr;
 }
 
 int64_t q_distance_of(const tal_t* f) {

@@ -22,13 +22,17 @@ bool q_call_iterated(const q_iterated& what, q_out* given, int n, q_out* answer)
 // What a lambda that computes answers for numbers; nothing for other values, which stay where they are.
 q_out q_compute(const q_code& code, q_bare_arguments& given);
 
-// What a word answers for arguments that it only has to look at; nothing where it has to be called.
+// What a word answers for arguments that it only has to look at; nothing where it has to be called. The second one also
+// does what a quick word does, as `insert`.
 q_out q_look_word(const tal_t* f, const q_out* given, int n);
+q_out q_quick_answer(const tal_t* f, const q_out* given, int n);
 // The same for words that do nothing but to answer, called where that has to be. Nothing for any other, and for an error,
 // which nobody has been told of.
 val q_ask_word(tal_t* f, const val* given, int n);
 q_quick_word q_quick_word_of(const tal_t* f); // of a word with one argument; null where it has none
-q_quick_pair q_quick_pair_of(const tal_t* f); // with two, where it only looks at them
+bool q_takes_whole(const tal_t* f);           // a verb, which works item by item
+bool q_applies(const tal_t* f);               // `@`, which calls what stands on its left
+bool q_applies_list(const tal_t* f);          // `.`
 
 int64_t q_distance_of(const tal_t* f); // of `2 xprev` as a function, which `prev` and `next` are; 0 for any other
 

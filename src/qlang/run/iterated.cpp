@@ -36,7 +36,8 @@ static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* g
     static const q_code two{.params = 2};
     const bool vector =
         n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
-    const bool each = iter != Q_OVER && iter != Q_SCAN && f->type == (n == 1 ? TAL_UNARY : TAL_BINARY);
+    const bool each =
+        iter != Q_OVER && iter != Q_SCAN && (f->type == (n == 1 ? TAL_UNARY : TAL_BINARY) || (n == 2 && q_applies(f)));
     return !each || n > 2 || vector ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
 }
 static q_out call_any(tal_t* f, q_out* given, int n) {
@@ -48,14 +49,36 @@ static q_out call_any(tal_t* f, q_out* given, int n) {
     return q_unboxed(q_apply_row(f, q_registry_row_of(f, n), args, n));
 }
 
-q_rounds& registers_of::rounds() const { return *reinterpret_cast<q_rounds*>(reinterpret_cast<char*>(r) + code->end); }
 void registers_of::end_rounds() {
     rounds().~q_rounds();
     marks &= ~uint32_t(has_rounds);
 }
 
+// A quick word, with one or two arguments, under an iterator that takes few items: the step behind, or 0.
+int registers_of::looks_at_each(const step& s, q_quick_word one, const tal_t* word) {
+    const on_registers::called& what = code->calls[(&s)[1].b];
+    const uint16_t first = register_behind((&s)[1], 0), second = register_behind((&s)[1], 1);
+    const bool each = what.iter == Q_EACH, two = arguments_of(s) == 2;
+    const q_out x = at(first), y = two ? at(second) : q_out{};
+    if (what.part || is_row(x) || is_row(y)) return 0;
+    val made;
+    const bool done = two ? word && (each || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT) &&
+                                q_short_each(word, what.iter, x, y, made)
+                          : one && each && q_short_each(one, x, made);
+    if (!done || !keep(s.to, std::move(made))) return 0;
+    if (two) done_with(y, second, s.to);
+    return done_with(x, first, s.to), index_of(s) + s.a;
+}
+
+bool registers_of::begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds) {
+    q_rounds* const made = new (&rounds()) q_rounds;
+    marks |= has_rounds;
+    return made->begin(iter, f, callee, given, n, holds) || (end_rounds(), false);
+}
+
 int registers_of::iterates(const step& s) {
     waits = &s;
+    if (is(has_rounds)) return next_round(s); // which have begun from outside
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
     const q_node& head = *what.head;
@@ -76,21 +99,12 @@ int registers_of::iterates(const step& s) {
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
-    const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
-    if (quick && what.iter == Q_EACH && arguments_of(s) == 1) {
-        const uint16_t only = register_behind(function, 0);
-        const q_out x = at(only);
-        if (val made; q_short_each(quick, x, made))
-            return keep(s.to, std::move(made)), done_with(x, only, s.to), index_of(s) + s.a;
-    }
-    const bool each = what.iter == Q_EACH || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT;
-    if (const q_quick_pair two = word && each && !what.part && arguments_of(s) == 2 ? q_quick_pair_of(f) : nullptr) {
-        const uint16_t first = register_behind(function, 0), second = register_behind(function, 1);
-        const q_out x = at(first), y = at(second);
-        if (val made; q_short_each(two, what.iter, x, y, made))
-            return keep(s.to, std::move(made)), done_with(x, first, s.to), done_with(y, second, s.to),
-                   index_of(s) + s.a;
-    }
+    if (const int next = looks_at_each(s,
+                                       word     ? q_quick_word_of(f)
+                                       : callee ? callee->quick
+                                                : nullptr,
+                                       word ? f : nullptr))
+        return next;
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);
@@ -98,10 +112,7 @@ int registers_of::iterates(const step& s) {
     }
     if (word || is_lambda) {
         if (word) callee = code_of_word(f, what.iter, all.all, arguments_of(s));
-        q_rounds* made = new (&rounds()) q_rounds;
-        marks |= has_rounds;
-        if (callee && made->begin(what.iter, f, *callee, all.all, arguments_of(s), what.held)) return next_round(s);
-        end_rounds();
+        if (callee && begins_rounds(what.iter, f, *callee, all.all, arguments_of(s), what.held)) return next_round(s);
     }
     const bool asks = named && (!f || q_carrier(f) == Q_VIEW);
     return iterates_properly(s, asks ? q_run(head, nullptr).box() : f ? share(f) : val(at(function.to)).box(), all);
@@ -113,20 +124,14 @@ void registers_of::begin_again() {
     marks = called | in_rounds | (marks & owns ? let_go_but_rooms() : 0);
     asides = 0;
     asked = false;
-    q_out* to = &at(code->first_initial);
-    for (const q_out* x = code->initial; to < &at(code->first_constant); ++x, ++to) set(*to, x->word, x->payload);
+    clear_locals();
 }
 
 int registers_of::next_round(const step& s, registers_of* last) {
     q_rounds& all = rounds();
     q_bare_arguments given;
-    while (const q_code* callee = all.next(given.all)) {
-        if (callee->computes) {
-            if (const q_out answer = q_compute(*callee, given); answer.word) {
-                all.take(answer);
-                continue;
-            }
-        }
+    unsigned lent = all.lends();
+    for (; const q_code* callee = all.next(given.all, lent); lent = all.lends()) {
         if (const q_out answer = callee->quick ? callee->quick(given.all[0]) : q_out{}; answer.word) {
             val unused(given.all[0]);
             all.take(answer);
@@ -142,15 +147,20 @@ int registers_of::next_round(const step& s, registers_of* last) {
         }
         if (inner) {
             for (int i = 0; i < callee->params; ++i) {
-                if (is_row(given.all[i])) inner->r[i] = given.all[i]; // of a table that is held here
-                else inner->give(i, given.all[i]);
+                const q_out& x = given.all[i];
+                if (lent >> i & 1 || is_row(x)) set(inner->r[i], x.word, x.payload); // what is held here
+                else inner->give(i, x);
             }
             inner->lambda = all.function();
             return 0;
         }
-        if (is_row(given.all[0])) given.all[0] = val(q_table_row_at(table_of(given.all[0]), given.all[0].payload));
+        for (int i = 0; i < callee->params; ++i) {
+            q_out& x = given.all[i];
+            if (is_row(x)) x = val(q_table_row_at(table_of(x), x.payload));
+            else if (lent >> i & 1 && x.word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(x.word));
+        }
         enter_frames();
-        q_works(*code->calls[(&s)[1].b].node);
+        works_on(s);
         tal_t* const f = all.function();
         const bool known = q_code_taking(f, callee->params) == callee;
         all.take(known ? q_enter_few(f, *callee, given) : call_any(f, given.all, callee->params));

@@ -35,6 +35,28 @@ ref with_keys(tal_t* dict, ref values) {
     return tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
 }
 
+// A lambda that has steps takes its rounds on registers, unless they are over before those would have begun.
+template <class F>
+bool on_steps(q_iter_id iter, tal_t* f, int64_t n, F&& argument, val& answer) {
+    constexpr int64_t few = 8;
+    if (q_carrier(f) != Q_LAMBDA || n > q_bare_arguments::most) return false;
+    q_out given[q_bare_arguments::most], out;
+    int64_t rounds = 0; // at most
+    for (int i = 0; i < n; ++i) {
+        given[i] = argument(i);
+        if (given[i].word >= val::boxed) rounds = std::max(rounds, q_count(reinterpret_cast<tal_t*>(given[i].word)));
+        if (given[i].word == val::i64) rounds = std::max(rounds, given[i].payload);
+    }
+    if (rounds < few) {
+        for (int i = 0; i < n; ++i) val unused(given[i]);
+        return false;
+    }
+    const bool done = q_run_rounds_safely(iter, f, given, int(n), &out);
+    if (done) answer = val(out);
+    for (int i = 0; !done && i < n; ++i) val unused(given[i]);
+    return done;
+}
+
 ref empty_like(tal_t* f) { return q_typed_empty_like(tal_list_new(0), f); }
 
 // ---- over and scan ----
@@ -188,6 +210,10 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
         if (row->calls(q_match)) return with_keys(dict, q_match_texts(from[0], from[1]));
         if (row->calls(q_join)) return with_keys(dict, joined_by_row(from[0], from[1]));
     }
+    const q_iter_id iter = mask == 1 && n == 2 ? Q_EACH_LEFT : mask == 2 ? Q_EACH_RIGHT : Q_EACH;
+    if (val answer; on_steps(
+            iter, f, n, [&from](int64_t i) { return val::from(from[i]); }, answer))
+        return with_keys(dict, std::move(answer).box());
     q_results results(count);
     q_caller call(f, row, n);
     q_call_args now(n);
@@ -295,6 +321,9 @@ ref choose(tal_t* f, tal_t** args, int64_t n) {
 } // namespace
 
 val q_over(tal_t* f, const q_op_row* row, val* args, int64_t n, bool scan) {
+    if (val answer; on_steps(
+            scan ? Q_SCAN : Q_OVER, f, n, [args](int64_t i) { return args[i].copy(); }, answer))
+        return answer;
     tal_t* lists[max_args];
     const auto boxed = [&](int64_t from) {
         q_box(args + from, n - from, lists);

@@ -36,11 +36,12 @@ void give_away(q_node* last, int assigned = -1) {
     if (last->kind != Q_RUN_OTHER || last->count < 3 || last->flags || !last->value) return;
     const q_node& own = *last->kids[1];
     const auto uses_own = [&own](const q_node* other) { return uses(other, own.slot); };
-    if (own.kind != Q_RUN_LOCAL || std::any_of(last->kids + 2, last->kids + last->count, uses_own)) return;
+    if (own.kind != Q_RUN_LOCAL) return;
     const bool amends = last->count == 5 && (last->value == q_registry_lookup(q_glyph_sym('@'), 2) ||
                                              last->value == q_registry_lookup(q_glyph_sym('.'), 2));
     const bool joins = last->count == 3 && last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);
     if (assigned < 0 ? !joins && !amends : !amends || own.slot != assigned) return;
+    if (amends && std::any_of(last->kids + 2, last->kids + last->count, uses_own)) return;
     last->slot = own.slot;
     last->run = joins ? run::join_last : run::amend_last;
     if (!amends || last->value != q_registry_lookup(q_glyph_sym('@'), 2) || last->kids[3]->kind != Q_RUN_CONST) return;

@@ -123,7 +123,7 @@ void registers_of::enter_frames_before() {
     registers_of* last = this;
     while (!(last->marks & framed)) --last;
     while (last != this) {
-        q_works(*last->code->calls[last->waits[1].b].node);
+        last->works_on(*last->waits);
         (++last)->enter_frame();
     }
 }
@@ -170,10 +170,19 @@ bool registers_of::keeps_part(const step& s, q_out x) {
     return x.word >= val::boxed && keep(s.to, val(share(reinterpret_cast<tal_t*>(x.word))));
 }
 
+bool registers_of::few_items_at(const step& s, uint16_t list, uint16_t index) {
+    const q_out x = get(at(list)), i = get(at(index));
+    ref* const made = holder(s.to);
+    const bool spare = made && uintptr_t(made->get()) != x.word && uintptr_t(made->get()) != i.word;
+    val out;
+    if (is_row(x) || !q_short_at(x, i, out, spare ? made : nullptr) || !keep(s.to, std::move(out))) return false;
+    return done_with(x, list, s.to) && done_with(i, index, s.to);
+}
+
 bool registers_of::items(const step& s) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
-    if (val out; q_short_at(at(s.a), at(s.b), out)) return answers(s, s.b, std::move(out));
+    if (few_items_at(s, s.a, s.b)) return true;
     if (!is_collection(list)) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
         return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
@@ -245,9 +254,22 @@ bool registers_of::joins_few(const step& s) {
     ref* made = holder(s.to);
     if (!made && s.to == s.a) return grows(s);
     const q_out a = get(at(s.a)), b = get(at(s.b));
-    if (!made || !q_short_join(a, b, *made)) return false;
+    if (!made || !q_short_join(a, b, *made)) return made && joins_lists(s);
     at(s.to) = {uintptr_t(made->get()), 0};
     return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
+}
+
+// A list beside another or a vector: what was made for the left side grows.
+bool registers_of::joins_lists(const step& s) {
+    const auto type_of = [](const q_out& x) {
+        return x.word < val::boxed || is_row(x) ? -1 : reinterpret_cast<const tal_t*>(x.word)->type;
+    };
+    const int left = type_of(at(s.a)), right = type_of(at(s.b));
+    if (uint8_t(left) > TAL_TIME || uint8_t(right) > TAL_TIME || (left != TAL_LIST && right != TAL_LIST)) return false;
+    taken x(*this, s.a), y(*this, s.b);
+    ref joined = q_catch_full([&] { return q_join_grow(std::move(x.value), y.value); });
+    if (!joined || joined.failed()) return false;
+    return x.done = y.done = keep(s.to, std::move(joined));
 }
 
 bool registers_of::between(const step& s) {
@@ -536,10 +558,14 @@ bool registers_of::puts_back(const step& s) {
 
 bool registers_of::drop(const step& s) {
     tal_t*& x = local(s.to / sizeof(q_out));
-    const bool done =
-        at(s.to).word >= val::boxed && !is_row(at(s.to)) && !is_row(at(s.a)) && q_drop_in_place(x, at(s.a), s.b != 0);
-    if (done) at(s.to).word = uintptr_t(x); // it may have moved
-    return done;
+    if (at(s.to).word < val::boxed || is_row(at(s.to)) || is_row(at(s.a))) return false;
+    if (!q_drop_in_place(x, at(s.a), s.b != 0)) {
+        val rest;
+        if (s.b || !q_short_drop(at(s.a), at(s.to), rest)) return false;
+        owner(x) = std::move(rest).box();
+    }
+    at(s.to).word = uintptr_t(x); // it may have moved
+    return true;
 }
 
 bool registers_of::copies(uint16_t offset) {
@@ -588,10 +614,10 @@ static q_out answer_looking(const called& word, const q_out& x, const q_out& y) 
 }
 
 bool registers_of::word_itself(const step& s, const on_registers::called& word) {
-    if (const q_out out = answer_looking(word, at(s.a), {}); out.word) return answers(s, s.a, out);
-    if (const q_quick_word quick = run::quick_word_in_q(*word.node)) {
-        if (const q_out out = quick(at(s.a)); out.word) return answers(s, s.a, out);
-    }
+    const q_out a = get(at(s.a));
+    const q_quick_word in_q = run::quick_word_in_q(*word.node);
+    const q_out out = in_q ? in_q(a) : answer_looking(word, a, {});
+    if (out.word) return keep(s.to, out) && done_with(a, s.a, s.to);
     enter_frames();
     taken x(*this, s.a);
     tal_t* args[] = {x.value};

@@ -147,6 +147,7 @@ public:
     bool keeps_part(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.
     bool items(const step& s);
+    bool few_items_at(const step& s, uint16_t list, uint16_t index);
     bool part(const step& s);
     bool verb(tal_op op, const step& s);
     bool verb_beside(tal_op op, const step& s); // with the number that the step has itself
@@ -155,6 +156,7 @@ public:
     bool pair(const step& s, q_out x);
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
+    bool joins_lists(const step& s);
     // Fused words.
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
@@ -204,6 +206,22 @@ public:
 
     // ---- calls ----
 
+    q_rounds& rounds() const { // of an iterator whose function is called
+        return *reinterpret_cast<q_rounds*>(reinterpret_cast<char*>(r) + code->end);
+    }
+    // Whether the next round can begin in these registers at once, and that.
+    bool is_plain_round() const {
+        constexpr uint32_t others = framed | gives_up | holds_code | has_rounds | owns_far;
+        return (marks & (called | in_rounds | others)) == (called | in_rounds);
+    }
+    void begin_plain_round() {
+        if (marks & owns) marks = called | in_rounds | let_go_but_rooms();
+        clear_locals();
+    }
+    void clear_locals() { // that are no arguments, as they are before a call
+        q_out* to = &at(code->first_initial);
+        for (const q_out* x = code->initial; to < &at(code->first_constant); ++x, ++to) set(*to, x->word, x->payload);
+    }
     void keep_own(uint16_t offset);                 // a value that is only borrowed so far
     ref take(uint16_t offset);                      // what a register has, owned: what was made for it is given away
     q_out given(const step& call, uint16_t offset); // an argument that is no number
@@ -218,14 +236,20 @@ public:
     val adds_to_global(const q_node& n, uint16_t row); // `x,:enlist y`, likewise
     // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
     bool takes_field(const step& s);
-    // Begins a function that has some of its arguments already; null where it has to be called properly.
+    // Begins the function that a projection has, or that `@` or `.` calls; null where it has to be called properly.
+    registers_of* enters_inner(const step& s, tal_t* f);
     registers_of* enters_projection(const step& s, tal_t* f);
+    registers_of* enters_applied(const step& s, bool listed); // the second argument is a list of what it takes
     // The steps that the statement has for functions, where one stands in the place of data; 0 for all else.
     int begins_as_calls(const step& s);
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s, tal_t* f);
+    bool amends_copy(const step& s);
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int iterates(const step& s);
+    int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
+    // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
+    bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
     int guards(const step& s); // `@[f;x;g]`
     // `f[;y]` as a value, with what is given first. That is consumed.
     static ref holds_some(const ref& f, const on_registers::called& what, q_out* given);
@@ -293,7 +317,13 @@ private:
     const point& point_at(const step* now) const { return code->points[code->point_of[now - code->steps]]; }
     int index_of(const step& s) const { return int(&s - code->steps); }
     // A call for what it does: its answer may be what a global has, which then would no longer be its own.
-    bool is_unused(const step& call) const { return code->calls[(&call)[1].b].node->flags & Q_NODE_UNUSED; }
+    bool is_unused(const step& call) const {
+        const q_node* const node = code->calls[(&call)[1].b].node;
+        return node && node->flags & Q_NODE_UNUSED;
+    }
+    void works_on(const step& call) const { // what calls from outside has said so itself
+        if (const q_node* const node = code->calls[(&call)[1].b].node) q_works(*node);
+    }
     int fails_with(val why) { return answer = std::move(why), failed; }
     ref* holder(uint16_t offset) { // of a temporary register
         if (offset < code->first_temporary) return nullptr;
@@ -344,7 +374,6 @@ private:
     static bool add_row(tal_t*& x, ref& y);
     bool between(const step& s);
     bool repeats(const step& s);
-    q_rounds& rounds() const;
     void end_rounds();
     int next_round(const step& s, registers_of* last = nullptr); // of the same function
     void begin_again();

@@ -2,8 +2,10 @@
 
 #include <bit>
 
+#include <algorithm>
+
 #include "ops/items/compare.h"
-#include "qlang/run/register_items.h"
+#include "qlang/run/function_values.h"
 #include "qlang/values/match.h"
 
 namespace {
@@ -17,9 +19,14 @@ bool is_whole(const q_out& x) {
     return x.word && (x.word < val::boxed || reinterpret_cast<const tal_t*>(x.word)->type < 0);
 }
 
-// Whether the function asks for nothing but fields of a table's rows, so that no records are made.
-bool takes_rows(const q_code& code, const q_out& table) {
-    return code.on_registers && code.on_registers->takes_rows & 1 && table.word >= val::boxed &&
+bool lists_functions(const val& x) {
+    const auto is_function = [](const tal_t* item) { return item && q_is_fn(item); };
+    return x.type() == TAL_LIST && std::all_of(tal_items(x.get()), tal_items(x.get()) + x.get()->len, is_function);
+}
+
+// Whether the function asks an argument for nothing but fields of a table's rows, so that no records are made.
+bool takes_rows(const q_code& code, int place, const q_out& table) {
+    return code.on_registers && code.on_registers->takes_rows >> place & 1 && table.word >= val::boxed &&
            reinterpret_cast<tal_t*>(table.word)->type == TAL_TABLE && on_registers::row_of(table, {val::i64, 0}).word;
 }
 
@@ -39,59 +46,101 @@ static bool agree(const val& x, const val& y) {
 const q_code q_rounds::of_any_function{.params = 1};
 
 bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_out* given, int all_given,
-                     unsigned held_ones) {
+                     unsigned holds) {
+    const int holding = std::popcount(holds), open = all_given - holding, rank = lambda.params - holding;
+    const bool over = iter == Q_OVER || iter == Q_SCAN;
+    const unsigned mask = over || iter == Q_EACH ? ~0u : iter == Q_EACH_RIGHT ? 2 : iter == Q_EACH_LEFT ? 1 : 0;
+    if (lambda.params > most || holds >> lambda.params || !mask || open < 1 || (!over && open != rank)) return false;
+    if (!over && iter != Q_EACH && open != 2) return false;
     code = &lambda;
-    const int holding = std::popcount(held_ones), n = all_given - holding, rank = lambda.params - holding;
-    if (holding > int(std::size(held)) || (held_ones >> lambda.params)) return false;
-    for (int i = 0; i < holding; ++i) hand_over(held[i], given[i]); // first, as memory may end below
-    q_out* const open = given + holding;
-    bool done = false;
-    switch (iter) {
-    case Q_OVER:
-    case Q_SCAN: done = begin_over(iter, rank, open, n); break;
-    case Q_EACH: done = rank == n && begin_each(open, n, 3); break;
-    case Q_EACH_RIGHT: done = rank == 2 && n == 2 && begin_each(open, 2, 2); break;
-    case Q_EACH_LEFT: done = rank == 2 && n == 2 && begin_each(open, 2, 1); break;
-    default: break;
-    }
-    if (!done) {
-        for (int i = 0; i < holding; ++i) given[i] = std::move(held[i]);
+    count = uint8_t(lambda.params);
+    scans = iter == Q_SCAN;
+    uint8_t places[most], *next = places;
+    for (int place = 0; place < count; ++place)
+        if (!(holds >> place & 1)) *next++ = uint8_t(place);
+    q_out* const lists = given + holding + (over && open == rank);
+    const int left = int(given + all_given - lists);
+    if (over && rank == 1) {
+        if (open > 2 || !given[holding].word) return false;
+    } else if (over) {
+        if ((open != rank && (open != 1 || rank != 2)) || !given[holding].word) return false;
+        if (!measure(lists, left, places + 1, mask) || !n) return false;
+    } else if (!measure(lists, left, places, mask)) {
         return false;
     }
+
+    // From here on all is held here, as memory may end.
     f = share(function);
-    holds = uint8_t(held_ones);
+    const auto owned = [](q_out& x) { return val(std::exchange(x, q_out{})); };
+    for (int place = 0, held = 0; place < count; ++place)
+        if (holds >> place & 1) from[place] = owned(given[held++]);
+    if (over) follows = places[0];
+    if (over && rank == 1) return begin_one(given + holding, open), true;
+    if (over && open == rank) now = owned(given[holding]);
+    for (int k = 0; k < left; ++k) {
+        val& list = from[places[k + over]] = owned(lists[k]);
+        if (!(taken >> places[k + over] & 1) || list.type() != TAL_DICT) continue;
+        keys = share(tal_items(list.get())[0]);
+        list = val(share(tal_items(list.get())[1]));
+    }
+    kind = over ? folds : maps;
+    if (kind == maps || scans) all = q_results(n);
+    applies = kind == maps && q_applies(function) && (taken & 1) && lists_functions(from[0]);
+    if (over && open != rank) now = item(places[1], 0), ++i, keep();
+    find_items();
     return true;
 }
 
-bool q_rounds::begin_over(q_iter_id iter, int rank, q_out* given, int count_given) {
-    scans = iter == Q_SCAN;
-    if (count_given > 2 || !given[0].word) return false;
-    if (rank == 2) {
-        q_out& list = given[count_given - 1];
-        const tal_t* v = list_of(list);
-        if (!v || !v->len) return false;
-        kind = folds;
-        n = v->len;
-        count = 2;
-        if (scans) all = q_results(n);
-        hand_over(from[0], list);
-        if (count_given == 2) return hand_over(now, given[0]), true;
-        now = item(from[0], i++);
-        return keep(), true;
+// The length of what is taken apart, which has to be the same; atoms stand whole beside that. One may be a dictionary.
+bool q_rounds::measure(const q_out* given, int all_given, const uint8_t* places, unsigned mask) {
+    bool has_keys = false;
+    for (int j = 0; j < all_given; ++j) {
+        if (!(mask >> j & 1)) {
+            if (!given[j].word) return false;
+            continue;
+        }
+        auto* const x = reinterpret_cast<tal_t*>(given[j].word);
+        const bool entries = !has_keys && q_keys_of(given[j]), rows = takes_rows(*code, places[j], given[j]);
+        const tal_t* const v = rows ? x : list_of(entries ? q_out{uintptr_t(tal_items(x)[1]), 0} : given[j]);
+        has_keys |= entries;
+        if (!v && !is_whole(given[j])) return false;
+        if (!v) continue;
+        const int64_t items = rows ? tal_table_nrows(v) : v->len;
+        if (taken && n != items) return false;
+        n = items;
+        taken |= uint8_t(1 << places[j]);
     }
-    if (rank != 1) return false;
+    return taken;
+}
+
+// Mostly one argument is an item, and a number the other or the answer.
+void q_rounds::find_items() {
+    const bool one = kind == repeats ? !taken : std::has_single_bit(taken);
+    const on_registers::step_code* const steps = code->on_registers;
+    if (!one || applies || ended || !steps || (scans && kind != maps) || kind == lasts) return;
+    only = taken ? uint8_t(std::countr_zero(taken)) : follows;
+    const tal_t* const v = taken ? from[only].get() : nullptr;
+    if (v && (v->type == TAL_I64 || v->type == TAL_F64)) {
+        numbers = tal_data<int64_t>(v);
+        number_kind = v->type == TAL_I64 ? val::i64 : val::f64;
+    }
+    plain = !(steps->changes & stays() & ~(numbers ? 1u << only : 0)); // what stands in the registers has to stay
+}
+
+void q_rounds::begin_one(q_out* given, int count_given) {
     if (count_given == 1) {
         kind = converges;
-        hand_over(now, given[0]);
+        now = val(std::exchange(given[0], q_out{}));
         first = now.copy();
-        return keep(), true;
+        return keep();
     }
+    now = val(std::exchange(given[1], q_out{}));
     condition = val(std::exchange(given[0], q_out{})).box();
-    hand_over(now, given[1]);
     if (q_type_is_int_atom(condition)) {
         kind = repeats;
         n = q_type_as_i64(condition);
         if (n < 0) now = val(q_err(Q_ERR_DOMAIN)), ended = true;
+        find_items();
     } else {
         kind = lasts;
         asks = true;
@@ -100,32 +149,24 @@ bool q_rounds::begin_over(q_iter_id iter, int rank, q_out* given, int count_give
         const q_code* known = q_carrier(condition) == Q_LAMBDA ? q_lambda_code(condition, &problem) : nullptr;
         if (known && known->params == 1) condition_code = known;
     }
-    return keep(), true;
-}
-
-bool q_rounds::begin_each(q_out* given, int count_given, unsigned mask) {
-    if (count_given > 2) return false;
-    for (int j = 0; j < count_given; ++j) {
-        const tal_t* v = mask >> j & 1 ? list_of(given[j]) : nullptr;
-        if (count_given == 1 && takes_rows(*code, given[0])) v = reinterpret_cast<tal_t*>(given[0].word);
-        if (!v && (mask >> j & 1 ? !is_whole(given[j]) : !given[j].word)) return false;
-        if (!v) continue;
-        const int64_t items = v->type == TAL_TABLE ? tal_table_nrows(v) : v->len;
-        if (taken && n != items) return false;
-        n = items;
-        taken |= uint8_t(1 << j);
-    }
-    if (!taken) return false;
-    count = uint8_t(count_given);
-    for (int j = 0; j < count_given; ++j) hand_over(from[j], given[j]);
-    all = q_results(n);
-    return true;
+    keep();
 }
 
 bool q_rounds::begin_one(tal_t* function, bool scan, q_out* given, int count_given) {
+    if (count_given > 2 || !given[0].word) return false;
     code = &of_any_function;
     f = share(function);
-    return begin_over(scan ? Q_SCAN : Q_OVER, 1, given, count_given);
+    follows = 0;
+    scans = scan;
+    return begin_one(given, count_given), true;
+}
+
+const q_code* q_rounds::next_function(q_out* to) {
+    f = val(to[0]).box();
+    to[0] = to[1];
+    failure problem;
+    const q_code* known = q_carrier(f) == Q_LAMBDA ? q_lambda_code(f, &problem) : nullptr;
+    return known && known->params == 1 ? known : &of_any_function;
 }
 
 const q_code* q_rounds::stop() {
@@ -133,19 +174,15 @@ const q_code* q_rounds::stop() {
     return ended = true, nullptr;
 }
 
-q_out q_rounds::other_item(int64_t place, const val& list) const {
-    tal_t* v = list.get();
-    if (v->type == TAL_TABLE) return {uintptr_t(v) | on_registers::row_mark, place};
-    const q_out x = on_registers::other_item({v, place});
-    if (__builtin_expect(!x.word, 0)) return val(q_item(v, place));
-    if (x.word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(x.word));
-    return x;
-}
-
-// What is held goes between the others.
-void q_rounds::add_held(q_out* to) const {
-    for (int place = code->params - 1, open = count - 1, own = std::popcount(holds) - 1; own >= 0; --place)
-        to[place] = holds >> place & 1 ? q_out(held[own--].copy()) : to[open--];
+q_out q_rounds::other_item(int place, unsigned lent) {
+    tal_t* const v = from[place].get();
+    if (v->type == TAL_TABLE) return {uintptr_t(v) | on_registers::row_mark, i};
+    const q_out x = on_registers::other_item({v, i});
+    if (x.word)
+        return lent >> place & 1 || x.word < val::boxed ? x : q_out(val(share(reinterpret_cast<tal_t*>(x.word))));
+    val item(q_item(v, i));
+    if (!(lent >> place & 1)) return item;
+    return made = std::move(item), made.look();
 }
 
 void q_rounds::keep() {
@@ -179,5 +216,8 @@ void q_rounds::take_other(q_out given) {
 
 val q_rounds::result() {
     if (now.failed()) return std::move(now);
-    return kind == maps || scans ? q_unboxed(all.done()) : std::move(now);
+    if (kind != maps && !scans) return std::move(now);
+    ref answers = all.done();
+    if (keys && !answers.failed()) answers = tal_dict_new(std::move(keys), std::move(answers));
+    return q_unboxed(std::move(answers));
 }

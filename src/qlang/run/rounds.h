@@ -2,14 +2,21 @@
 // Steps make the calls without leaving their loop (iterated.cpp).
 #pragma once
 
+#include "qlang/behaviour/number_items.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/register_items.h"
 #include "qlang/values/bare_arguments.h"
 #include "qlang/values/items.h"
+
+// All of it for a lambda that has steps, called from outside of any. False, and the arguments are there still, where those
+// can't run. The second one is for verbs, where memory that ends below is an error.
+bool q_run_rounds(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer);
+bool q_run_rounds_safely(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer);
 
 class q_rounds {
 public:
     // Takes the arguments of `f/`, `f'` ... for a lambda of this code. False, and they are all there still, where they are
-    // more than atoms, vectors and lists.
+    // more than atoms, vectors, lists and dictionaries.
     // Those that `f[;y]` holds come first; a bit for each says which they are.
     bool begin(q_iter_id iter, tal_t* f, const q_code& code, q_out* given, int n, unsigned holds = 0);
 
@@ -17,8 +24,14 @@ public:
     bool begin_one(tal_t* f, bool scan, q_out* given, int n);
     static const q_code of_any_function; // with one argument: it has to be called in whatever way it can be
 
-    // The code to call with `to`, which belongs to function(); null at the end.
-    const q_code* next(q_out* to);
+    // The code to call with `to`, which belongs to function(); null at the end. Arguments with a bit in `lent` stay here,
+    // and are there until the round is over.
+    const q_code* next(q_out* to, unsigned lent = 0);
+    unsigned lends() const; // to steps that leave them as they are
+    // After a number, the next item for steps whose registers serve again, where nothing else changes there. False for all
+    // that takes more.
+    bool next_item(const q_out& answer, q_out* to);
+
     tal_t* function() const { return asks ? condition.get() : f.get(); }
     tal_t* asked() const { return kind == lasts ? condition.get() : nullptr; } // the condition
     bool is_asking() const { return asks; }
@@ -26,57 +39,84 @@ public:
     val result(); // or the error that ended it
 
 private:
+    static constexpr int most = q_bare_arguments::most;
+    static constexpr int64_t no_end = INT64_MAX;
+
     enum : uint8_t { maps, converges, repeats, lasts, folds } kind = maps;
     bool scans = false, asks = false, ended = false;
-    uint8_t count = 1, taken = 0; // arguments of a call, and which of them are items
-    uint8_t holds = 0;
+    bool applies = false;   // `functions@\:x`: each item is the function of its round
+    bool plain = false;     // for next_item
+    uint8_t count = 1;      // arguments of a call
+    uint8_t follows = most; // the one that gets the last answer
+    uint8_t taken = 0;      // a bit for each that is an item
+    uint8_t only = 0;       // the one that is, where there are no others
     const q_code *code = nullptr, *condition_code = nullptr;
-    int64_t i = 0, n = 0;
+    int64_t i = 0, n = no_end;
+    const int64_t* numbers = nullptr;
+    uintptr_t number_kind = val::none;
     ref f, condition;
     val now, first; // the last answer; the first value of what converges
-    val from[2];    // lists, and what stands whole beside their items
-    val held[2];
+    val from[most]; // lists, and what stands whole beside their items
+    val made;       // an item that had to be
     q_results all{0};
+    ref keys; // of a dictionary that is taken apart
 
     const q_code* stop();
-    q_out item(const val& list, int64_t place) const;
-    q_out other_item(int64_t place, const val& list) const;
+    const q_code* next_function(q_out* to);
+    q_out item(int place, unsigned lent);
+    q_out other_item(int place, unsigned lent);
     void take_other(q_out answer);
-    void add_held(q_out* to) const;
-    bool begin_over(q_iter_id iter, int rank, q_out* given, int n);
-    bool begin_each(q_out* given, int n, unsigned mask);
-    void hand_over(val& to, q_out& given) { to = std::exchange(given, q_out{}); }
+    bool measure(const q_out* given, int n, const uint8_t* places, unsigned mask);
+    void begin_one(q_out* given, int n);
+    void find_items();
     void keep();
+    unsigned stays() const { // what is still here while a round runs
+        const unsigned all_places = (1u << count) - 1;
+        return asks ? 1 : kind == converges ? all_places : all_places & ~(1u << follows);
+    }
 };
 
-[[gnu::always_inline]] inline q_out q_rounds::item(const val& list, int64_t place) const {
-    const tal_t* v = list.get();
-    if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[place]};
-    if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[place]};
-    return other_item(place, list);
+inline unsigned q_rounds::lends() const {
+    const on_registers::step_code* const steps = (asks ? condition_code : code)->on_registers;
+    return !steps || applies || (steps->changes & stays()) ? 0 : stays();
 }
 
-[[gnu::always_inline]] inline const q_code* q_rounds::next(q_out* to) {
+[[gnu::always_inline]] inline q_out q_rounds::item(int place, unsigned lent) {
+    const tal_t* v = from[place].get();
+    if (v->type == TAL_I64) return {val::i64, tal_data<int64_t>(v)[i]};
+    if (v->type == TAL_F64) return {val::f64, tal_data<int64_t>(v)[i]};
+    return other_item(place, lent);
+}
+
+[[gnu::always_inline]] inline const q_code* q_rounds::next(q_out* to, unsigned lent) {
+    const auto given = [lent](const val& x, int place) { return lent >> place & 1 ? x.look() : q_out(x.copy()); };
     if (__builtin_expect(ended || tal_interrupted(), 0)) return stop();
-    if (kind == folds) {
-        if (i == n) return nullptr;
-        to[0] = std::move(now);
-        to[1] = item(from[0], i++);
-    } else if (kind == maps) {
-        if (i == n) return nullptr;
-        to[0] = taken & 1 ? item(from[0], i) : q_out(from[0].copy());
-        if (count > 1) to[1] = taken & 2 ? item(from[1], i) : q_out(from[1].copy());
-        ++i;
-    } else if (asks) {
-        return to[0] = now.copy(), condition_code;
-    } else if (kind == converges) {
-        to[0] = now.copy();
-    } else {
-        if (kind == repeats && i++ == n) return nullptr;
-        to[0] = std::move(now);
+    if (asks) return to[0] = given(now, 0), condition_code;
+    if (i == n) return nullptr;
+    for (int place = 0; place < count; ++place) {
+        if (taken >> place & 1) to[place] = item(place, lent);
+        else if (place != follows) to[place] = given(from[place], place);
+        else to[place] = kind == converges ? given(now, place) : q_out(std::move(now));
     }
-    if (holds) add_held(to);
-    return code;
+    ++i;
+    return __builtin_expect(applies, 0) ? next_function(to) : code;
+}
+
+[[gnu::always_inline]] inline bool q_rounds::next_item(const q_out& answer, q_out* to) {
+    if (!plain || i == n || tal_interrupted()) return false;
+    const q_out item = numbers ? q_out{number_kind, numbers[i]}
+                       : taken ? on_registers::other_item({from[only].get(), i})
+                               : answer;
+    if (!item.word) return false;
+    if (kind != maps) {
+        to[follows] = answer;
+    } else {
+        tal_t* const answers = all.open();
+        if (!answers || !takes_behind(answers, answer)) return false;
+        write_behind(answers, answer);
+    }
+    to[only] = item;
+    return ++i, true;
 }
 
 [[gnu::always_inline]] inline void q_rounds::take(q_out answer) {

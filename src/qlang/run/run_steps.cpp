@@ -3,6 +3,7 @@
 
 #include "qlang/run/lambda.h"
 #include "qlang/run/registers.h"
+#include "qlang/run/rounds.h"
 
 namespace {
 
@@ -90,6 +91,7 @@ template <tal_op Op>
     }
     const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
     if (x.word == val::f64 && y.word == val::f64) return on_reals<Op>(real(x), real(y), to);
+    if (x.word >= val::boxed || y.word >= val::boxed) return false;
     if constexpr (Op == tal_op::min2 || Op == tal_op::max2) {
         if (x.word == val::b8 && y.word == val::b8)
             return set(to, val::b8, Op == tal_op::min2 ? x.payload & y.payload : x.payload | y.payload), true;
@@ -110,7 +112,6 @@ template <tal_op Op>
     if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
         if (on_small<Op>(x, y, to)) return true;
     }
-    if (x.word >= val::boxed || y.word >= val::boxed) return false;
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
 }
 
@@ -514,6 +515,7 @@ call_held_:
             set(r(at->to), x.word, x.payload);
             GO(at + at->a);
         }
+        if (!x.word && now->few_items_at(*at, at[1].to, at[2].to)) GO(at + at->a);
     }
     goto enter;
 call_itself_:
@@ -554,7 +556,7 @@ enter: {
     GO(now->code->steps);
 }
 call_properly:
-    if (registers_of* const inner = f && q_carrier(f) == Q_PROJECTION ? now->enters_projection(*at, f) : nullptr) {
+    if (registers_of* const inner = now->enters_inner(*at, f)) {
         now = inner;
         base = reinterpret_cast<uint8_t*>(now->r);
         GO(now->code->steps);
@@ -598,6 +600,10 @@ leave_number:
         at = now->waits;
         set(r(at->to), number.word, number.payload);
         GO(at + at->a);
+    }
+    if (now->is_plain_round() && x.word < val::boxed && now[-1].rounds().next_item(x, now->r)) {
+        now->begin_plain_round();
+        GO(now->code->steps);
     }
     if (x.word >= val::boxed) {
         if (now->is_bare_call() && !is_row(x)) {
@@ -747,6 +753,22 @@ std::optional<q_out> run_on_globals(const step_code& code, loop_globals& globals
 }
 
 } // namespace run
+
+// The call is a step like any other, of a function that does nothing else.
+bool q_run_rounds(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer) {
+    static constexpr called unnamed{};
+    static step steps[] = {{iterate, 0, 2, 0}, {aside, 0, 0, 0}, {leave, 0, 0, 0}};
+    constexpr uint16_t one = sizeof(q_out);
+    static const step_code outside{
+        .steps = steps, .count = 3, .calls = &unnamed, .end = one, .behind = one + room_for_rounds};
+    failure problem;
+    const q_code* const code = q_lambda_code(lambda, &problem);
+    registers_of* const all = code && code->on_registers ? registers_of::begin(outside) : nullptr;
+    if (!all) return false;
+    all->lambda = nullptr;
+    if (!all->begins_rounds(iter, lambda, *code, given, n)) return all->end(), false;
+    return *answer = run_steps(all), true;
+}
 
 q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     registers_of* const all = registers_of::begin(*code.on_registers);

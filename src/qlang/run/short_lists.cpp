@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "ops/rows/texts.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/register_items.h"
 #include "qlang/values/items.h"
 
@@ -18,9 +19,11 @@ tal_t* short_list(const val_out& x) {
 bool is_vector(const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; }
 
 // The items of a vector at places, and `missing` for those that are not there; empty where one is not, and that is nothing.
-ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& missing = {}) {
-    ref made = tal_vec_like(v, n);
+ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& missing = {}, ref* room = nullptr) {
+    const bool fits = room && *room && v->type != TAL_SYM && q_gives_way(*room, n * tal_width(v));
+    ref made = fits ? std::move(*room) : tal_vec_like(v, n);
     if (made.failed()) return {};
+    if (fits) made->type = v->type, made->len = n, made->attrs = 0;
     const bool there = with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
         const auto* from = tal_data<Item>(v);
         auto* to = reinterpret_cast<Item*>(made.get() + 1);
@@ -45,7 +48,7 @@ ref parts_at(tal_t* list, const int64_t* places, int64_t n) {
 
 } // namespace
 
-bool q_short_at(const val_out& x, const val_out& i, val& out) {
+bool q_short_at(const val_out& x, const val_out& i, val& out, ref* room) {
     auto* const list = reinterpret_cast<tal_t*>(x.word);
     if (x.word < val::boxed) return false;
     if (list->type == TAL_DICT) return q_short_entries(x, i, out);
@@ -55,7 +58,7 @@ bool q_short_at(const val_out& x, const val_out& i, val& out) {
         const tal_t* const places = q_plain_vector(index);
         if (!places || places->type != TAL_I64 || !places->len || places->len > few_items) return ref();
         const auto* all = tal_data<int64_t>(places);
-        return v ? items_at(v, all, places->len) : parts_at(list, all, places->len);
+        return v ? items_at(v, all, places->len, {}, room) : parts_at(list, all, places->len);
     };
     ref made;
     if (tal_t* const several = short_list(i)) {
@@ -194,19 +197,25 @@ bool q_short_each(q_quick_word f, const val_out& x, val& out) {
            });
 }
 
-bool q_short_each(q_quick_pair f, q_iter_id iter, const val_out& x, const val_out& y, val& out) {
+bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val_out& y, val& out) {
     tal_t *const left = iter == Q_EACH_RIGHT ? nullptr : items_of(x), *const right =
                                                                           iter == Q_EACH_LEFT ? nullptr : items_of(y);
     if (left && right && left->len != right->len) return false;
     const auto is_whole = [iter](const val_out& a) { return iter != Q_EACH || is_one(a); };
     if ((!left && !is_whole(x)) || (!right && !is_whole(y))) return false;
+    const auto answer = [word](const val_out& a, const val_out& b) {
+        const val_out both[] = {a, b};
+        return a.word && b.word ? val(q_look_word(word, both, 2)) : val();
+    };
+    const auto is_plain = [](const tal_t* list, const val_out& a) { return list ? list->type != TAL_LIST : is_one(a); };
+    if (q_takes_whole(word) && (left || right) && is_plain(left, x) && is_plain(right, y))
+        return out = answer(x, y), !out.is(val::none); // the same pairs
     return each_place(left    ? left->len
                       : right ? right->len
                               : 0,
                       out, [&](int64_t i) {
-                          const val_out a = left ? on_registers::other_item({left, i}) : x,
-                                        b = right ? on_registers::other_item({right, i}) : y;
-                          return a.word && b.word ? val(f(a, b)) : val();
+                          return answer(left ? on_registers::other_item({left, i}) : x,
+                                        right ? on_registers::other_item({right, i}) : y);
                       });
 }
 
@@ -274,6 +283,36 @@ bool q_short_column(const val_out& x, const val_out& j, val& out) {
     });
     if (marks) tal_vec_mark_nulls(column);
     return there && (out = val(std::move(column)), true);
+}
+
+bool q_short_in(const val_out& x, const val_out& y, val& out) {
+    const auto plain = [](const val_out& a) {
+        const tal_t* const v = q_plain_vector(a);
+        return v ? v : q_plain_names(a);
+    };
+    const tal_t *const v = plain(x), *const w = plain(y);
+    if (!v || !w || v->type != w->type || v->len > few_items || w->len > few_items) return false;
+    if (val::kind_of(-v->type) == val::none || v->type == TAL_F64) return false;
+    ref found = tal_vec_of_len(TAL_B8, v->len);
+    if (found.failed()) return false;
+    auto* const to = tal_data<uint8_t>(found);
+    const auto look_up = [&](auto&& item, auto&& other) {
+        for (int64_t i = 0; i < v->len; ++i) {
+            int64_t k = 0;
+            while (k < w->len && other(k) != item(i)) ++k;
+            to[i] = k < w->len;
+        }
+    };
+    if (v->type == TAL_SYM) {
+        look_up([v](int64_t i) { return tal_sym_at(v, i); }, [w](int64_t i) { return tal_sym_at(w, i); });
+    } else {
+        with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
+            if constexpr (std::is_integral_v<Item>)
+                look_up([all = tal_data<Item>(v)](int64_t i) { return all[i]; },
+                        [all = tal_data<Item>(w)](int64_t i) { return all[i]; });
+        });
+    }
+    return out = val(std::move(found)), true;
 }
 
 static bool raze_names(tal_t* const* parts, int64_t n, val& out) {

@@ -24,17 +24,22 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 bool q_short_entries(val_out dict, val_out keys, val& out);
 bool q_short_take_names(val_out names, val_out dict, val& out); // `` `a`b#d ``
 bool q_short_drop_names(val_out names, val_out dict, val& out); // `` `a _ d ``, `` `a`b _ d ``
-// `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above.
-bool q_short_at(const val_out& x, const val_out& i, val& out);
+// `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above. The answer may be written over
+// `room`, if that is none of the two.
+bool q_short_at(const val_out& x, const val_out& i, val& out, ref* room = nullptr);
 
 bool q_short_join_lists(const val_out& x, const val_out& y, val& out); // `x,y` where both are such lists
 
 // `f each x` of a few items, where a word is quick with all of them.
 bool q_short_each(q_quick_word f, const val_out& x, val& out);
 // `x f'y`, `x f\:y` and `x f/:y` in the same way.
-bool q_short_each(q_quick_pair f, q_iter_id iter, const val_out& x, const val_out& y, val& out);
+bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val_out& y, val& out);
+
+// `@[x;i;f]` or `@[x;i;f;y]` of a word, with three or four given (short_amends.cpp).
+bool q_short_amend(const val_out* given, int n, val& out);
 
 bool q_short_column(const val_out& x, const val_out& j, val& out); // `x[;j]`
+bool q_short_in(const val_out& x, const val_out& y, val& out);     // `x in y` of two vectors of one type
 bool q_short_raze(val_out x, val& out);
 bool q_short_flip(val_out x, val& out);
 bool q_short_reverse(val_out x, val& out); // also of a vector

@@ -126,6 +126,8 @@ bool q_short_min(val_out x, val& out) { return extreme<false>(x, out); }
 
 bool q_short_sum(val_out x, val& out) {
     if (x.word < val::boxed) return out = val(x), true; // one item is its sum
+    if (const auto* list = reinterpret_cast<const tal_t*>(x.word); list->type == TAL_LIST && !list->len)
+        return out = val::of(int64_t{0}), true; // as each answers for no items
     const tal_t* v = q_plain_vector(x);
     if (!v || v->attrs || v->len > few_items) return false;
     const auto sum_of = [v]<class Item>(type_tag<Item>) {
@@ -145,19 +147,23 @@ bool q_short_sum(val_out x, val& out) {
 }
 
 bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
-    uint32_t ids[few_items];
-    int64_t n = 0;
-    bool nulls = false;
+    uint32_t ids[few_items], *to = ids;
     for (const val_out& x : std::span(parts, size_t(count))) {
         const tal_t* const v = q_plain_names(x);
         const int64_t more = v ? v->len : x.word == val::sym;
-        if ((!v && !more) || more > few_items - n) return false;
-        for (int64_t i = 0; i < more; ++i, ++n) nulls |= !(ids[n] = uint32_t(v ? tal_sym_at(v, i) : x.payload));
+        if ((!v && !more) || more > ids + few_items - to) return false;
+        if (!v) {
+            *to++ = uint32_t(x.payload);
+        } else if ((v->attrs & TAL_ATTR_SYM_WIDTH) == TAL_SYM_W32) {
+            to = std::copy_n(reinterpret_cast<const uint32_t*>(v + 1), more, to);
+        } else {
+            for (int64_t i = 0; i < more; ++i) *to++ = uint32_t(tal_sym_at(v, i));
+        }
     }
-    ref all = tal_column_new(TAL_SYM, n);
+    ref all = tal_column_new(TAL_SYM, to - ids);
     if (all.failed()) return false;
-    std::copy_n(ids, n, tal_data<uint32_t>(all));
-    if (nulls) all->attrs |= TAL_ATTR_HAS_NULLS;
+    std::copy(ids, to, reinterpret_cast<uint32_t*>(all.get() + 1));
+    if (std::find(ids, to, uint32_t{0}) != to) all->attrs |= TAL_ATTR_HAS_NULLS;
     return joined = std::move(all), true;
 }
 

@@ -9,9 +9,10 @@ constexpr int64_t most_bytes = 4096; // of what is made by copying: a longer one
 
 // A vector whose items lie in it, without a mark on them but that of nulls; null for symbols and all other values.
 inline const tal_t* q_plain_vector(const val_out& x) {
+    constexpr auto marks = uint32_t(tal_middle_without(~TAL_ATTR_HAS_NULLS)); // not the count
     const auto* v = reinterpret_cast<const tal_t*>(x.word);
-    const bool plain = x.word >= val::boxed && v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM;
-    return plain && !(v->attrs & ~TAL_ATTR_HAS_NULLS) && tal_mmod(v) == TAL_MMOD_HEAP ? v : nullptr;
+    if (x.word < val::boxed || uint32_t(tal_middle(v)) & marks) return nullptr;
+    return uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM ? v : nullptr;
 }
 
 // The same of symbols, whose ids have any width.
@@ -19,6 +20,13 @@ inline const tal_t* q_plain_names(const val_out& x) {
     const auto* v = reinterpret_cast<const tal_t*>(x.word);
     const bool names = x.word >= val::boxed && v->type == TAL_SYM && tal_mmod(v) == TAL_MMOD_HEAP;
     return names && !(v->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH)) ? v : nullptr;
+}
+
+// Whether so many bytes of other items can be written over those of a vector.
+inline bool q_gives_way(const tal_t* v, int64_t bytes) {
+    constexpr uint64_t marks = tal_middle_without(~TAL_ATTR_HAS_NULLS);
+    const bool plain = uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM;
+    return plain && (tal_middle(v) & marks) == tal_held_once && int64_t(tal_block_bytes(v)) >= bytes;
 }
 
 // Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short

@@ -32,31 +32,40 @@ struct operand {
 template <class Item>
 struct side {
     const Item* items;
-    bool one;
+    int64_t step;
 
-    explicit side(const operand& x) : items(static_cast<const Item*>(x.items)), one(x.count < 0) {}
-    Item operator[](int64_t i) const { return items[one ? 0 : i]; }
+    explicit side(const operand& x) : items(static_cast<const Item*>(x.items)), step(x.count >= 0) {}
+    Item operator[](int64_t i) const { return items[i * step]; }
 };
 
 // Whether the items of a vector can give way to others as wide.
-bool takes_over(const tal_t* v, size_t width) {
-    return v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM && type_infos[v->type].width == width &&
-           held_alone(v, uint8_t(v->type));
-}
+bool takes_over(const tal_t* v, size_t width) { return q_gives_way(v, 0) && type_infos[v->type].width == width; }
 
-// `room`, or a new vector in it. Whatever it had may be an operand, so that it goes last.
-template <class Out, class F>
-bool write_items(int64_t n, ref& room, F&& f) {
+// Where an answer goes: over what was there, or into a new vector. It may be an operand, so that wider items would be written
+// over those that come next.
+struct target {
+    ref& room;
+    bool is_operand;
+
+    bool serves(int64_t n, size_t width) const {
+        return room && q_gives_way(room, n * int64_t(width)) && (!is_operand || type_infos[room->type].width >= width);
+    }
+};
+template <class Out, class A, class B, class F>
+bool write_items(int64_t n, const target& to, const side<A>& a, const side<B>& b, F&& f) {
     using item = typename Out::item;
-    const bool fits = room && room->len == n && takes_over(room, sizeof(item));
-    ref made = fits ? std::move(room) : tal_vec_of_len(Out::code, n);
+    ref& room = to.room;
+    ref made = to.serves(n, sizeof(item)) ? std::move(room) : tal_vec_of_len(Out::code, n);
     if (made.failed()) return false;
     made->type = Out::code;
-    item* const out = tal_data<item>(made);
+    made->len = n;
+    const A* x = a.items;
+    const B* y = b.items;
     bool nulls = false;
-    for (int64_t i = 0; i < n; ++i) {
-        out[i] = f(i);
-        if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(out[i]);
+    auto* const out = reinterpret_cast<item*>(made.get() + 1);
+    for (item *at = out, *const end = out + n; at != end; ++at, x += a.step, y += b.step) {
+        const item answer = *at = f(*x, *y);
+        if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(answer);
     }
     made->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
     room = std::move(made);
@@ -64,27 +73,27 @@ bool write_items(int64_t n, ref& room, F&& f) {
 }
 
 template <class Out, class A, class B>
-bool compute(tal_op op, side<A> a, side<B> b, int64_t n, ref& room) {
+bool compute(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     using item = typename Out::item;
     using wide = std::conditional_t<std::is_integral_v<item>, uint64_t, double>;
     switch (op) {
-    case tal_op::add: return write_items<Out>(n, room, [&](int64_t i) { return item(wide(a[i]) + wide(b[i])); });
-    case tal_op::sub: return write_items<Out>(n, room, [&](int64_t i) { return item(wide(a[i]) - wide(b[i])); });
-    case tal_op::mul: return write_items<Out>(n, room, [&](int64_t i) { return item(wide(a[i]) * wide(b[i])); });
+    case tal_op::add: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) + wide(q)); });
+    case tal_op::sub: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) - wide(q)); });
+    case tal_op::mul: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) * wide(q)); });
     default: break;
     }
     if constexpr (std::is_same_v<item, int64_t> && std::is_same_v<A, B>) { // by one number above 0
-        if (!b.one || b[0] <= 0) return false;
-        const item q = b[0];
-        const auto floor = [q](item p) { return p / q - (p % q < 0); };
-        if (op == tal_op::idiv) return write_items<Out>(n, room, [&](int64_t i) { return floor(a[i]); });
-        if (op == tal_op::mod) return write_items<Out>(n, room, [&](int64_t i) { return a[i] - floor(a[i]) * q; });
+        if (b.step || b[0] <= 0) return false;
+        const auto floor = [](item p, item q) { return p / q - (p % q < 0); };
+        if (op == tal_op::idiv) return write_items<Out>(n, room, a, b, floor);
+        if (op == tal_op::mod)
+            return write_items<Out>(n, room, a, b, [floor](item p, item q) { return p - floor(p, q) * q; });
     }
     return false;
 }
 
 template <class A, class B>
-bool compare(tal_op op, side<A> a, side<B> b, int64_t n, ref& room) {
+bool compare(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     using truth = type_row<TAL_B8>;
     using item = std::common_type_t<A, B>;
     if constexpr (std::is_floating_point_v<A>) { // nearly the same is the same
@@ -92,26 +101,26 @@ bool compare(tal_op op, side<A> a, side<B> b, int64_t n, ref& room) {
             if (a[i] != b[i] && !far_apart(a[i], b[i])) return false;
     }
     switch (op) {
-    case tal_op::eq: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) == item(b[i]); });
-    case tal_op::ne: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) != item(b[i]); });
-    case tal_op::lt: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) < item(b[i]); });
-    case tal_op::le: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) <= item(b[i]); });
-    case tal_op::gt: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) > item(b[i]); });
-    case tal_op::ge: return write_items<truth>(n, room, [&](int64_t i) { return item(a[i]) >= item(b[i]); });
+    case tal_op::eq: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) == item(q); });
+    case tal_op::ne: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) != item(q); });
+    case tal_op::lt: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) < item(q); });
+    case tal_op::le: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) <= item(q); });
+    case tal_op::gt: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) > item(q); });
+    case tal_op::ge: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) >= item(q); });
     default: return false;
     }
 }
 
 template <class Out>
-bool choose(tal_op op, const operand& x, const operand& y, int64_t n, ref& room) {
+bool choose(tal_op op, const operand& x, const operand& y, int64_t n, const target& room) {
     using item = typename Out::item;
     const side<item> a(x), b(y);
-    if (op == tal_op::min2) return write_items<Out>(n, room, [&](int64_t i) { return std::min(a[i], b[i]); });
-    return write_items<Out>(n, room, [&](int64_t i) { return std::max(a[i], b[i]); });
+    if (op == tal_op::min2) return write_items<Out>(n, room, a, b, [](item p, item q) { return std::min(p, q); });
+    return write_items<Out>(n, room, a, b, [](item p, item q) { return std::max(p, q); });
 }
 
 // The same for an atom beside vectors that are all alike and lie in a list for this verb alone. The first one's answer is
-// made beside it: where that is as wide, the others can't fail, and each is written over.
+// made beside it: where that is no wider, the others can't fail, and each is written over.
 bool on_own_parts(tal_op op, const val_out& x, const val_out& y, ref& list) {
     const bool first = x.word >= val::boxed;
     const val_out& atom = first ? y : x;
@@ -127,7 +136,7 @@ bool on_own_parts(tal_op op, const val_out& x, const val_out& y, ref& list) {
         return first ? q_short_verb(op, part, atom, to) : q_short_verb(op, atom, part, to);
     };
     ref made;
-    if (!answer(all[0], made) || !takes_over(made, type_infos[type].width)) return false;
+    if (!answer(all[0], made) || type_infos[made->type].width > type_infos[type].width) return false;
     owner(all[0]) = std::move(made);
     for (int64_t i = 1; i < list->len; ++i) answer(all[i], owner(all[i]));
     list->word[1] = 0; // what it knew of the kinds of its items
@@ -191,12 +200,18 @@ static bool on_values(tal_op op, const val_out& x, const val_out& y, ref& room) 
     return !made.failed() && (room = std::move(made), true);
 }
 
-bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
+bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
     const operand a(x), b(y);
-    if (!a.items || !b.items) return on_parts(op, x, y, room) || on_values(op, x, y, room);
+    if (!a.items || !b.items) return on_parts(op, x, y, made) || on_values(op, x, y, made);
+    const target room{made, made && (uintptr_t(made.get()) == x.word || uintptr_t(made.get()) == y.word)};
     const int64_t n = std::max(a.count, b.count);
     if (n < 0 || (a.count >= 0 && b.count >= 0 && a.count != b.count)) return false;
     const bool longs = a.kind == val::i64 && b.kind == val::i64, alike = a.kind == b.kind && a.kind != val::none;
+    using real = type_row<TAL_F64>;
+    if (op <= tal_op::mul && alike && !a.nulls && !b.nulls) { // most
+        if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
+        if (a.kind == val::f64) return compute<real>(op, side<double>(a), side<double>(b), n, room);
+    }
     if (is_compare(op) && alike && a.kind != val::sym) {
         if (a.kind == val::f64) return !a.nulls && !b.nulls && compare(op, side<double>(a), side<double>(b), n, room);
         switch (type_infos[-val::type_of(a.kind)].width) {
@@ -224,8 +239,6 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room) {
                               : compute<type_row<TAL_I64>>(op, numbers, flags, n, room);
     }
     if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
-    using real = type_row<TAL_F64>;
-    if (a.kind == val::f64 && b.kind == val::f64) return compute<real>(op, side<double>(a), side<double>(b), n, room);
     if (a.kind == val::f64 && b.kind == val::i64) return compute<real>(op, side<double>(a), side<int64_t>(b), n, room);
     return a.kind == val::i64 && b.kind == val::f64 && compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
 }

@@ -31,7 +31,7 @@ constexpr int most_collected = 16;                                        // ite
 constexpr int most_levels = 4;                                            // indexes of a value
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
 constexpr int registers = first_temporary + most_temporary;
-constexpr int room_for_rounds = 256; // bytes behind the registers of a function with iterators
+constexpr int room_for_rounds = 352; // bytes behind the registers of a function with iterators
 
 enum step_kind : uint16_t {
     aside,    // always

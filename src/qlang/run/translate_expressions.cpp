@@ -13,7 +13,10 @@ bool translation::holds_data(const q_node& head) const {
 
 // It may do anything, and so is called as a function is. Queries stay with nodes, as they ask for variables by their names.
 bool translation::calls_any_word(const q_node& n) const {
-    const bool written = n.count <= 3 && (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
+    const bool amends = n.count == 5 && (n.value == q_registry_lookup(q_glyph_sym('@'), 2) ||
+                                         n.value == q_registry_lookup(q_glyph_sym('.'), 2));
+    const bool written =
+        (n.count <= 3 || amends) && (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
     const bool acts = written && (!n.row || n.row->iterator == Q_NO_ITER) && !run::is_repeatable(n);
     return acts && !applies_data(n);
 }
@@ -76,7 +79,12 @@ bool translation::arguments(const q_node* const* kids, int first, int count, int
 
 int translation::call_steps(int op, const called& what, int f, const int* from, int count, int want) {
     const bool word = q_is_builtin(what.node->value); // which may ask for it by name
-    const bool last_use = !word && want >= 0 && want < most_locals && std::count(from, from + count, want) == 1;
+    const int own = what.head->kind == Q_RUN_LOCAL ? what.head->slot : -1;
+    const auto is_alone = [=](int x) { return x != own && std::count(from, from + count, x) == 1; };
+    const auto has_other_use = [=](int x) { return x < most_locals && !is_alone(x); };
+    const bool last_use = !word && (want >= 0 && want < most_locals
+                                        ? is_alone(want)
+                                        : what.node == answered && std::none_of(from, from + count, has_other_use));
     const int to = one_step(op, want, 2 + (count + 1) / 2, count);
     emit(aside, f, last_use, call_number(what));
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);

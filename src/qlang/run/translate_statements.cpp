@@ -140,7 +140,11 @@ bool translation::answers(const q_node& n) {
 
 bool translation::answers_value(const q_node& n) {
     const size_t first = steps.size();
-    const int x = n.run == run::join_last ? joined_last(n) : assigns_global(n) ? changes_global(n) : expression(n);
+    answered = &n;
+    const int x = n.run == run::join_last    ? joined_last(n)
+                  : n.run == run::amend_last ? (!calling() && amends(n) ? n.slot : -1)
+                  : assigns_global(n)        ? changes_global(n)
+                                             : expression(n);
     if (n.run == run::list && n.count && x >= 0)
         steps[steps.size() - 1 - size_t(n.count + 1) / 2].op = answer; // was `collect`
     if (x >= 0) emit(leave, 0, x), done_by(n, first);

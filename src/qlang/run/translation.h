@@ -68,11 +68,12 @@ private:
     tal_t* const* const values;
     bool is_function = false;
     int temporary = first_temporary;
-    int branching = 0;            // what is made now is not always run
-    bool full = false;            // more registers would be needed
-    bool takes_functions = false; // for `add_calls`
-    const q_node* data = nullptr; // indexed there in any case
-    std::vector<uint8_t> rows;    // locals that hold rows of tables
+    int branching = 0;                // what is made now is not always run
+    bool full = false;                // more registers would be needed
+    bool takes_functions = false;     // for `add_calls`
+    const q_node* data = nullptr;     // indexed there in any case
+    const q_node* answered = nullptr; // what the function ends with: its locals have no other use behind that
+    std::vector<uint8_t> rows;        // locals that hold rows of tables
     bool rows_of_globals = false;
     void read_fields();         // of such rows
     std::vector<uint8_t> whole, // locals that are used for more than their fields
