@@ -242,7 +242,7 @@ public:
 
 private:
     static constexpr int64_t valid = 20; // milliseconds
-    static int64_t taken() { return memory.held + tal_expanded_memory; }
+    static int64_t taken() { return memory.held + tal_expanded_memory + tal_library_memory; }
     std::atomic<int64_t> at = 0, held, refused, limit;
 };
 
@@ -287,7 +287,8 @@ bool tal_vm_has_room(size_t bytes) {
     static refusal refused;
     if (refused.covers(int64_t(bytes))) return false;
     const auto fits = [&] { return is_left(int64_t(bytes) + still_granted() + spare); };
-    return refused.note(fits_in_the_end(fits), int64_t(bytes));
+    const auto after_collecting = [&] { return tal_heap_gc(), fits(); };
+    return refused.note(fits_in_the_end(fits) || after_collecting(), int64_t(bytes));
 }
 
 bool huge_pages() {

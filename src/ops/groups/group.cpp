@@ -1,5 +1,7 @@
 #include "ops/groups/group.h"
 
+#include <algorithm>
+
 #include "mem/copy.h"
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
@@ -26,6 +28,9 @@ static ref cut_apart(const ref& arranged, const row_groups& groups) {
 }
 
 ref lists_by_group(const ref& column, const row_groups& groups) {
+    const int64_t bytes = groups.group->len * int64_t(tal_width(column)), heads = groups.count * int64_t(sizeof(tal_t));
+    if (!tal_vm_has_room_for(std::max(bytes + heads, 2 * heads) + groups.count * int64_t(sizeof(tal_t*))))
+        return tal_oom();
     const std::optional<ref> lists =
         by_parts({&column, 1}, groups, 1, [](const group_part& part, std::optional<ref>* answer) {
             ref arranged = part.arranged(0);
@@ -43,13 +48,17 @@ tal_err_t find_column_groups(tal_t* const* columns, int count, equality same, ro
     return status ? status : find_starts(groups);
 }
 
-// Whether there is memory for a list of each group's rows, as far as a short look can tell.
-static bool has_room_for_lists(tal_t* const* columns, int count, equality same) {
-    // The shortest vector and its place in the list, beside what is known of each row and group meanwhile.
-    constexpr int64_t many = 1 << 22, bytes = 64 + sizeof(tal_t*) + 3 * sizeof(int64_t) + sizeof(uint32_t);
+bool has_room_for_lists(tal_t* const* columns, int count, equality same, int lists, int64_t bytes_of_row) {
+    constexpr int64_t many = 1 << 22;
+    // What is known of each row and group meanwhile, a vector for each group and its place in the list.
+    const auto fits = [&](int64_t groups) {
+        const int64_t rows = columns[0]->len * (bytes_of_row + int64_t(sizeof(uint32_t))),
+                      heads = lists * int64_t(sizeof(tal_t) + sizeof(tal_t*)) + 2 * int64_t(sizeof(int64_t));
+        return tal_vm_has_room_for(rows + groups * heads);
+    };
     key_rows keys;
-    if (columns[0]->len < many || tal_vm_has_room(size_t(columns[0]->len * bytes))) return true;
-    return keys.open(columns, count, same) || tal_vm_has_room(size_t(surely_different(keys) * bytes));
+    if (columns[0]->len < many || fits(columns[0]->len)) return true;
+    return fits(0) && (keys.open(columns, count, same) || fits(surely_different(keys)));
 }
 
 ref group_columns(tal_t* const* columns, int count, equality same) {
@@ -57,7 +66,8 @@ ref group_columns(tal_t* const* columns, int count, equality same) {
         std::optional<ref> rows = index_group_rows(columns[0]);
         if (rows) return tal_dict_new(*index_first_rows(columns[0]), std::move(*rows));
     }
-    if (!has_room_for_lists(columns, count, same)) return tal_oom();
+    constexpr int64_t row_numbers = 2 * sizeof(int64_t); // all of them, and those in the lists
+    if (!has_room_for_lists(columns, count, same, 1, row_numbers)) return tal_oom();
     row_groups groups;
     if (tal_err_t status = find_column_groups(columns, count, same, &groups)) return failure(status);
     const ref rows = first_numbers(groups.group->len);

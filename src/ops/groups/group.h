@@ -12,6 +12,8 @@ ref group_sizes(tal_t* x);
 ref group_columns(tal_t* const* columns, int count, equality same = atom_eq);
 // These groups themselves, with their `start`.
 tal_err_t find_column_groups(tal_t* const* columns, int count, equality same, row_groups* groups);
+// Whether there is memory for so many lists by group, with so many bytes of each row, as far as a short look can tell.
+bool has_room_for_lists(tal_t* const* columns, int count, equality same, int lists, int64_t bytes_of_row);
 // The items of a vector by group, as a list of vectors. The groups' `start` has to be known.
 ref lists_by_group(const ref& column, const row_groups& groups);
 // From the distinct items of x, a table or vector with these columns, to the rows that hold them.

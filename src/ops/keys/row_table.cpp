@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "ops/rows/row_set.h"
+#include "ops/rows/stretches.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
@@ -43,6 +44,7 @@ int64_t surely_different(const key_rows& rows) {
     constexpr int64_t looks = 8, stretch = 8192;
     const int64_t n = rows.len();
     if (n < looks * stretch) return 0;
+    const reads_few_items here_and_there(true);
     std::vector<uint64_t> seen(size_t(looks * stretch));
     for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, stretch, &seen[size_t(i * stretch)]);
     std::ranges::sort(seen);

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <vector>
 
+#include "mem/pages.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -210,6 +211,13 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
         total += n;
     }
     start[rows] = total;
+    int64_t width = sizeof(int64_t); // of a new row, and the number of its old one
+    for (int64_t c = 0; c < columns && rows; ++c) {
+        const tal_t *column = tal_table_get_col_idx(table, c),
+                    *cell = c >= whole && column->type == TAL_LIST ? tal_items(column)[0] : nullptr;
+        width += cell && tal_is_vector(cell) ? tal_width(cell) : tal_cell_width(column);
+    }
+    if (!tal_vm_has_room_for(total * width)) return tal_oom();
     buffer<int64_t> source(total); // the row that each new one comes from
     if (!source) return tal_oom();
     const bool done = parallel_range(

@@ -1,5 +1,6 @@
 // Tables by key: `xkey`, `xgroup`, and `ungroup`, which spreads lists in a table's cells over rows.
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 #include "ops/groups/group.h"
@@ -58,6 +59,9 @@ ref q_xgroup(tal_t* x, tal_t* y) {
     if (flat.failed()) return flat;
 
     std::vector<tal_t*> by = q_table_columns(flat);
+    const int64_t listed = std::accumulate(by.begin() + n, by.end(), int64_t{0},
+                                           [](int64_t all, tal_t* column) { return all + tal_cell_width(column); });
+    if (!has_room_for_lists(by.data(), n, q_matches, int(by.size()) - n, listed)) return tal_oom();
     row_groups groups;
     if (tal_err_t status = find_column_groups(by.data(), n, q_matches, &groups)) return failure(status);
     ref rows; // by group, as soon as a column needs them

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
 #include "ops/keys/row_table.h"
@@ -32,6 +33,14 @@ bool may_match(const tal_t* a, const tal_t* b) {
 
 bool is_list(const tal_t* column) { return column->type == TAL_LIST; }
 
+// Whether there is memory for the rows that do not occur among so many others, as far as a short look can tell.
+bool has_room_without(const tal_t* table, const std::vector<tal_t*>& columns, int64_t others) {
+    const int64_t width = tal_row_width(table);
+    key_rows rows;
+    return tal_vm_has_room_for(tal_table_nrows(table) * width) || rows.open(columns.data(), int(columns.size())) ||
+           tal_vm_has_room_for((surely_different(rows) - others) * width);
+}
+
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
     if (ref items = few_members(x, y, wanted)) return items;
@@ -45,6 +54,7 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
         const std::vector<tal_t*> mine = q_table_columns(x), other = q_table_columns(y);
         if (!std::ranges::equal(mine, other, may_match)) return wanted ? gather(x, no_rows, 0) : share(x);
+        if (!wanted && !has_room_without(x, mine, tal_table_nrows(y))) return tal_oom();
         // Vectors of one type match where they are equal, and their rows may have been looked up before.
         const bool lists = std::ranges::any_of(mine, is_list) || std::ranges::any_of(other, is_list);
         flag(find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x), lists ? q_matches : atom_eq),
@@ -90,8 +100,9 @@ ref q_union(tal_t* x, tal_t* y) {
 static bool repeat_often(const std::vector<tal_t*>& columns, int64_t n) {
     key_rows rows;
     if (rows.open(columns.data(), int(columns.size()))) return false;
-    if (!rows.can_stay())
-        return surely_different(rows) < n / 4; // looks all over them would expand them again and again
+    const auto is_stored = [](const tal_t* column) { return tal_mmod(column) == TAL_MMOD_MAPPED; };
+    if (std::ranges::any_of(columns, is_stored))
+        return surely_different(rows) < n / 4; // looks all over them would read most of their files
     const int64_t looks = std::min(4 * int64_t(std::sqrt(double(n))), int64_t{1} << 14);
     std::vector<uint64_t> words(static_cast<size_t>(looks));
     for (int64_t i = 0; i < looks; ++i) rows.words(n / looks * i, 1, &words[size_t(i)]);

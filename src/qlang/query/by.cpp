@@ -3,6 +3,7 @@
 // group by group, on rows that were laid out group after group.
 #include <algorithm>
 
+#include "mem/pages.h"
 #include "ops/groups/group.h"
 #include "ops/keys/row_groups.h"
 #include "ops/keys/short_texts.h"
@@ -285,10 +286,21 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
         if (failure problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
         if (!keys->empty()) return {};
     }
+    int64_t listed = 0, lists = 0; // bytes of each row, and in how many columns
+    for (const ref& phrase : phrases) {
+        const ref column = q_is_column(phrase, scope.source) ? *scope.source.column(phrase->i64) : ref();
+        if (column && !column.failed()) listed += tal_cell_width(column), ++lists;
+    }
     q_groups groups;
+    const auto has_room = [&] {
+        return tal_vm_has_room_for(scope.count() * listed +
+                                   groups.count() * lists * int64_t(sizeof(tal_t) + sizeof(tal_t*)));
+    };
+    if (!has_room()) return tal_oom();
     const bool only_count =
         engine && std::ranges::all_of(phrases, [&](const ref& p) { return q_counts_rows(p, scope.source); });
     if (failure problem = groups.open(by, scope, only_count)) return problem;
+    if (!has_room()) return tal_oom();
     if (const tal_err_t status = find_starts(&groups.numbers)) return status;
     if (engine && groups.count() > 0) {
         engine_phrases known;

@@ -1,5 +1,8 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
 #include "qlang/session/dot_q.h"
+
+#include <malloc.h>
+
 #include "qlang/io/files/column_map.h"
 #include "qlang/io/files/late_pages.h"
 #include "qlang/ops/meta.h"
@@ -123,6 +126,7 @@ ref q_dotq_gc_fn(tal_t**, int64_t) {
     const uint64_t before = tal_heap_pool_bytes();
     tal_heap_gc();
     late_collect();
+    malloc_trim(0); // each thread's last texts leave some megabytes
     const uint64_t after = tal_heap_pool_bytes();
     return tal_i64(before > after ? int64_t(before - after) : 0);
 }

@@ -1,7 +1,6 @@
 // Dyadic `0:`: writes lines, makes them from tables, and reads delimited, fixed-width and key-value text. What reads
 // columns first cuts the text into fields, and then parses each column's fields as its type (lines.h).
 #include <algorithm>
-#include <atomic>
 #include <sys/stat.h>
 
 #include "interpreter/function.h"
@@ -19,7 +18,6 @@
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "runtime/file.h"
-#include "runtime/pool.h"
 #include "vec/sym.h"
 
 namespace {
@@ -107,35 +105,26 @@ ref lines_of(tal_t* y, char delimiter) {
         rows = column->len;
         columns.push_back(std::move(column));
     }
-    rows = std::max<int64_t>(rows, 0);
-    ref out = tal_vec_of_len(TAL_LIST, rows + table);
-    if (out.failed()) return out;
-    tal_t** lines = tal_items(out);
-    std::fill_n(lines, out->len, nullptr);
-    if (table) {
-        std::string header;
-        for (int64_t c = 0; c < n; ++c) {
-            if (c) header += delimiter;
-            put_text(header, tal_sym_text(tal_table_col_name(y, c)), delimiter);
-        }
-        *lines++ = tal_charv(header).detach();
+    std::string header;
+    for (int64_t c = 0; c < n && table; ++c) {
+        if (c) header += delimiter;
+        put_text(header, tal_sym_text(tal_table_col_name(y, c)), delimiter);
     }
-    std::atomic<bool> full = false;
-    const bool all = parallel_range(rows, [&](uint32_t, int64_t start, int64_t end) {
-        std::string line;
-        for (int64_t i = start; i < end && !full; ++i) {
-            line.clear();
-            for (size_t c = 0; c < columns.size(); ++c) {
-                if (c) line += delimiter;
-                put_field(line, columns[c], i, delimiter);
-            }
-            ref made = tal_charv(line);
-            if (made.failed()) full = true;
-            lines[i] = made.detach();
-        }
-    });
-    if (!all) return q_err(Q_ERR_STOP);
-    return full || (table && tal_is_error(tal_items(out)[0])) ? tal_oom() : std::move(out);
+    constexpr int64_t per_task = 4096;
+    ref lines = build_texts_in_parts(std::max<int64_t>(rows, 0) + table, per_task,
+                                     [&](text_builder& to, int64_t i, int64_t end) {
+                                         std::string line;
+                                         if (table && i == 0) to.add(header), ++i;
+                                         for (; i < end; ++i) {
+                                             line.clear();
+                                             for (size_t c = 0; c < columns.size(); ++c) {
+                                                 if (c) line += delimiter;
+                                                 put_field(line, columns[c], i - table, delimiter);
+                                             }
+                                             to.add(line);
+                                         }
+                                     });
+    return tal_interrupted() ? q_err(Q_ERR_STOP) : std::move(lines);
 }
 
 // ---- reading ----

@@ -84,13 +84,14 @@ try"t lj`k`v xkey u"
 try"(`k`v xkey t)uj`k`v xkey u"
 try"t til 6000000"
 try"string l"
+try"group l"
 try"csv 0:([]l)"
 try"count aj[`k`v;u;t]"
 -1 .Q.s1 count t ij`k`v xkey u;
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output,
-              "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n1\n");
+    EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n"
+                            "(1000;0b)\n1\n");
 }
 
 // A table of files is larger than the memory: nothing of it stays there when a copy was refused, and how many of its rows
