@@ -201,7 +201,9 @@ int registers_of::begins_as_calls(const step& s) {
     const point& p = point_at(&s);
     const q_out x = at(s.a);
     const bool is_function = x.word >= val::boxed && !is_row(x) && q_is_fn(reinterpret_cast<tal_t*>(x.word));
-    if (!p.calls_instead || !is_function) return 0;
+    const registers_of* first = this;
+    while (first->marks & called) --first;
+    if (!p.calls_instead || !is_function || first->code->of_globals) return 0; // there only nodes call what they find
     if (p.changed >= 0 && index_of(s) >= p.since) restore(p.changed, p.before);
     let_go(code->first_temporary / sizeof(q_out));
     code->steps[p.first].op = on_registers::as_calls;
@@ -291,7 +293,8 @@ int registers_of::signals(const step& s) {
 
 int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);
-    if ((marks & framed) && asked) read();
+    if (code->of_globals && asked && !globals->find(*code)) return fails_with(val(q_err(Q_ERR_STOP)));
+    if (asked) read();
     if (x.failed()) return fails_with(std::move(x));
     if (is_unused(s)) return index_of(s) + s.a;
     if (!keep(s.to, std::move(x))) return fails_with(val(q_err(Q_ERR_WSFULL)));
@@ -331,7 +334,7 @@ int registers_of::beside(const step* now, int64_t rounds) {
     else out = p.node->run == run::number_loop ? val(plain_run(*p.node)(*p.node, locals())) : q_run(*p.node, locals());
     if (out.failed()) return fails_with(std::move(out));
     if (p.answers) return answer = std::move(out), left;
-    if (code->of_globals && !globals->find()) return only_nodes(yes ? p.yes : p.no);
+    if (code->of_globals && !globals->find(*code)) return only_nodes(yes ? p.yes : p.no);
     read();
     if (!yes) return p.no;
     // The step is any of the condition's, so the loop's beginning is known by its point.
@@ -419,7 +422,7 @@ int registers_of::without_steps(const step* now) {
     val rest = now->op == again ? run::do_times(*p.loop, locals(), at(now->a).payload + 1)
                                 : run::while_holds(*p.loop, locals());
     if (rest.failed()) return fails_with(std::move(rest));
-    if (code->of_globals && !globals->find()) return only_nodes(p.no);
+    if (code->of_globals && !globals->find(*code)) return only_nodes(p.no);
     read();
     return p.no;
 }

@@ -6,6 +6,7 @@
 #include "ops/items/few_bytes.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/few_items.h"
+#include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/binary_search.h"
 #include "qlang/behaviour/entry.h"
@@ -56,14 +57,7 @@ bool quick_floor(q_out x, val& out) {
     const double y = x.word == val::f64 ? std::floor(std::bit_cast<double>(x.payload)) : NAN;
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
-bool quick_null(q_out x, val& out) {
-    if (x.word >= val::boxed) return false;
-    int64_t null = -whole_numbers::ends[x.word] - 1; // which no byte or boolean is
-    if (x.word == val::f64) return out = val::of(std::isnan(std::bit_cast<double>(x.payload))), true;
-    if (x.word == val::sym) null = 0;
-    if (x.word == val::c8) null = ' ';
-    return out = val::of(x.payload == null), true;
-}
+bool quick_null(q_out x, val& out) { return x.word < val::boxed && (out = val::of(is_null_atom(x)), true); }
 bool quick_abs(q_out x, val& out) {
     return of_number(
         x, out, [](int64_t i) { return i < 0 ? -i : i; }, [](double y) { return std::fabs(y); });
@@ -86,6 +80,9 @@ bool quick_ceiling(q_out x, val& out) {
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
 
+bool quick_til(q_out x, val& out) {
+    return x.word == val::i64 && x.payload >= 0 && (out = val(first_numbers(x.payload)), !out.failed());
+}
 bool quick_key(q_out x, val& out) {
     tal_t* keys = q_keys_of(x);
     return keys && (out = val(share(keys)), true);
@@ -258,8 +255,13 @@ bool quick_match(q_out x, q_out y, val& out) {
     if (x.word < val::boxed && y.word < val::boxed)
         return x.word != val::f64 && y.word != val::f64 &&
                (out = val::of(x.word == y.word && x.payload == y.payload), true);
+    const tal_t *const all = list_of(x), *const others = list_of(y);
+    const bool differ =
+        all && others ? all->len != others->len : (all && y.word < val::boxed) || (others && x.word < val::boxed);
+    if (differ) return out = val::of(false), true;
     if (x.word < val::boxed || y.word < val::boxed) return false;
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
+    if (v->type == TAL_LIST && w->type == TAL_LIST && !v->len) return out = val::of(true), true; // `()~t`
     if (v->type == TAL_CHARV && w->type == TAL_CHARV) return out = val::of(same_text(chars_of(v), chars_of(w))), true;
     if (v->type != w->type || !q_plain_vector(x) || !q_plain_vector(y)) return false;
     if (const val::kind kind = val::kind_of(-v->type); kind == val::none || kind == val::f64) return false;
@@ -425,6 +427,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<of_values<quick_end<true>>>("last"),
     word_row<quick_floor>("floor"),
     word_row<quick_key>("key"),
+    word_row<quick_til>("til"),
     word_row<quick_string>("string"),
     word_row<quick_type>("type"),
     word_row<quick_value>("value"),

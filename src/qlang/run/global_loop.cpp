@@ -33,20 +33,21 @@ loop_globals::loop_globals(const global_loop& loop, int64_t turns_left)
     places[names.size()] = &left;
 }
 
-bool loop_globals::find() {
+bool loop_globals::find(const step_code& code) {
     if (q_env_watched || q_env_awaits_definition() || tal_eval_get_restricted() || turns.failed()) return false;
     if (epoch != q_env_epoch) {
         for (size_t i = 0; i < names.size(); ++i)
             if (!(places[i] = place_of(names[i]))) return false;
         epoch = q_env_epoch;
     }
-    return std::all_of(places, places + names.size(), [](tal_t** x) { return takes(*x); });
+    const bool fit = std::all_of(places, places + names.size(), [](tal_t** x) { return takes(*x); });
+    return fit && (!code.may_call || computing_functions{{places, names.size()}}.take_all(code));
 }
 
-// The globals that a loop may have as locals, and the turns that are left, with their values.
+// The globals that a loop may have as locals, and the turns that are left.
 struct locals_to_be {
     std::vector<int64_t> names;
-    std::vector<tal_t*> values;
+    std::vector<tal_t**> places;
 
     explicit locals_to_be(const global_loop& loop) {
         for (const lowered_part& part : loop.parts) {
@@ -55,9 +56,10 @@ struct locals_to_be {
             if (!variable || std::ranges::find(names, n.name) != names.end()) continue;
             if (tal_sym_text(n.name).find('.') != std::string_view::npos || q_registry_is_reserved(n.name)) continue;
             tal_t** const place = place_of(n.name);
-            if (place && loop_globals::takes(*place)) names.push_back(n.name), values.push_back(*place);
+            if (place && loop_globals::takes(*place)) names.push_back(n.name), places.push_back(place);
         }
-        names.push_back(turns_left()), values.push_back(&q_empty_list);
+        static tal_t* some = &q_empty_list;
+        names.push_back(turns_left()), places.push_back(&some);
     }
 };
 
@@ -81,11 +83,11 @@ q_out global_loop(const q_node& self, tal_t**) {
     if (!loop.looked_at && !tal_parallel_flag) {
         loop.looked_at = true;
         const on_registers::locals_to_be all(loop);
-        loop.code = loop.steps(all.names, all.values.data());
+        loop.code = loop.steps(all.names, all.places);
     }
     if (loop.code && !loop.code->given_up) {
         on_registers::loop_globals globals(loop, left);
-        if (std::optional<q_out> answer = globals.find() ? run_on_globals(*loop.code, globals) : std::nullopt)
+        if (std::optional<q_out> answer = globals.find(*loop.code) ? run_on_globals(*loop.code, globals) : std::nullopt)
             return *answer;
     }
     return counts ? do_times(loop, nullptr, left) : while_(loop, nullptr);

@@ -1,10 +1,11 @@
 // Loops that stand in no function, as somebody types them, or a script has them: all their variables are globals.
 //
-//   i:0;while[i<n;s+:i*i;r,:f i;i+:1]
+//   i:0;while[i<n;s+:f i;note i;i+:1]
 //
-// What nobody else can look into or change, as `s+:i*i`, becomes steps that have the globals in registers, like locals. All
-// else runs as its nodes. Before that the globals get what the registers have, and are looked at again behind it: so views,
-// functions and handlers find what they would find without steps.
+// What nobody else can look into or change becomes steps that have the globals in registers, like locals. So does a call of
+// a function that does nothing but compute, as f may be. All else runs as its nodes, as `note i`: before that the globals get
+// what the registers have, and they are looked at again behind it. So views, functions and handlers find what they would
+// find without steps.
 #pragma once
 
 #include "qlang/run/steps.h"
@@ -18,7 +19,7 @@ public:
     loop_globals(const global_loop& loop, int64_t turns_left);
 
     // Again after others were at work; false where steps can't have one of them, or somebody wants to hear of each change.
-    bool find();
+    bool find(const step_code& code);
     // Whether one can have such a value without anybody's being told.
     static bool takes(const tal_t* x);
     void read(const step_code& code, q_out* to) const {

@@ -11,6 +11,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
@@ -115,13 +116,13 @@ void registers_of::enter_frame() {
     marks |= framed;
 }
 void registers_of::enter_frames_before() {
-    if (code->of_globals) { // somebody only looks at them
-        const val unused = write();
-        asked = false;
-        return;
-    }
     registers_of* last = this;
-    while (!(last->marks & framed)) --last;
+    while (!(last->marks & framed) && !last->code->of_globals) --last;
+    if (last->code->of_globals) { // others only look at them, unless somebody gets a prompt
+        const val unused = last->write();
+        last->asked = last != this && q_dbg_may_suspend();
+        for (registers_of* one = stack.top; one > last; --one) one->own_arguments();
+    }
     while (last != this) {
         last->works_on(*last->waits);
         (++last)->enter_frame();

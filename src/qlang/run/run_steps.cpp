@@ -204,7 +204,7 @@ q_out run_steps(registers_of* now) {
         &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
-        &&fails_,     &&skips_,     &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
+        &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
         &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
@@ -654,6 +654,18 @@ skips_:
     if (r(at->a).word != val::b8 && (r(at->a).word != val::i64 || r(at->a).payload == INT64_MIN)) goto aside_;
     if (!r(at->a).payload) GO(at + 1);
     GO(at + int16_t(at->to));
+missing_: {
+    const q_out& x = r(at->a);
+    if (__builtin_expect(x.word >= val::boxed, 0)) goto aside_;
+    if (!(x.word == val::i64 ? is_null(x.payload) : is_null_atom(x))) GO(at + 1);
+    GO(at + int16_t(at->to));
+}
+present_: {
+    const q_out& x = r(at->a);
+    if (__builtin_expect(x.word >= val::boxed, 0)) goto aside_;
+    if (x.word == val::i64 ? is_null(x.payload) : is_null_atom(x)) GO(at + 1);
+    GO(at + int16_t(at->to));
+}
 holds_:
     if (r(at->a).word != val::b8 && r(at->a).word != val::i64) goto aside_;
     if (r(at->a).payload) goto turn;

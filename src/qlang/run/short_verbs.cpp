@@ -6,6 +6,7 @@
 #include "ops/rows/texts.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
+#include "qlang/run/whole_numbers.h"
 
 namespace {
 
@@ -35,6 +36,7 @@ struct side {
     int64_t step;
 
     explicit side(const operand& x) : items(static_cast<const Item*>(x.items)), step(x.count >= 0) {}
+    explicit side(const Item* items) : items(items), step(1) {}
     Item operator[](int64_t i) const { return items[i * step]; }
 };
 
@@ -117,6 +119,67 @@ bool choose(tal_op op, const operand& x, const operand& y, int64_t n, const targ
     const side<item> a(x), b(y);
     if (op == tal_op::min2) return write_items<Out>(n, room, a, b, [](item p, item q) { return std::min(p, q); });
     return write_items<Out>(n, room, a, b, [](item p, item q) { return std::max(p, q); });
+}
+
+// The items as longs; false where one is a null or not far enough from its type's ends.
+bool widen(const operand& x, int64_t n, uint64_t limit, int64_t* to) {
+    const auto copy = [&]<class Item>(side<Item> from) {
+        uint64_t bits = 0;
+        for (int64_t i = 0; i < n; ++i) to[i] = from[i], bits |= uint64_t(to[i]) + limit;
+        return bits < 2 * limit;
+    };
+    if (x.count < 0) return copy(side<int64_t>(x));
+    switch (type_infos[-val::type_of(x.kind)].width) {
+    case 1: return copy(side<uint8_t>(x));
+    case 2: return copy(side<int16_t>(x));
+    case 4: return copy(side<int32_t>(x));
+    default: return copy(side<int64_t>(x));
+    }
+}
+
+// Whole numbers and moments of two kinds, as `d+til 7`, `d mod 7` and `1<h`.
+template <tal_op Op>
+bool count_both(const operand& x, const operand& y, int64_t n, const target& room) {
+    using namespace whole_numbers;
+    const uint64_t kind = made<Op>[x.kind][y.kind];
+    const uint64_t limit = is_compare(Op) ? uint64_t(std::min(ends[x.kind], ends[y.kind])) / 2 + 1
+                                          : small<Op>[x.kind * val::boxed + y.kind] & ~kind_bits;
+    int64_t a[few_items], b[few_items];
+    if (!kind || !widen(x, n, limit, a) || !widen(y, n, limit, b)) return false;
+    if (Op == tal_op::mod && (y.count >= 0 || *b <= 0 || limit > INT32_MAX)) return false;
+    const auto make = [](int64_t p, int64_t q) -> int64_t {
+        if constexpr (Op == tal_op::add) return p + q;
+        if constexpr (Op == tal_op::sub) return p - q;
+        if constexpr (Op == tal_op::mul) return p * q;
+        if constexpr (Op == tal_op::eq) return p == q;
+        if constexpr (Op == tal_op::ne) return p != q;
+        if constexpr (Op == tal_op::lt) return p < q;
+        if constexpr (Op == tal_op::le) return p <= q;
+        if constexpr (Op == tal_op::gt) return p > q;
+        if constexpr (Op == tal_op::ge) return p >= q;
+        const int32_t rest = int32_t(p) % int32_t(q);
+        return rest < 0 ? rest + q : rest;
+    };
+    return with_type(-val::type_of(kind), [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (!std::is_integral_v<item>) return false;
+        else return write_items<T>(n, room, side(a), side(b), [&](int64_t p, int64_t q) { return item(make(p, q)); });
+    });
+}
+bool count_both(tal_op op, const operand& x, const operand& y, int64_t n, const target& room) {
+    switch (op) {
+    case tal_op::add: return count_both<tal_op::add>(x, y, n, room);
+    case tal_op::sub: return count_both<tal_op::sub>(x, y, n, room);
+    case tal_op::mul: return count_both<tal_op::mul>(x, y, n, room);
+    case tal_op::mod: return count_both<tal_op::mod>(x, y, n, room);
+    case tal_op::eq: return count_both<tal_op::eq>(x, y, n, room);
+    case tal_op::ne: return count_both<tal_op::ne>(x, y, n, room);
+    case tal_op::lt: return count_both<tal_op::lt>(x, y, n, room);
+    case tal_op::le: return count_both<tal_op::le>(x, y, n, room);
+    case tal_op::gt: return count_both<tal_op::gt>(x, y, n, room);
+    case tal_op::ge: return count_both<tal_op::ge>(x, y, n, room);
+    default: return false;
+    }
 }
 
 // The same for an atom beside vectors that are all alike and lie in a list for this verb alone. The first one's answer is
@@ -240,7 +303,8 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
     }
     if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
     if (a.kind == val::f64 && b.kind == val::i64) return compute<real>(op, side<double>(a), side<int64_t>(b), n, room);
-    return a.kind == val::i64 && b.kind == val::f64 && compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
+    if (a.kind == val::i64 && b.kind == val::f64) return compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
+    return count_both(op, a, b, n, room);
 }
 
 bool q_short_any(val_out x, val& out) { return some<true>(x, out); }

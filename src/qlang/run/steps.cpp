@@ -3,7 +3,9 @@
 
 #include <memory>
 
+#include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
+#include "vec/sym.h"
 
 using namespace on_registers;
 
@@ -59,7 +61,7 @@ bool translation::as_calls_of(const point& p) {
 
 void translation::add_calls() {
     count = int(steps.size());
-    if (rows_of_globals || of_globals) return; // what is called may change them
+    if (rows_of_globals || of_globals()) return; // what is called may change them
     takes_functions = true;
     for (size_t i = 0, all = points.size(); i < all; ++i) {
         const point p = points[i];
@@ -96,7 +98,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     for (step& s : made.steps) {
         const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
         const bool jumps = s.op == jump || s.op == numbers || s.op == again || s.op == holds || s.op == fails ||
-                           s.op == skips || compares;
+                           s.op == skips || s.op == missing || s.op == present || compares;
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
@@ -158,13 +160,56 @@ const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
     return code = q_keep_beside_nodes(lambda, store.finish()) ? nullptr : kept;
 }
 
-const step_code* global_loop::steps(std::span<const int64_t> names, tal_t* const* values) const {
+bool computing_functions::takes(const step_code& code, int i) {
+    const step& s = code.steps[i];
+    const auto stands_still = [this](const q_node& name) { // no part of a dictionary that may move
+        const size_t dot = tal_sym_text(name.name).find('.');
+        const bool found = (dot == 0 || dot == std::string_view::npos) && q_env_cell_get(&name.cell, name.name) &&
+                           name.cell.epoch == q_env_epoch;
+        return found && std::ranges::find(moving, name.cell.slot) == moving.end();
+    };
+    switch (s.op) {
+    case aside: return code.points[code.point_of[i]].first != i; // else a statement without steps
+    case global: return stands_still(*code.calls[s.b].node);
+    case fused: return code.calls[(&s)[1].b].fused != registers_of::part_of_moment;
+    case call: {
+        const q_node& head = *code.calls[(&s)[1].b].head;
+        return take(q_env_cell_get(&head.cell, head.name));
+    }
+    case space:
+    case call_held:
+    case call_field:
+    case guarded:
+    case iterate:
+    case as_calls:
+    case outside: return false;
+    default: return true;
+    }
+}
+bool computing_functions::take(const tal_t* f) {
+    if (std::find(known, known + count, f) != known + count) return true;
+    const q_code* const code = f && q_carrier(f) == Q_LAMBDA ? q_known_code(f) : nullptr;
+    if (!code || !code->on_registers || count == int(std::size(known))) return false;
+    known[count++] = f;
+    for (int i = 0; i < code->on_registers->count; ++i)
+        if (!takes(*code->on_registers, i)) return false;
+    return true;
+}
+bool computing_functions::take_all(const step_code& loop) {
+    for (int i = 0; i < loop.count; ++i)
+        if (loop.steps[i].op == call && !takes(loop, i)) return false;
+    return true;
+}
+
+const step_code* global_loop::steps(std::span<const int64_t> names, std::span<tal_t** const> places) const {
     const q_node* loop;
     std::vector<lowered_part> with_locals;
     const ref lowered = q_lower_with_locals(*this, names, &loop, &with_locals);
     if (lowered.failed()) return nullptr;
-    translation made(*static_cast<const on_registers::number_loop*>(loop)->functions, values);
-    made.of_globals = true;
+    std::vector<tal_t*> values;
+    for (tal_t** place : places) values.push_back(*place);
+    translation made(*static_cast<const on_registers::number_loop*>(loop)->functions, values.data());
+    made.globals = places;
     if (!made.loop(*loop)) return nullptr;
     made.keep_rows();
     made.add_calls();
@@ -180,6 +225,13 @@ const step_code* global_loop::steps(std::span<const int64_t> names, tal_t* const
     for (point& p : made.points) {
         p.node = original(p.node), p.loop = original(p.loop);
         if (!p.node) return nullptr;
+    }
+    for (size_t i = 0; i < made.steps.size(); ++i) { // who is told of an error looks for the call
+        if (made.steps[i].op != call) continue;
+        called& what = made.calls[made.steps[i + 1].b];
+        const q_node* const node = original(what.node);
+        if (!node) return nullptr;
+        what = {.node = node, .head = node->kids[0]};
     }
     if (made.room() >= INT16_MAX) return nullptr;
     node_store store;

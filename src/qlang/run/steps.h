@@ -97,8 +97,10 @@ enum step_kind : uint16_t {
     again,   // to `to` while a is not 0 yet
     holds,   // to `to` when a is true
     fails,
-    skips, // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
-    verbs, // to: a op b, by tal_op
+    skips,   // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
+    missing, // to `to` when a is null
+    present,
+    verbs,                // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
     failing = holding + 6,
     counting = failing + 6,     // to: a + b, where b is a constant, and then the step behind, which is of `holding`
@@ -216,8 +218,22 @@ struct global_loop : q_node {
     mutable const step_code* code = nullptr;
     mutable std::span<const int64_t> names; // of the globals that are its locals, by slot
 
-    // With these globals as locals, the turns that are left behind them, and the values that they have now; null for none.
-    const step_code* steps(std::span<const int64_t> names, tal_t* const* values) const;
+    // With these globals as locals, the turns that are left behind them, and where their values lie; null for none.
+    const step_code* steps(std::span<const int64_t> names, std::span<tal_t** const> places) const;
+};
+
+// Functions that see no variables but their own and those that stand still, and change none, nor do those that they call. A
+// loop may call them while it has globals in registers.
+struct computing_functions {
+    std::span<tal_t** const> moving; // where the globals of the loop lie
+    int count = 0;
+    const tal_t* known[16];
+
+    bool take(const tal_t* f);            // whether it is one
+    bool take_all(const step_code& loop); // that the loop calls by name
+
+private:
+    bool takes(const step_code& code, int i);
 };
 
 inline q_run_fn plain_run(const q_node& n) {

@@ -48,11 +48,19 @@ bool translation::may_call(const q_node& n) const {
     return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
 }
 
-bool translation::uses_only_locals(const q_node& n) {
-    if (n.kind >= Q_RUN_CONST || n.kind == Q_RUN_HOLE) return true;
+bool translation::runs_alone(const q_node& n) const {
+    if (!of_globals() || n.kind == Q_RUN_LOCAL || n.kind == Q_RUN_HOLE) return true;
+    if (n.kind == Q_RUN_CONST) return !q_is_fn(n.value) || q_is_builtin(n.value);
     if (!n.kids || n.run == run::signal || (n.name && n.slot < 0)) return false;
-    const bool calls_word = (n.count == 2 || n.count == 3) && run::is_repeatable(n); // which may have a name
-    return std::all_of(n.kids + calls_word, n.kids + n.count, [](auto* kid) { return uses_only_locals(*kid); });
+    bool named = (n.count == 2 || n.count == 3) && run::is_repeatable(n); // a word, which may have a name
+    if (calls_function(n)) {
+        const q_node& head = *n.kids[0];
+        named = head.run == run::global && computing_functions{globals}.take(q_env_cell_look(&head.cell, head.name));
+        if (!named) return false;
+    } else if (iteration_of(n).f || run::protected_arguments_of(n).count) {
+        return false;
+    }
+    return std::all_of(n.kids + named, n.kids + n.count, [this](auto* kid) { return runs_alone(*kid); });
 }
 
 int translation::kept(int x, const q_node* const* next, int count) {
@@ -82,9 +90,11 @@ int translation::call_steps(int op, const called& what, int f, const int* from, 
     const int own = what.head->kind == Q_RUN_LOCAL ? what.head->slot : -1;
     const auto is_alone = [=](int x) { return x != own && std::count(from, from + count, x) == 1; };
     const auto has_other_use = [=](int x) { return x < most_locals && !is_alone(x); };
-    const bool last_use = !word && (want >= 0 && want < most_locals
-                                        ? is_alone(want)
-                                        : what.node == answered && std::none_of(from, from + count, has_other_use));
+    const bool last_use =
+        !word && !of_globals() &&
+        (want >= 0 && want < most_locals ? is_alone(want)
+                                         : what.node == answered && std::none_of(from, from + count, has_other_use));
+    if (of_globals()) want = -1; // not every value can go there at once
     const int to = one_step(op, want, 2 + (count + 1) / 2, count);
     emit(aside, f, last_use, call_number(what));
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
@@ -566,7 +576,12 @@ int translation::branch(const q_node& n, bool sense) {
 int translation::branch_of(const q_node& n, bool sense) {
     if (q_quick_of(n) && is_compare(*n.row->dyadic.op)) return compared(n, false, sense);
     if (const q_node* positive = calling() ? nullptr : opposite(n)) return compared(*positive, true, sense);
-    if (!sense && !calling() && inner_name(n) == "not" && run::is_repeatable(n)) {
+    const bool negated = inner_name(n) == "not" && run::is_repeatable(n);
+    if (const q_node& asked = negated ? *n.kids[1] : n; !sense && !calling() && inner_name(asked) == "nil?") {
+        const int a = run::is_repeatable(asked) ? expression(*asked.kids[1]) : -1;
+        return a < 0 ? a : emit(negated ? missing : present, 0, a);
+    }
+    if (!sense && !calling() && negated) {
         const int a = truth(*n.kids[1]);
         return a < 0 ? a : emit(skips, 0, a);
     }

@@ -192,7 +192,7 @@ bool translation::statement(const q_node& n, bool always) {
         }
     }
     temporary = before;
-    if (done || full || (always && !of_globals)) return done && !full;
+    if (done || full || (always && !of_globals())) return done && !full;
     forget(length, known);
     begin({&n});
     emit(aside);

@@ -23,7 +23,7 @@ public:
     std::vector<std::pair<int, int>> alike; // steps that jump to where another one does
     int count = 0;                          // of the steps before `add_calls`
     int most_used = first_temporary;        // behind the last register
-    bool of_globals = false;                // which the locals of a loop are
+    std::span<tal_t** const> globals;       // where they lie, if that is what the locals of a loop are
     const q_function_slots& functions;
 
     // `values` are those that the locals have now, where a loop is about to run.
@@ -162,8 +162,8 @@ private:
     bool holds_data(const q_node& head) const; // a local, before the loop and in it
     bool may_call(const q_node& n) const;
     // Whether nobody else looks at the globals of a loop while a part of it runs, or changes them.
-    bool runs_alone(const q_node& n) const { return !of_globals || (!may_call(n) && uses_only_locals(n)); }
-    static bool uses_only_locals(const q_node& n);
+    bool runs_alone(const q_node& n) const;
+    bool of_globals() const { return !globals.empty(); }
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);
     int called_function(const q_node& n, int want);

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <bit>
+#include <cmath>
 
 #include "interpreter/machine.h"
 
@@ -102,6 +103,13 @@ inline constexpr auto near_longs = [] {
 }();
 
 } // namespace whole_numbers
+
+inline bool is_null_atom(const val_out& x) { // of one without its box
+    if (x.word == val::f64) return std::isnan(std::bit_cast<double>(x.payload));
+    if (x.word == val::sym) return x.payload == 0;
+    if (x.word == val::c8) return x.payload == ' ';
+    return x.payload == -whole_numbers::ends[x.word] - 1; // which no byte or boolean is
+}
 
 constexpr bool has_small(tal_op op) {
     return op == tal_op::add || op == tal_op::sub || op == tal_op::mul || op == tal_op::mod;
