@@ -40,6 +40,9 @@ template <class F>
 bool on_steps(q_iter_id iter, tal_t* f, int64_t n, F&& argument, val& answer) {
     constexpr int64_t few = 8;
     if (q_carrier(f) != Q_LAMBDA || n > q_bare_arguments::most) return false;
+    failure problem;
+    const q_code* const code = q_lambda_code(f, &problem); // memory may end here: nothing is taken yet
+    if (!code || !code->on_registers) return false;
     q_out given[q_bare_arguments::most], out;
     int64_t rounds = 0; // at most
     for (int i = 0; i < n; ++i) {
