@@ -1,6 +1,8 @@
 // Phrases of few rows, run as their trees stand: the words are done before a tree would have been lowered.
+#include "qlang/behaviour/indexing.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/query/scope.h"
+#include "qlang/query/select.h"
 #include "qlang/run/function_values.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
@@ -39,10 +41,9 @@ private:
     val value_of_call(tal_t* x) {
         tal_t** const part = tal_items(x);
         const int n = int(x->len) - 1;
-        const bool plain = q_is_builtin(part[0]) && !(x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT));
-        if (!plain || n > most_items || level == most_levels) return {};
-        const bool is_list = part[0] == list;
-        if (n > 2 && !is_list) return {};
+        const bool named = part[0] && part[0]->type == -TAL_SYM; // data that is looked into
+        if ((!named && !q_is_builtin(part[0])) || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT)) return {};
+        if (n > most_items || (named && n > 1) || level == most_levels) return {};
         ++level;
         val given[most_items];
         for (int i = n - 1; i >= 0; --i) {
@@ -50,20 +51,32 @@ private:
             if (given[i].is(val::none)) return {};
         }
         --level;
-        return is_list ? list_of(given, n) : q_ask_word(part[0], given, n);
-    }
-
-    static val list_of(val* items, int n) {
+        if (!named && n <= 2 && part[0] != list) return q_ask_word(part[0], given, n);
         ref kept[most_items];
         tal_t* all[most_items];
-        for (int i = 0; i < n; ++i) all[i] = kept[i] = std::move(items[i]).box();
-        ref list = q_enlist_all(all, n);
-        return list.failed() ? val() : val(std::move(list));
+        for (int i = 0; i < n; ++i) all[i] = kept[i] = std::move(given[i]).box();
+        ref answer;
+        if (named) answer = item_of(value_of(part[0]), all[0]);
+        else if (part[0] == list) answer = q_enlist_all(all, n);
+        else if (part[0] == choice) answer = chosen(all, n);
+        return !answer || answer.failed() ? val() : val(std::move(answer));
+    }
+
+    static ref item_of(const val& data, tal_t* index) {
+        tal_t* const x = data.is_boxed() ? data.get() : nullptr;
+        return is_collection(x) || (x && x->type == TAL_DICT) ? q_index_at(x, &index, 1) : ref();
+    }
+    // `?[flags;x;y]`, or another query of few rows.
+    static ref chosen(tal_t** args, int n) {
+        if (n == 3 && std::abs(args[0]->type) == TAL_B8) return q_select(args, n);
+        std::optional<ref> rows = n == 4 ? q_select_few(args, n) : std::nullopt;
+        return rows ? std::move(*rows) : ref();
     }
 
     q_table_scope& scope;
     int level = 0;
-    const tal_t* const list = q_registry_lookup(q_glyph_sym(','), 1);
+    const tal_t *const list = q_registry_lookup(q_glyph_sym(','), 1), *const choice =
+                                                                          q_registry_lookup(q_glyph_sym('?'), 2);
 };
 
 } // namespace

@@ -21,6 +21,13 @@ bool is_plain_column(const tal_t* v) {
            !(v->attrs & marks & (v->type == TAL_SYM ? ~TAL_ATTR_SYM_WIDTH : 0xff));
 }
 
+// Texts are read so, too, where there are any: what no rows have is the general way's matter.
+bool is_column_of_texts(const tal_t* v) {
+    const auto is_text = [](const tal_t* x) { return x && x->type == TAL_CHARV; };
+    return v && v->type == TAL_LIST && v->len && !(v->attrs & ~TAL_ATTR_HAS_NULLS) &&
+           std::all_of(tal_items(v), tal_items(v) + v->len, is_text);
+}
+
 template <class Get>
 void compare(tal_op op, int64_t y, int64_t n, uint8_t* flags, Get&& item) {
     const auto each = [&](auto&& holds) {
@@ -104,6 +111,7 @@ class rows_met : public q_table_scope {
 public:
     const few_table& table;
     int64_t row[few + 1], count = 0;
+    bool read_texts = false; // which an aggregate may make one list of
 
     explicit rows_met(const few_table& t) : q_table_scope{column}, table(t) {}
 
@@ -133,10 +141,12 @@ private:
         for (int64_t i = 0; i < table.rows; ++i) row[count] = i, count += flags[i];
     }
     static std::optional<ref> column(q_table_scope* self, int64_t name) {
-        const auto& mine = *static_cast<const rows_met*>(self);
+        auto& mine = *static_cast<rows_met*>(self);
         tal_t* const found = mine.table.column(name);
         if (!found && !q_names_rows(name)) return std::nullopt;
-        if (!is_plain_column(found)) return q_err(Q_ERR_TYPE); // for others to read
+        if (!is_plain_column(found) && (!mine.count || !is_column_of_texts(found)))
+            return q_err(Q_ERR_TYPE); // for others to read
+        mine.read_texts |= found->type == TAL_LIST;
         return mine.count == mine.table.rows ? share(found) : gather(found, mine.row, mine.count);
     }
 };
@@ -177,9 +187,13 @@ std::optional<ref> select_few(rows_met& rows, tal_t* columns) {
     if (q_lacks_phrases(columns)) return std::nullopt;
     std::vector<ref> values;
     for (const ref& phrase : q_phrases_of(tal_dict_vals(columns))) {
+        rows.read_texts = false;
         values.push_back(q_value_of_tree(phrase, rows).box());
         const tal_t* const v = values.back();
-        if (!v || v->type <= -TAL_ENUM || v->type >= TAL_ENUM || !v->type || v->type == TAL_CHARV) return std::nullopt;
+        if (!v || v->type <= -TAL_ENUM || v->type >= TAL_ENUM) return std::nullopt;
+        const bool column = phrase->type == -TAL_SYM && rows.table.column(phrase->i64);
+        const bool may_be_cell = v->type == TAL_LIST || v->type == TAL_CHARV || (v->type > 0 && rows.read_texts);
+        if (may_be_cell && !column) return std::nullopt;
     }
     ref table = q_named_table(tal_dict_keys(columns), std::move(values));
     return table.failed() ? std::nullopt : std::optional(std::move(table));
@@ -201,12 +215,17 @@ std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
     }
     const bool one_column = exec && columns->type == -TAL_SYM;
     const bool whole = select && q_is_empty_clause(columns) && !from.keys;
-    if ((!whole && !one_column) || q_is_empty_clause(args[1])) return std::nullopt;
+    if (!whole && !one_column) return std::nullopt;
     tal_t* const column = one_column ? from.column(columns->i64) : nullptr;
     if (one_column && !is_plain_column(column)) return std::nullopt;
-    for (int64_t k = 0; whole && k < tal_table_ncols(from.table); ++k)
-        if (!is_plain_column(tal_table_get_col_idx(from.table, k))) return std::nullopt;
-    if (!rows.meet(args[1])) return std::nullopt;
+    if (q_is_empty_clause(args[1])) return one_column ? std::optional(share(column)) : std::nullopt;
+    bool texts = false;
+    for (int64_t k = 0; whole && k < tal_table_ncols(from.table); ++k) {
+        const tal_t* const v = tal_table_get_col_idx(from.table, k);
+        if (!is_plain_column(v) && !is_column_of_texts(v)) return std::nullopt;
+        texts |= v->type == TAL_LIST;
+    }
+    if (!rows.meet(args[1]) || (texts && !rows.count)) return std::nullopt;
     if (one_column) return gather(column, rows.row, rows.count);
     return map_columns(from.table, [&](tal_t* all) { return gather(all, rows.row, rows.count); });
 }

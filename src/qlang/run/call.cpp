@@ -8,6 +8,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/values/items.h"
 
@@ -93,6 +94,26 @@ q_out apply(const q_node& self, tal_t** locals) {
     const q_op_row* row;
     ref f = head_of(self, locals, &row);
     return finish(self, f, row, args.data(), n);
+}
+
+q_out query(const q_node& self, tal_t** locals) {
+    constexpr int most = 6;
+    const int n = self.count - 1;
+    ref made[most];
+    tal_t* args[most];
+    for (int i = n; i > 0; --i) {
+        const q_node& kid = *self.kids[i];
+        if (kid.kind != Q_RUN_CONST) {
+            val v = q_run(kid, locals);
+            if (v.failed()) return v;
+            made[i - 1] = std::move(v).box();
+        }
+        args[i - 1] = kid.kind == Q_RUN_CONST ? kid.value : made[i - 1].get();
+    }
+    q_works(self);
+    ref answer = q_catch_full([&] { return q_call_native(self.value, args, n); });
+    if (!answer) answer = q_err(Q_ERR_TYPE);
+    return answer.failed() ? val(q_dbg_filter(std::move(answer), self.value, args, n)) : q_unboxed(std::move(answer));
 }
 
 // What a call's head names, borrowed: a variable, or the lambda that runs.

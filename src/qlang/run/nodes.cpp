@@ -9,6 +9,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/steps.h"
 #include "qlang/values/bare_arguments.h"
@@ -465,7 +466,8 @@ private:
         if (n == 1 && !made->flags) {
             if (const q_run_fn both = run::paired_call_of(*made)) made->run = both;
         }
-        if (n >= 4 && n <= 6 && !made->flags && q_is_query_of_join(*made)) made->run = run::query_of_join;
+        if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made))
+            made->run = q_is_query_of_join(*made) ? run::query_of_join : run::query;
         return made;
     }
 

@@ -13,6 +13,7 @@
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/queries.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -116,7 +117,7 @@ struct clauses {
 // `select from t where ...` with its arguments; the rows are only made when somebody needs all of them.
 class whole_rows {
 public:
-    static bool is(const q_node& n) { return n.run == run::apply && n.count == 5 && !n.flags && calls(n, "?"); }
+    static bool is(const q_node& n) { return n.run == run::query && n.count == 5 && calls(n, "?"); }
 
     failure open(const q_node& n, tal_t** locals) {
         query = &n;
@@ -204,8 +205,9 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 
 } // namespace
 
+bool q_is_query(const q_node& n) { return calls(n, "?") || calls(n, "!"); }
 bool q_is_query_of_join(const q_node& n) {
-    return n.count >= 5 && (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1])) && calls(n, "?");
+    return (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1])) && calls(n, "?");
 }
 
 q_out run::query_of_join(const q_node& self, tal_t** locals) {
