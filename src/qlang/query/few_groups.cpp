@@ -1,12 +1,15 @@
 #include "qlang/query/few_groups.h"
 
-#include "ops/order/sort.h"
+#include <algorithm>
+#include <numeric>
+
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/number_items.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
+#include "vec/sym.h"
 
 namespace {
 
@@ -40,34 +43,30 @@ bool few_groups::open(std::span<const ref> by, int64_t rows, std::vector<ref>* k
         if (g == count) first[count++] = i;
         group[i] = uint8_t(g);
     }
-    if (keys && !put_in_order(by, keys)) return false;
+    const auto is_before = [&](uint8_t g, uint8_t h) {
+        for (size_t k = 0; k < by.size(); ++k) {
+            const int64_t x = word[k][first[g]], y = word[k][first[h]];
+            if (x != y) return by[k]->type == TAL_SYM ? tal_sym_text(x) < tal_sym_text(y) : x < y;
+        }
+        return false;
+    };
+    if (keys) {
+        uint8_t order[most], rank[most];
+        int64_t ordered[most];
+        std::iota(order, order + count, uint8_t(0));
+        std::sort(order, order + count, is_before);
+        for (int64_t g = 0; g < count; ++g) rank[order[g]] = uint8_t(g), ordered[g] = first[order[g]];
+        for (int64_t i = 0; i < n; ++i) group[i] = rank[group[i]];
+        for (const ref& column : by) {
+            keys->push_back(gather(column, ordered, count));
+            if (keys->back().failed()) return false;
+        }
+    }
     int64_t at[most + 1] = {};
     for (int64_t i = 0; i < n; ++i) ++at[group[i] + 1];
     for (int64_t g = 0; g < count; ++g) at[g + 1] += at[g];
     std::copy_n(at, count + 1, start);
     for (int64_t i = 0; i < n; ++i) row[at[group[i]]++] = i;
-    return true;
-}
-
-bool few_groups::put_in_order(std::span<const ref> by, std::vector<ref>* keys) {
-    tal_t* columns[most_keys];
-    for (size_t k = 0; k < by.size(); ++k) {
-        keys->push_back(gather(by[k], first, count));
-        if (keys->back().failed()) return false;
-        columns[k] = keys->back();
-    }
-    if (count == 1) return true;
-    constexpr uint8_t up[most_keys] = {};
-    const ref order = sort_indices(columns, up, nullptr, int(by.size()), count);
-    if (order.failed()) return false;
-    const int64_t* const sorted = tal_data<int64_t>(order);
-    uint8_t rank[most];
-    for (int64_t g = 0; g < count; ++g) rank[sorted[g]] = uint8_t(g);
-    for (int64_t i = 0; i < n; ++i) group[i] = rank[group[i]];
-    for (ref& key : *keys) {
-        key = gather(key, sorted, count);
-        if (key.failed()) return false;
-    }
     return true;
 }
 

@@ -34,7 +34,6 @@ private:
     rows_of_group rows(int64_t g) const { return {row + start[g], row + start[g + 1]}; }
     bool add(ref* made, int64_t g, const val& answer) const;
     bool spread(ref* made, rows_of_group to, const val& answer) const;
-    bool put_in_order(std::span<const ref> by, std::vector<ref>* keys);
 
     int64_t n = 0, count = 0;
     int64_t first[most];     // by group: its first row
