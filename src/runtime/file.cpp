@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <climits>
+#include <csignal>
 #include <cstdio>
 #include <dirent.h>
 #include <fcntl.h>
@@ -75,6 +76,18 @@ tal_err_t lock(const tal_file& file, int how) {
 }
 
 constexpr size_t at_once = 4 << 20;
+
+// The disk begins with what was written up to `end`, and has what lies far behind: pages that it has not can't give way, and
+// may fill all memory that a control group allows.
+void keep_pace(const tal_file& file, size_t n, off_t end) {
+    constexpr off_t piece = at_once, far = 16 * piece;
+    constexpr unsigned begin = SYNC_FILE_RANGE_WRITE,
+                       wait = SYNC_FILE_RANGE_WAIT_BEFORE | begin | SYNC_FILE_RANGE_WAIT_AFTER;
+    const off_t from = (end - off_t(n)) / piece * piece, to = end / piece * piece;
+    if (from == to) return;
+    sync_file_range(file.get(), from, to - from, begin);
+    if (to > far) sync_file_range(file.get(), std::max<off_t>(0, from - far), to - from, wait);
+}
 
 template <class F>
 tal_err_t write_all(const void* bytes, size_t n, F&& write_some) {
@@ -169,7 +182,7 @@ tal_err_t tal_files_sync(const std::vector<tal_file>& files) {
 tal_err_t tal_file_sync_dir(const char* path) { return tal_file_sync(tal_file_open(path, TAL_FILE_READ)); }
 
 tal_err_t tal_file_drain(const tal_file& file) {
-    constexpr off_t piece = 32 << 20;
+    constexpr off_t piece = 8 << 20;
     struct stat about;
     if (!file || fstat(file.get(), &about) != 0) return TAL_ERR_IO;
     for (off_t at = 0; at + piece < about.st_size; at += piece) {
@@ -178,6 +191,17 @@ tal_err_t tal_file_drain(const tal_file& file) {
                         SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
     }
     return TAL_OK;
+}
+
+void tal_files_abandon(std::vector<tal_file> files) {
+    sigset_t all, before; // signals are for others
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    try {
+        std::thread([files = std::move(files)]() mutable { files.clear(); }).detach();
+    } catch (const std::system_error&) { // no thread is to be had: they were closed here
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 
 tal_err_t tal_file_write(const tal_file& file, const void* bytes, size_t n) {
@@ -197,7 +221,8 @@ tal_err_t tal_file_fill(const tal_file& file, const void* bytes, size_t n, int64
         const tal_err_t status = offset < 0 ? tal_file_write(file, from + at, some)
                                             : tal_file_write_at(file, from + at, some, offset + int64_t(at));
         if (status) return status;
-        if (n > at_once) sync_file_range(file.get(), 0, 0, SYNC_FILE_RANGE_WRITE); // the disk begins
+        const off_t end = offset < 0 ? lseek(file.get(), 0, SEEK_CUR) : offset + off_t(at + some);
+        if (end > 0) keep_pace(file, some, end);
     }
     return TAL_OK;
 }
@@ -285,7 +310,12 @@ tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
 }
 
 tal_new_file::~tal_new_file() {
-    if (!beside.empty()) unlink(beside.c_str());
+    if (beside.empty()) return;
+    unlink(beside.c_str());
+    if (!file || lseek(file.get(), 0, SEEK_END) < off_t{64} << 20) return;
+    std::vector<tal_file> gone;
+    gone.push_back(std::move(file));
+    tal_files_abandon(std::move(gone));
 }
 
 tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_fill(file, bytes, n); }

@@ -70,6 +70,9 @@ tal_err_t tal_file_write_at(const tal_file& file, const void* bytes, size_t n, i
 // which leaves little for a sync to do.
 tal_err_t tal_file_fill(const tal_file& file, const void* bytes, size_t n, int64_t offset = -1);
 tal_err_t tal_file_drain(const tal_file& file);
+// Closes files that have lost their names, aside: what they had on the disk and in memory goes with the last who has them
+// open, which may take seconds.
+void tal_files_abandon(std::vector<tal_file> files);
 tal_err_t tal_file_read(const char* path, std::string& content);
 // Tells one state of a file from another, as far as that can be seen from outside. All zero where there is none.
 struct tal_file_stamp {

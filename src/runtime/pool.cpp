@@ -238,7 +238,7 @@ tal_err_t tal_pool_init(uint32_t n) {
                            int64_t end) { tal_release_plain(static_cast<tal_t**>(all) + start, end - start); },
                         items, count, tal_task_items);
     });
-    tal_copy_many = [](void* to, const void* from, uint64_t bytes) {
+    tal_copy_many = [](void* to, const void* from, uint64_t bytes, bool may_stop) {
         struct copying {
             char* to;
             const char* from;
@@ -247,7 +247,7 @@ tal_err_t tal_pool_init(uint32_t n) {
             const copying& c = *static_cast<copying*>(argument);
             std::memcpy(c.to + start, c.from + start, size_t(end - start));
         };
-        tal_pool_finish(copy, &all, int64_t(bytes), 1 << 16);
+        return dispatch(copy, &all, int64_t(bytes), 1 << 16, !may_stop);
     };
     return TAL_OK;
 }

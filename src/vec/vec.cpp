@@ -249,8 +249,8 @@ ref tal_vec_slice(tal_t* v, int64_t offset, int64_t len) {
 
 namespace {
 
-// Copies all items of a vector behind those that `dest` has; symbol ids may become wider.
-void copy_behind(tal_t* dest, const tal_t* src) {
+// Copies all items of a vector behind those that `dest` has; symbol ids may become wider. False when it was interrupted.
+bool copy_behind(tal_t* dest, const tal_t* src) {
     if (dest->type == TAL_SYM && tal_width(dest) != tal_width(src)) {
         with_ids(dest, [&]<class Wide>(type_tag<Wide>) {
             with_ids(src, [&]<class Narrow>(type_tag<Narrow>) {
@@ -258,11 +258,13 @@ void copy_behind(tal_t* dest, const tal_t* src) {
                 std::copy(from, from + src->len, tal_data<Wide>(dest) + dest->len);
             });
         });
-    } else {
-        tal_copy(tal_data<uint8_t>(dest) + dest->len * tal_width(dest), tal_raw_data(src), src->len * tal_width(src));
+    } else if (!tal_copy_or_stop(tal_data<uint8_t>(dest) + dest->len * tal_width(dest), tal_raw_data(src),
+                                 src->len * tal_width(src))) {
+        return false;
     }
     retain_items(dest, dest->len, dest->len + src->len);
     dest->len += src->len;
+    return true;
 }
 
 } // namespace
@@ -286,7 +288,8 @@ ref tal_vec_join(std::span<tal_t* const> parts) {
     }
     ref joined = blank(first->type, sym_width, first->type == TAL_ENUM ? tal_enum_domain(first) : 0, len);
     if (joined.failed()) return joined;
-    for (const tal_t* part : parts) copy_behind(joined, part);
+    for (const tal_t* part : parts)
+        if (!copy_behind(joined, part)) return tal_error("cancel", nullptr);
     joined->attrs |= nulls;
     if (first->type == TAL_STR) {
         if (failure problem = tal_str_join_pools(joined, parts)) return problem;

@@ -207,7 +207,13 @@ failure q_table_writer::commit() {
 
 q_table_writer::~q_table_writer() {
     try {
-        if (staged) remove_tree(directory + std::string(writing));
+        const std::string folder = directory + std::string(writing);
+        std::vector<std::string> names;
+        if (staged) tal_dir_list(folder.c_str(), names);
+        written.clear();
+        for (const std::string& name : names) written.push_back(tal_file_open((folder + name).c_str(), TAL_FILE_READ));
+        if (staged) remove_tree(folder);
+        if (!names.empty()) tal_files_abandon(std::move(written));
     } catch (const std::bad_alloc&) { // the next writer removes it
     }
     if (made) rmdir(directory.c_str()); // unless another one has use for it

@@ -51,6 +51,14 @@ public:
     }
     bool object(tal_t* x) {
         whole = x;
+        // Symbols and lists are counted when they come.
+        int64_t surely = 0;
+        for (int64_t k = 0; k < tal_table_ncols(x); ++k) {
+            const tal_t* column = tal_table_get_col_idx(x, k);
+            if (tal_is_vector(column) && column->type < TAL_ENUM && column->type != TAL_SYM)
+                surely += column->len * tal_width(column);
+        }
+        if (!counting && !tal_vm_has_room_for(surely)) return fail(Q_ERR_WSFULL);
         return value(x);
     }
     bool value(tal_t* x) {
