@@ -2,6 +2,7 @@
 // knows to `aggregate_by`, which finds them for all groups in one pass over the rows. Every other phrase is evaluated
 // group by group, on rows that were laid out group after group.
 #include <algorithm>
+#include <cstring>
 
 #include "mem/pages.h"
 #include "ops/groups/group.h"
@@ -21,6 +22,7 @@
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
+#include "qlang/values/text_lists.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -125,6 +127,28 @@ std::optional<ref> item_by_row(tal_t* phrase, q_scope& scope, const q_groups& gr
     return fits ? std::move(rows) : std::nullopt;
 }
 
+// `distinct v` and `asc v`: words that look at nothing but a column's items, on all threads.
+std::optional<ref> word_by_group(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const q_op_row* word = scope.count() < q_few_rows ? nullptr : q_word_of(phrase, scope.source);
+    if (!word || phrase->len != 2 || !q_is_column(tal_items(phrase)[1], scope.source)) return std::nullopt;
+    const q_op_spec& form = word->monadic;
+    const tal_unary_fn f = form.any_thread ? form.f1 : form.sorts != q_sorts::no ? form.plain1 : nullptr;
+    const ref column = f ? *scope.column(tal_items(phrase)[1]->i64) : ref();
+    if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+    const ref arranged = arrange(column, groups.numbers);
+    if (arranged.failed()) return arranged.share();
+    const int64_t* start = groups.numbers.start.get();
+    return q_map_numbers(groups.count(), [&](int64_t g) {
+        const int64_t n = start[g + 1] - start[g], width = tal_width(arranged);
+        const ref items = tal_vec_like(arranged, n); // its own, as the answer may be the same vector
+        if (items.failed()) return items.share();
+        std::memcpy(tal_data<char>(items), tal_data<char>(arranged) + start[g] * width, size_t(n * width));
+        if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
+        ref answer = f(items);
+        return answer ? std::move(answer) : q_err(Q_ERR_TYPE);
+    });
+}
+
 // The values of one phrase, group by group.
 ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
@@ -135,7 +159,11 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
     }
-    if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_order(tree, scope, groups))
+    const ref plain = q_query_plain ? ref() : q_unfolded(tree, scope.source);
+    if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_order(plain ? plain.get() : tree, scope, groups))
+        return std::move(*found);
+    if (std::optional<ref> found =
+            q_query_plain ? std::nullopt : word_by_group(plain ? plain.get() : tree, scope, groups))
         return std::move(*found);
     if (std::optional<ref> rows = item_by_row(settled, scope, groups)) return lists_by_group(*rows, groups.numbers);
     const auto values_of = [&](const ref& what) {

@@ -5,6 +5,7 @@
 #include "ops/index/topk.h"
 #include "ops/items/cast.h"
 #include "ops/rows/gather.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/group_items.h"
 #include "qlang/ops/meta.h"
@@ -156,6 +157,8 @@ std::optional<ref> end_of_sorted(const tal_t* phrase, q_scope& scope, const q_gr
     return items_of(column, one, column, groups);
 }
 
+constexpr int64_t few_wanted = 8;
+
 // Numbers that a phrase of aggregates such as `"j"$.95*count v` has for each group, as longs.
 std::optional<ref> numbers_of(tal_t* phrase, q_scope& scope, q_groups& groups) {
     bool reads = false;
@@ -194,6 +197,13 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& 
     if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character ||
         cls == type_class::boolean || cls == type_class::byte)
         return std::nullopt;
+    if (place->type == -TAL_I64 && place->i64 >= 0 && place->i64 < few_wanted) {
+        row_groups few;
+        const extremes first{place->i64 + 1, way == q_sorts::downwards};
+        const ref likely = likely_extremes(column, groups.numbers, first, &few);
+        const ref lists = likely && !likely.failed() ? extremes_by_group(likely, few, first) : ref();
+        if (lists && !lists.failed()) return q_item_of_each(lists, place->i64);
+    }
     const std::optional<ref> all =
         by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
             const ref arranged = part.arranged(0);

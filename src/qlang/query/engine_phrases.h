@@ -35,10 +35,6 @@ bool q_counts_rows(const tal_t* phrase, const q_source& source);
 // it. Nothing for others.
 std::optional<ref> q_by_neighbours(tal_t* phrase, q_scope& scope, const q_groups& groups);
 
-// What a word such as `sums` answers for each group of a column, where the rows are; with a window, one such as `mavg`.
-// Nothing for other words.
-std::optional<ref> q_run_by_group(const tal_t* f, tal_t* window, const ref& column, const row_groups& groups);
-
 // The values, one for each group, of a phrase that wants only some of an order, such as `2#desc v`, `last asc s`,
 // `(asc v)10` and `time v?max v`. Nothing for others.
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups);

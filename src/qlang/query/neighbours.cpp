@@ -42,17 +42,15 @@ neighbour_word word_in(const tal_t* call, const q_source& source) {
     return {};
 }
 
-} // namespace
-
-std::optional<ref> q_run_by_group(const tal_t* f, tal_t* window, const ref& column, const row_groups& groups) {
+// What a word such as `sums` answers for each group of a column, where the rows are; with a window, one such as `mavg`.
+// Nothing for other words.
+std::optional<ref> run_by_group(const tal_t* f, tal_t* window, const ref& column, const row_groups& groups) {
     const q_op_row* row = q_registry_row_of(f, window ? 2 : 1);
     if (!row || row->family != q_family::map || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
     const q_op_spec& form = row->form(window ? 2 : 1);
     if (window ? !form.f2 || !tal_is_atom(window) : !form.f1) return std::nullopt;
     return items_by_group(column, groups, [&](tal_t* x) { return window ? form.f2(window, x) : form.f1(x); });
 }
-
-namespace {
 
 class neighbours {
 public:
@@ -89,7 +87,7 @@ private:
         }
         const ref column = scope.eval(items);
         if (column.failed() || !tal_is_vector(column) || column->len != n) return ref();
-        std::optional<ref> values = q_run_by_group(part[0], window, column, groups.numbers);
+        std::optional<ref> values = run_by_group(part[0], window, column, groups.numbers);
         return values && !values->failed() ? tal_list_push(tal_list_new(1), std::move(*values)) : ref();
     }
 

@@ -20,6 +20,7 @@
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/text_parts.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
@@ -370,12 +371,8 @@ ref choose(tal_t* flags, tal_t* x, tal_t* y) {
         if (chosen != expression::refused) return evaluate(e, chosen, row_set::all(flags->len));
         if (flags->len == 0) return q_type_empty(int8_t(type));
     }
+    if (x->type == TAL_STR && y->type == TAL_STR) return chosen_by_row(flags, x, y);
     const uint8_t* flag = tal_data<uint8_t>(flags);
-    if (x->type == TAL_STR && y->type == TAL_STR) {
-        return build_texts(flags->len, [flag, a = texts(x), b = texts(y)](text_builder& out, int64_t i) {
-            out.add(flag[i] ? a[i] : b[i]);
-        });
-    }
     q_results items(flags->len);
     for (int64_t i = 0; i < flags->len; ++i) {
         tal_t* side = flag[i] ? x : y;

@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "qlang/behaviour/dollar.h"
+#include "qlang/ops/plain_library.h"
 #include "qlang/ops/sets.h"
+#include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
@@ -44,7 +46,8 @@ bool is_engine_word(const tal_t* f, size_t arguments) {
     const q_op_row* row = arguments <= 2 ? q_registry_row_of(f, int(arguments)) : nullptr;
     if (!row) return false;
     const q_op_spec& form = row->form(int64_t(arguments));
-    return form.by_item == q_by_item::both || form.by_group.count || row->calls(q_distinct);
+    return form.by_item == q_by_item::both || form.by_group.count || row->calls(q_distinct) ||
+           form.sorts != q_sorts::no || row->calls(q_take) || form.plain2 == plain_sublist;
 }
 
 // Null for whatever is not plain.
@@ -68,9 +71,15 @@ ref said_by(tal_t* part, tal_t* params, std::span<const ref> args, uint64_t* use
         if (!inner.back()) return ref();
     }
     const tal_t* head = tal_items(part)[0];
+    if (is_call(head)) { // `(desc x)1`
+        ref list = inner.size() == 1 ? said_by(const_cast<tal_t*>(head), params, args, used, level) : ref();
+        return list ? tal_list_push(tal_list_push(tal_list_new(2), std::move(list)), std::move(inner[0])) : ref();
+    }
     ref word = is_variable(head) && tal_keys_find(params, head->i64) < 0
                    ? share(q_registry_lookup(head->i64, int(inner.size())))
                    : share(const_cast<tal_t*>(head));
+    if (tal_t* const own = word ? nullptr : q_env_dotq(head->i64); q_registry_row_of(own, int(inner.size())))
+        word = share(own); // written in q, and the engine knows it
     if (!word && q_env_peek(head->i64)) {
         const ref lambda = plain_lambda(q_env_peek(head->i64), inner.size());
         return lambda ? call_of(lambda, inner, level + 1) : ref();

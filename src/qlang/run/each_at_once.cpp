@@ -31,18 +31,25 @@ struct part {
         letters, // for each text a list: what `of` says of its letters
         places,  // `where` of such a list
         pieces,  // each text between separators, which `of` has
-        beside,  // (atom;items)
+        list,    // (x;y;z): `parts`
     };
     kind is = unknown;
     ref value; // of letters, places and pieces the texts
     ref of;
+    std::vector<part> parts;
 
     part() = default;
     part(kind k, ref v, ref o = {})
         : is(v && !v.failed() && !o.failed() ? k : unknown), value(std::move(v)), of(std::move(o)) {}
     part(std::optional<ref> all) : part(items, all ? std::move(*all) : ref()) {}
     explicit operator bool() const { return is != unknown; }
-    part copy() const { return {is, value.share(), of.share()}; }
+    explicit part(std::vector<part> all) : is(list), parts(std::move(all)) {}
+    part copy() const {
+        part made(is, value.share(), of.share());
+        for (const part& x : parts) made.parts.push_back(x.copy());
+        made.is = is;
+        return made;
+    }
 
     bool is_atom() const { return is == same && tal_is_atom(value) && value->type > -TAL_ENUM; }
     bool is_vector() const { return is == items && value->type > 0 && value->type <= TAL_TIME; }
@@ -101,6 +108,7 @@ struct word {
 };
 
 part as_items(part x) {
+    if (x.is == part::list) return {};
     if (x.is == part::letters && x.of->type == TAL_CHARV)
         return {part::items, letters_changed(x.value, tal_data<char>(x.of))};
     if (x.is == part::pieces) {
@@ -113,7 +121,25 @@ part as_items(part x) {
 
 // ---- words -------------------------------------------------------------------------------------
 
+bool is_text(const part& x) { return x.is_text() || (x.is == part::same && x.value->type == TAL_CHARV); }
+
+part joined(const part& list, const tal_t* separator) {
+    std::vector<const tal_t*> columns;
+    for (const part& x : list.parts) {
+        if (!is_text(x)) return {};
+        columns.push_back(x.value);
+    }
+    const bool any = std::ranges::any_of(list.parts, [](const part& x) { return x.is_text(); });
+    std::string_view between;
+    q_text_of(separator, &between);
+    return any ? part(part::items, joined_by_row(columns, between)) : part();
+}
+
 part of_one(const word& f, part x) {
+    if (x.is == part::list) {
+        const ref nothing = tal_charv("");
+        return f.name == "raze" ? joined(x, nothing) : part();
+    }
     const bool atomic = f.is_atomic(1);
     if (x.is == part::same || x.is_vector()) return atomic ? f(x) : part();
     if (x.is == part::pieces) {
@@ -142,14 +168,18 @@ part of_one(const word& f, part x) {
 
 part of_two(const word& f, part x, part y) {
     if (f.name == "!") { // -27! knows decimals
-        const bool decimals = x.is == part::same && x.value->type == -TAL_I64 && x.value->i64 == -27;
-        return decimals && y.is == part::beside ? part(part::items, q_apply2(f.f, x.value, y.value)) : part();
+        const bool decimals = x.is_atom() && x.value->type == -TAL_I64 && x.value->i64 == -27 && y.parts.size() == 2 &&
+                              y.parts[0].is_atom() && y.parts[1].is_vector();
+        const ref given = decimals ? tal_list_of(y.parts[0].value.share(), y.parts[1].value.share()) : ref();
+        return given ? part(part::items, q_apply2(f.f, x.value, given)) : part();
     }
     const bool atomic = f.is_atomic(2),
                seeks = f.name == "?" && (x.is_text() || (x.is == part::same && x.value->type > 0));
     if (!f.is_quiet() && !seeks) return {};
     if (x.is == part::same && y.is == part::same) return atomic || f.name == "," ? f(x, &y) : part();
     const auto is_chars = [](const part& v) { return v.is == part::same && std::abs(v.value->type) == TAL_CHARV; };
+    if (y.is == part::list) return f.name == "sv" && is_chars(x) ? joined(y, x.value) : part();
+    if (x.is == part::list) return {};
     const bool in_letters = (f.name == "in" || f.name == "within") && x.has_letters() && is_chars(y);
     const auto fits = [](const part& v) { return v.is_atom() || v.has_letters(); };
     if (in_letters || (atomic && (x.has_letters() || y.has_letters()) && fits(x) && fits(y)))
@@ -174,7 +204,7 @@ part of_two(const word& f, part x, part y) {
     if (!y.is_text()) return {};
     if (f.name == "#") return taken_of_each(y.value, x.value);
     if (f.name == "_") return dropped_of_each(y.value, x.value);
-    return x.is_text() && f.name == "," ? part(part::items, joined_by_row(x.value, y.value)) : part();
+    return x.is_text() && f.name == "," ? part(part::items, joined_by_row({x.value.get(), y.value.get()})) : part();
 }
 
 part index(const part& list, const part& at) {
@@ -251,16 +281,14 @@ private:
             tal_t* const value = q_registry_row(head->i64) ? q_env_dotq(head->i64) : q_env_peek(head->i64);
             if (value && (q_is_builtin(value) || q_carrier(value) == Q_LAMBDA)) head = value;
         }
-        if (n > 2) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n) : part();
+        const bool lists = head == q_registry_list_value();
+        if (n > 2 && !lists) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n) : part();
         std::vector<part> args(static_cast<size_t>(n));
         for (size_t i = args.size(); i-- > 0;) {
             args[i] = look(item[i + 1]);
             if (!args[i]) return {};
         }
-        if (head == q_registry_list_value()) { // (decimals;numbers)
-            const bool pair = n == 2 && args[0].is_atom() && args[1].is_vector();
-            return pair ? part(part::beside, tal_list_of(args[0].value.share(), args[1].value.share())) : part();
-        }
+        if (lists) return part(std::move(args));
         if (const word f(head, n); f.row)
             return n == 1 ? of_one(f, std::move(args[0])) : of_two(f, std::move(args[0]), std::move(args[1]));
         if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1).answer();
@@ -275,9 +303,6 @@ private:
         if (flags.is != part::items || flags.value->type != TAL_B8) return {};
         const part yes = as_items(look(item[1])), no = as_items(chosen(item + 2, n - 2));
         if (!yes || !no) return {};
-        const auto is_text = [](const part& x) {
-            return x.is_text() || (x.is == part::same && x.value->type == TAL_CHARV);
-        };
         if (is_text(yes) && is_text(no)) return {part::items, chosen_by_row(flags.value, yes.value, no.value)};
         const auto side = [](expression& e, const part& x) {
             return x.is_atom() ? e.constant(x.value) : e.column(x.value);
@@ -295,6 +320,19 @@ private:
     std::vector<std::pair<int64_t, part>> known; // the last of a name counts
 };
 
+// What the function answers, without the promises of a column that it gives back as it is.
+std::optional<ref> as_column(part x) {
+    const part answer = as_items(std::move(x));
+    if (answer.is != part::items) return std::nullopt;
+    constexpr uint8_t promises = TAL_ATTR_SORTED | TAL_ATTR_INDEX;
+    ref column = answer.value.share();
+    if (!(column->attrs & promises)) return column;
+    column = tal_cow(std::move(column));
+    if (column.failed()) return std::nullopt;
+    column->attrs &= uint8_t(~promises);
+    return column;
+}
+
 } // namespace
 
 std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y) {
@@ -306,6 +344,21 @@ std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y) {
     const part left = side(x), right = side(y);
     part answer = as_items(verb.of_letters(left, &right));
     return answer.is == part::items ? std::optional(std::move(answer.value)) : std::nullopt;
+}
+
+std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
+    const bool left = q_fn_iter(inner) == Q_EACH_LEFT;
+    const tal_t *column = left ? x : y, *beside = left ? y : x;
+    const word g(q_slot(inner, Q_DERIV_FN), 2);
+    if (!g.row || column->type != TAL_STR || column->len < long_texts || beside->type >= TAL_TABLE) return std::nullopt;
+    part made =
+        of_two(g, part(left ? part::items : part::same, share(x)), part(left ? part::same : part::items, share(y)));
+    if (!made || made.is == part::items || made.is == part::same) return std::nullopt;
+    const word of_made(f, 1);
+    const q_hidden_locals top_level;
+    if (of_made.row) made = of_one(of_made, std::move(made));
+    else made = q_carrier(f) == Q_LAMBDA ? function_at_once(f, {&made, 1}, 0).answer() : part();
+    return as_column(std::move(made));
 }
 
 std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint64_t mask) {
@@ -327,13 +380,5 @@ std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint
     for (; next < n; ++next) add(given[next], mask >> next & 1);
     if (!std::ranges::all_of(args, [](const part& x) { return bool(x); })) return std::nullopt;
     const q_hidden_locals top_level;
-    part answer = as_items(function_at_once(lambda, args, 0).answer());
-    if (answer.is != part::items) return std::nullopt;
-    constexpr uint8_t promises = TAL_ATTR_SORTED | TAL_ATTR_INDEX; // of a column that is answered as it is
-    if (answer.value->attrs & promises) {
-        answer.value = tal_cow(std::move(answer.value));
-        if (answer.value.failed()) return std::nullopt;
-        answer.value->attrs &= uint8_t(~promises);
-    }
-    return std::move(answer.value);
+    return as_column(function_at_once(lambda, args, 0).answer());
 }

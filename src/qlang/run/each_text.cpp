@@ -198,7 +198,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (n == 2 && row && row->calls(q_join) && strings->len >= long_texts) {
         const tal_t* other = args[1 - text_at];
         if (other && std::abs(other->type) == TAL_CHARV && !(other->attrs & ~TAL_ATTR_NOREF))
-            return text_at ? joined_by_row(other, strings) : joined_by_row(strings, other);
+            return text_at ? joined_by_row({other, strings}) : joined_by_row({strings, other});
     }
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;

@@ -211,7 +211,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
     }
     if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row) {
         if (row->calls(q_match)) return with_keys(dict, q_match_texts(from[0], from[1]));
-        if (row->calls(q_join)) return with_keys(dict, joined_by_row(from[0], from[1]));
+        if (row->calls(q_join)) return with_keys(dict, joined_by_row({from[0], from[1]}));
     }
     const q_iter_id iter = mask == 1 && n == 2 ? Q_EACH_LEFT : mask == 2 ? Q_EACH_RIGHT : Q_EACH;
     if (val answer; on_steps(

@@ -455,10 +455,7 @@ private:
             made->run = run::first_rows;
             made->number = down;
         }
-        if (q_of_split asked; n == 2 && !made->flags && q_is_asked_of_split(*made, &asked)) {
-            made->run = run::asked_of_split;
-            made->number = int64_t(asked);
-        }
+        if (n == 2 && !made->flags && q_is_each_of_each(*made, in_lambda)) made->run = run::each_of_each;
         if (n == 2 && !made->flags && q_is_joined_columns(*made)) made->run = run::joined_columns;
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;

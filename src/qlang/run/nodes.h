@@ -186,7 +186,7 @@ q_out restricted(const q_node&, tal_t**);     // kids[0] with a restricted clien
 q_out first_rows(const q_node&, tal_t**);     // of a table in an order: `10#`price xdesc t`
 q_out query_of_join(const q_node&, tal_t**);  // of the columns that it names: `select price from t lj u`
 q_out joined_columns(const q_node&, tal_t**); // `","sv/:flip(a;b)`
-q_out asked_of_split(const q_node&, tal_t**); // `first each","vs/:a`
+q_out each_of_each(const q_node&, tal_t**);   // `first each","vs/:a`
 q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
 q_out group_sizes(const q_node&, tal_t**);    // `count each group x`
 // Two words of one argument that are quicker as one, as in `count distinct x`: the runner, and what makes the answer of x.
@@ -273,8 +273,7 @@ void q_on_bare_arguments(q_code& code, node_store& store);
 // Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments
 bool q_is_query_of_join(const q_node& call);
-bool q_is_joined_columns(const q_node& call); // of two arguments
-enum class q_of_split : uint8_t { first, last, count };
-bool q_is_asked_of_split(const q_node& call, q_of_split* asked); // of two
-bool q_is_leading_rows(const q_node& call);                      // of two
-bool q_is_group_sizes(const q_node& call);                       // of two
+bool q_is_joined_columns(const q_node& call);               // of two arguments
+bool q_is_each_of_each(const q_node& call, bool in_lambda); // of two
+bool q_is_leading_rows(const q_node& call);                 // of two
+bool q_is_group_sizes(const q_node& call);                  // of two

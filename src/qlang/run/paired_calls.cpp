@@ -1,7 +1,7 @@
 // Two calls, one within the other, that are quicker as one:
 //
 //   ","sv/:flip(a;b)       texts of several columns, joined row by row
-//   first each","vs/:a     one part of each text, or how many it has
+//   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together
 //   3>(rank;v)fby k        the first rows of each group in an order
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
@@ -19,8 +19,10 @@
 #include "ops/rows/few_items.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/text_parts.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/tables.h"
@@ -95,63 +97,37 @@ q_out run::joined_columns(const q_node& self, tal_t** locals) {
     const bool texts_only = !all.empty() && std::ranges::all_of(all, [&](const tal_t* x) {
         return x && x->type == TAL_STR && x->len && x->len == all[0]->len;
     });
-    if (texts_only && std::abs(between->type) == TAL_CHARV && q_text_of(between, &separator)) {
-        const std::vector<texts> column(all.begin(), all.end());
-        return val(build_texts(all[0]->len, [&](text_builder& to, int64_t i) {
-            thread_local std::string joined;
-            joined = column[0][i];
-            for (size_t k = 1; k < column.size(); ++k) joined.append(separator).append(column[k][i]);
-            to.add(joined);
-        }));
-    }
+    if (texts_only && std::abs(between->type) == TAL_CHARV && q_text_of(between, &separator))
+        return val(joined_by_row(all, separator));
     return call_both(self, between, rows, {columns});
 }
 
-bool q_is_asked_of_split(const q_node& n, q_of_split* asked) {
-    const q_node &word = *n.kids[1], &parts = *n.kids[2];
-    if (word.kind != Q_RUN_CONST || !calls(n, "each", 2) || !calls_each_right(parts, "vs")) return false;
-    for (const auto& [name, which] :
-         {std::pair{"first", q_of_split::first}, {"last", q_of_split::last}, {"count", q_of_split::count}}) {
-        if (word.value == q_registry_lookup_name(name, 1)) return *asked = which, true;
-    }
-    return false;
+bool q_is_each_of_each(const q_node& n, bool in_lambda) {
+    const q_node &f = *n.kids[1], &inner = *n.kids[2];
+    const bool has_no_effects = f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::name;
+    if (!has_no_effects || !calls(n, "each", 2)) return false;
+    if (inner.count != 3 || inner.flags || q_carrier(inner.value) != Q_DERIVED || inner.value != inner.kids[0]->value)
+        return false;
+    const q_iter_id iterator = q_fn_iter(inner.value);
+    if (iterator != Q_EACH_LEFT && iterator != Q_EACH_RIGHT) return false;
+    if (!in_lambda) return true;
+    // Functions mostly look at a few texts, and have steps of their own for other words.
+    const auto is_end = [&](std::string_view name) {
+        return f.kind == Q_RUN_CONST && f.value == q_registry_lookup_name(name, 1);
+    };
+    return calls_each_right(inner, "vs") && (is_end("first") || is_end("last") || is_end("count"));
 }
 
-static int64_t count_parts(std::string_view text, std::string_view separator) {
-    if (separator.size() == 1) return 1 + std::ranges::count(text, separator[0]);
-    int64_t parts = 1;
-    for (size_t at = 0; (at = find_bytes(text, at, separator)) != text.npos; at += separator.size()) ++parts;
-    return parts;
-}
-
-q_out run::asked_of_split(const q_node& self, tal_t** locals) {
-    const q_node& parts = *self.kids[2];
-    val list = q_run(*parts.kids[2], locals);
-    if (list.failed()) return list;
-    const ref strings = std::move(list).box(), at = q_run(*parts.kids[1], locals).box();
-    std::string_view separator;
-    if (strings->type == TAL_STR && strings->len >= long_texts && std::abs(at->type) == TAL_CHARV &&
-        q_text_of(at, &separator) && !separator.empty()) {
-        const texts from(strings);
-        const auto asked = q_of_split(self.number);
-        if (asked == q_of_split::count) {
-            return val(make_items(TAL_I64, from.size(), [&](char* to, int64_t i, int64_t end) {
-                for (; i < end; ++i) reinterpret_cast<int64_t*>(to)[i] = count_parts(from[i], separator);
-                return false;
-            }));
-        }
-        return val(make_texts(from.size(), [&](int64_t i) {
-            const std::string_view text = from[i];
-            if (asked == q_of_split::first) return text.substr(0, find_bytes(text, 0, separator));
-            if (separator.size() == 1) return text.substr(find_last_byte(text, separator[0]) + 1);
-            // Parts are cut from the left: "aaa" at "aa" ends in "a".
-            size_t start = 0;
-            for (size_t next; (next = find_bytes(text, start, separator)) != text.npos;)
-                start = next + separator.size();
-            return text.substr(start);
-        }));
-    }
-    return call_both(self, self.kids[1]->value, parts, {at, strings});
+q_out run::each_of_each(const q_node& self, tal_t** locals) {
+    const q_node& inner = *self.kids[2];
+    val right = q_run(*inner.kids[2], locals);
+    if (right.failed()) return right;
+    val left = q_run(*inner.kids[1], locals);
+    if (left.failed()) return left;
+    const ref y = std::move(right).box(), x = std::move(left).box(), f = q_run(*self.kids[1], locals).box();
+    if (f.failed()) return val(f.share());
+    if (std::optional<ref> answers = q_each_of_each(f, inner.value, x, y)) return val(std::move(*answers));
+    return call_both(self, f, inner, {x, y});
 }
 
 bool q_is_leading_rows(const q_node& n) {

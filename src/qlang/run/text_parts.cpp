@@ -4,6 +4,8 @@
 #include <atomic>
 #include <vector>
 
+#include "ops/items/few_bytes.h"
+#include "ops/items/glob.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
 #include "qlang/values/type_letters.h"
@@ -110,22 +112,37 @@ ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& ma
     return ask_each<uint8_t>(TAL_B8, strings, [=](auto text) { return number(text) == int64_t(text.size()); });
 }
 
-// From the front, as separators may overlap.
+namespace {
+
+// The text behind the last separator; from the front, as separators may overlap.
+std::string_view last_piece(std::string_view text, std::string_view separator) {
+    if (separator.size() == 1) return text.substr(find_last_byte(text, separator[0]) + 1);
+    size_t start = 0;
+    for (size_t next; (next = find_bytes(text, start, separator)) != text.npos;) start = next + separator.size();
+    return text.substr(start);
+}
+
+} // namespace
+
 ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at) {
+    if (at < 0)
+        return parts_of_each(strings, [=](std::string_view text, int64_t) { return last_piece(text, separator); });
     return parts_of_each(strings, [=](std::string_view text, int64_t) {
+        size_t start = 0, next = 0;
         for (int64_t left = at; left; --left) {
-            const size_t stop = text.find(separator);
-            if (stop == text.npos) return left < 0 ? text : std::string_view();
-            text.remove_prefix(stop + separator.size());
+            next = find_bytes(text, start, separator);
+            if (next == text.npos) return std::string_view();
+            start = next + separator.size();
         }
-        return text.substr(0, text.find(separator));
+        return text.substr(start, find_bytes(text, start, separator) - start);
     });
 }
 
 ref pieces_counted(const tal_t* strings, std::string_view separator) {
     return ask_each<int64_t>(TAL_I64, strings, [=](std::string_view text) {
+        if (separator.size() == 1) return 1 + int64_t(std::ranges::count(text, separator[0]));
         int64_t n = 1;
-        for (size_t stop; (stop = text.find(separator)) != text.npos; ++n) text.remove_prefix(stop + separator.size());
+        for (size_t at = 0; (at = find_bytes(text, at, separator)) != text.npos; at += separator.size()) ++n;
         return n;
     });
 }
@@ -161,12 +178,24 @@ ref reversed_texts(const tal_t* strings) {
     });
 }
 
-ref joined_by_row(const tal_t* x, const tal_t* y) {
-    const int64_t n = x->type == TAL_STR ? x->len : y->len;
-    return build_texts(n, [left = by_row(x), right = by_row(y)](text_builder& to, int64_t i) {
-        const std::string_view a = left(i), b = right(i);
-        add_written(to, a.size() + b.size(),
-                    [&](char* room) { return std::copy(b.begin(), b.end(), std::copy(a.begin(), a.end(), room)); });
+ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator) {
+    std::vector<decltype(by_row(nullptr))> all;
+    int64_t n = 0;
+    for (const tal_t* x : columns) {
+        all.push_back(by_row(x));
+        if (x->type == TAL_STR) n = x->len;
+    }
+    return build_texts(n, [&, separator](text_builder& to, int64_t i) {
+        size_t size = separator.size() * (all.size() - 1);
+        for (const auto& text_at : all) size += text_at(i).size();
+        add_written(to, size, [&](char* end) {
+            for (size_t k = 0; k < all.size(); ++k) {
+                const std::string_view text = all[k](i);
+                if (k) end = std::copy(separator.begin(), separator.end(), end);
+                end = std::copy(text.begin(), text.end(), end);
+            }
+            return end;
+        });
     });
 }
 

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <array>
+#include <initializer_list>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "mem/ref.h"
@@ -25,5 +27,8 @@ std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers);
 
 ref reversed_texts(const tal_t* strings);
 // `x,'y` and `?[flags;x;y]`, of string vectors or of one text that stands in all rows.
-ref joined_by_row(const tal_t* x, const tal_t* y);
+ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator = {});
+inline ref joined_by_row(std::initializer_list<const tal_t*> columns) {
+    return joined_by_row(std::span(columns.begin(), columns.size()));
+}
 ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y);

@@ -201,7 +201,7 @@ ref q_map_numbers(int64_t n, const std::function<ref(int64_t)>& f) {
             return true;
         }
     };
-    constexpr int64_t per_part = 4096;
+    const int64_t per_part = std::clamp<int64_t>(n / 64, 1, 4096); // few may be long work
     std::vector<part> parts(size_t((n + per_part - 1) / per_part));
     const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t p) {
         part& mine = parts[size_t(p)];
