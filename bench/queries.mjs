@@ -238,6 +238,19 @@ const queries = {
     'one symbol < another': ['select x:s100<s10k from t', 'select s100::varchar<s10k::varchar x from t'],
     'texts by number': ['select x:(string til 100)k100 from t', "select (select list(i::varchar) from range(100) r(i))[k100+1] x from t"],
     'values from a dictionary': ['select x:(exec s10k!v from t where k100<5)s10k from t', 'select m x from t left join (select s10k,any_value(v) m from t where k100<5 group by s10k) using (s10k)'],
+    // By functions of one's own, item by item or group by group
+    'letter within texts, by function': ['select x:{any x="7"}each text from t', "select contains(text,'7') x from t"],
+    'letters kept, by function': ['select x:{x where x in"1234"}each text from t', "select regexp_replace(text,'[^1-4]','','g') x from t"],
+    'part of texts, by function': ['select x:{("1"vs x)1}each text from t', "select split_part(text,'1',2) x from t"],
+    'symbols by case, by function': ['select x:{$[x>500000;`hi;`lo]}each v from t', "select case when v>500000 then 'hi' else 'lo' end x from t"],
+    'texts of two columns, by function': ['select x:{"|"sv(x;y)}\'[text;string s100] from t', "select text||'|'||s100 x from t"],
+    'above the mean of the symbol, by function': ['select v from t where({x>avg x};v)fby s100', 'select v from t qualify v>avg(v) over (partition by s100)'],
+    'second largest by symbol, by function': ['select{(desc x)1}v by s100 from t', 'select s100, max(v, 2)[2] from t group by s100'],
+    'two decimals': ['select x:.Q.f[2]each w from t', "select printf('%.2f', w) x from t"],
+    'texts of digits': ['exec count i from t where all each text in\\:.Q.n', "select count(*) from t where regexp_full_match(text,'[0-9]+')"],
+    'texts padded with zeros': ['select x:"0"^-8$text from t', "select lpad(text,8,'0') x from t"],
+    'parts of dates, as columns': ['flip"."vs/:exec string d365 from t', "select split_part(d365::varchar,'-',1) a, split_part(d365::varchar,'-',2) b, split_part(d365::varchar,'-',3) c from t"],
+    'month within texts': ['select x:"J"$("."vs/:string d365)[;1] from t', "select split_part(d365::varchar,'-',2)::bigint x from t"],
     'ten largest': ['select 10#desc v from t', 'select v from t order by v desc limit 10'],
 };
 

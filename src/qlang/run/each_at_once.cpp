@@ -194,7 +194,10 @@ part of_two(const word& f, part x, part y) {
         const bool all_the_same = f.name != "xbar" || x.is == part::same;
         return all_the_same && x.is_single() && y.is_single() ? f(x, &y) : part();
     }
-    if (by == q_by_item::left && y.is == part::same) return f(x, &y);
+    if (by == q_by_item::left && y.is == part::same) { // a text among anything but texts is looked at letter by letter
+        const bool one = !x.is_text() || f.name == "like" || f.name == "rlike" || q_type_is_general(y.value);
+        return one ? f(x, &y) : part();
+    }
     if ((by == q_by_item::right && x.is_atom()) || (seeks && y.is_vector())) return f(x, &y);
     if (x.is == part::same || y.is == part::same) {
         tal_t* args[] = {x.value, y.value};
@@ -324,12 +327,12 @@ private:
 std::optional<ref> as_column(part x) {
     const part answer = as_items(std::move(x));
     if (answer.is != part::items) return std::nullopt;
-    constexpr uint8_t promises = TAL_ATTR_SORTED | TAL_ATTR_INDEX;
     ref column = answer.value.share();
-    if (!(column->attrs & promises)) return column;
+    if (!(column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX))) return column;
     column = tal_cow(std::move(column));
     if (column.failed()) return std::nullopt;
-    column->attrs &= uint8_t(~promises);
+    tal_vec_detach_index(column);
+    column->attrs &= uint8_t(~TAL_ATTR_SORTED);
     return column;
 }
 
@@ -354,6 +357,7 @@ std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
     part made =
         of_two(g, part(left ? part::items : part::same, share(x)), part(left ? part::same : part::items, share(y)));
     if (!made || made.is == part::items || made.is == part::same) return std::nullopt;
+    if (f->type == -TAL_I64) return as_column(index(made, part(part::same, share(f))));
     const word of_made(f, 1);
     const q_hidden_locals top_level;
     if (of_made.row) made = of_one(of_made, std::move(made));

@@ -9,8 +9,8 @@
 // all of them. Nothing where the function has to be called item by item, as for its effects or for an error.
 std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* args, int64_t n, uint64_t mask);
 
-// `f each x g\:y` and `f each x g/:y`, where `inner` is g\: or g/:, for many texts on the side that is taken apart. Nothing for
-// others.
+// `f each x g\:y` and `f each x g/:y`, where `inner` is g\: or g/:, for many texts on the side that is taken apart; with a
+// long in the place of f, that item of each. Nothing for others.
 std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y);
 
 // `"0"^texts`: what a verb makes of letters, in long lists of strings beside one. Nothing where that is no letter.

@@ -1,7 +1,9 @@
 // The step that calls what an iterator makes of a function. One that has steps itself runs like any that is called; one of
 // nothing but arithmetic needs no registers.
+#include "ops/rows/texts.h"
 #include "qlang/run/computed.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/registers.h"
@@ -105,6 +107,17 @@ int registers_of::iterates(const step& s) {
                                                 : nullptr,
                                        word ? f : nullptr))
         return next;
+    if (is_lambda && what.iter == Q_EACH && arguments_of(s) == 1) {
+        const uint16_t only = register_behind(function, 0);
+        const q_out x = at(only);
+        tal_t* list = x.word >= val::boxed ? reinterpret_cast<tal_t*>(x.word) : nullptr;
+        if (list && is_collection(list) && list->len >= long_texts) {
+            enter_frames();
+            std::optional<ref> answers = q_catch_full([&] { return q_each_at_once(f, &list, 1, 1); });
+            if (answers && !answers->failed() && keep(s.to, val(std::move(*answers))))
+                return done_with(x, only, s.to), index_of(s) + s.a;
+        }
+    }
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);

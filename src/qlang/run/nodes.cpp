@@ -437,6 +437,7 @@ private:
         bool holes = std::any_of(kids + 1, kids + n + 1, [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; });
         if (holes) made->flags |= Q_NODE_HOLES;
         const q_node* head = kids[0];
+        if (holes && q_is_each_of_each(*made, in_lambda)) return made->run = run::each_of_each, made;
         if (head->kind != Q_RUN_CONST || !q_is_builtin(head->value)) {
             if (!made->flags) made->run = run::call_of(*head, int(n));
             // What iterators make of words is looked at below.
@@ -455,7 +456,7 @@ private:
             made->run = run::first_rows;
             made->number = down;
         }
-        if (n == 2 && !made->flags && q_is_each_of_each(*made, in_lambda)) made->run = run::each_of_each;
+        if (!made->flags && q_is_each_of_each(*made, in_lambda)) made->run = run::each_of_each;
         if (n == 2 && !made->flags && q_is_joined_columns(*made)) made->run = run::joined_columns;
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;

@@ -1,7 +1,8 @@
 // Two calls, one within the other, that are quicker as one:
 //
 //   ","sv/:flip(a;b)       texts of several columns, joined row by row
-//   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together
+//   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together;
+//                          (","vs/:a)[;2] and flip","vs/:a, the parts by their place
 //   3>(rank;v)fby k        the first rows of each group in an order
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
@@ -102,32 +103,61 @@ q_out run::joined_columns(const q_node& self, tal_t** locals) {
     return call_both(self, between, rows, {columns});
 }
 
+namespace {
+
+// `x g\:y` and `x g/:y`
+bool takes_apart(const q_node& n) {
+    if (n.count != 3 || n.flags || q_carrier(n.value) != Q_DERIVED || n.value != n.kids[0]->value) return false;
+    return q_fn_iter(n.value) == Q_EACH_LEFT || q_fn_iter(n.value) == Q_EACH_RIGHT;
+}
+bool takes_place(const q_node& n) { // `(x g/:y)[;2]`
+    return n.count == 3 && n.kids[1]->kind == Q_RUN_HOLE && n.kids[2]->kind == Q_RUN_CONST &&
+           n.kids[2]->value->type == -TAL_I64 && takes_apart(*n.kids[0]);
+}
+bool turns_pieces(const q_node& n) { return calls(n, "flip", 1) && calls_each_right(*n.kids[1], "vs"); }
+
+std::optional<ref> turned_pieces(const tal_t* separator, const tal_t* strings) {
+    std::string_view between;
+    const bool pieces = strings->type == TAL_STR && strings->len >= long_texts &&
+                        std::abs(separator->type) == TAL_CHARV && q_text_of(separator, &between) && !between.empty();
+    return pieces ? pieces_by_place(strings, between) : std::nullopt;
+}
+
+} // namespace
+
 bool q_is_each_of_each(const q_node& n, bool in_lambda) {
-    const q_node &f = *n.kids[1], &inner = *n.kids[2];
-    const bool has_no_effects = f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::name;
-    if (!has_no_effects || !calls(n, "each", 2)) return false;
-    if (inner.count != 3 || inner.flags || q_carrier(inner.value) != Q_DERIVED || inner.value != inner.kids[0]->value)
-        return false;
-    const q_iter_id iterator = q_fn_iter(inner.value);
-    if (iterator != Q_EACH_LEFT && iterator != Q_EACH_RIGHT) return false;
-    if (!in_lambda) return true;
+    if (!in_lambda && (takes_place(n) || turns_pieces(n))) return true;
+    if (!calls(n, "each", 2) || !takes_apart(*n.kids[2])) return false;
+    const q_node& f = *n.kids[1];
+    if (!in_lambda) return f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::name; // it has no effects
     // Functions mostly look at a few texts, and have steps of their own for other words.
-    const auto is_end = [&](std::string_view name) {
-        return f.kind == Q_RUN_CONST && f.value == q_registry_lookup_name(name, 1);
-    };
-    return calls_each_right(inner, "vs") && (is_end("first") || is_end("last") || is_end("count"));
+    const auto is_end = [&](std::string_view name) { return f.value == q_registry_lookup_name(name, 1); };
+    return f.kind == Q_RUN_CONST && calls_each_right(*n.kids[2], "vs") &&
+           (is_end("first") || is_end("last") || is_end("count"));
 }
 
 q_out run::each_of_each(const q_node& self, tal_t** locals) {
-    const q_node& inner = *self.kids[2];
+    const bool place = takes_place(self), turns = !place && self.count == 2;
+    const q_node& inner = *self.kids[place ? 0 : turns ? 1 : 2];
     val right = q_run(*inner.kids[2], locals);
     if (right.failed()) return right;
     val left = q_run(*inner.kids[1], locals);
     if (left.failed()) return left;
-    const ref y = std::move(right).box(), x = std::move(left).box(), f = q_run(*self.kids[1], locals).box();
+    const ref y = std::move(right).box(), x = std::move(left).box();
+    if (turns) {
+        std::optional<ref> columns = turned_pieces(x, y);
+        if (columns) return val(std::move(*columns));
+        return call_both(self, nullptr, inner, {x, y});
+    }
+    const ref f = q_run(*self.kids[place ? 2 : 1], locals).box();
     if (f.failed()) return val(f.share());
     if (std::optional<ref> answers = q_each_of_each(f, inner.value, x, y)) return val(std::move(*answers));
-    return call_both(self, f, inner, {x, y});
+    if (!place) return call_both(self, f, inner, {x, y});
+    tal_t *sides[] = {x, y}, *path[] = {&q_hole_obj, f};
+    q_works(inner);
+    const ref lists = q_apply_row(inner.value, inner.row, sides, 2);
+    q_works(self);
+    return val(lists.failed() ? lists.share() : q_apply(lists, path, 2));
 }
 
 bool q_is_leading_rows(const q_node& n) {

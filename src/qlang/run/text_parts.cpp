@@ -138,6 +138,49 @@ ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at) 
     });
 }
 
+std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator) {
+    constexpr size_t most = 64;
+    const texts all(strings);
+    std::string_view first = all[0];
+    std::vector<ref> columns;
+    for (size_t stop = 0; stop != first.npos; first.remove_prefix(stop == first.npos ? 0 : stop + separator.size())) {
+        if (columns.size() == most) return std::nullopt;
+        columns.push_back(tal_vec_of_len(TAL_STR, strings->len));
+        if (columns.back().failed()) return std::move(columns.back());
+        stop = find_bytes(first, 0, separator);
+    }
+    tal_t* const pool = tal_str_pool(strings);
+    const char* const base = pool ? tal_data<char>(pool) : nullptr;
+    std::atomic<bool> differ = false;
+    std::atomic<uint64_t> has_long = 0; // a bit for each column
+    const bool done = parallel_range(strings->len, [&](uint32_t, int64_t i, int64_t end) {
+        uint64_t any_long = 0;
+        for (; i < end && !differ.load(std::memory_order_relaxed); ++i) {
+            const std::string_view text = all[i];
+            size_t start = 0, k = 0;
+            for (size_t stop = 0; stop != text.npos && k < columns.size(); ++k, start = stop + separator.size()) {
+                stop = find_bytes(text, start, separator);
+                const std::string_view part = text.substr(start, stop - start);
+                tal_str_t& to = tal_data<tal_str_t>(columns[k])[i];
+                to = tal_str_element(part, uint64_t(part.data() - base));
+                any_long |= uint64_t{tal_str_is_long(to)} << k;
+                if (stop == text.npos && k + 1 < columns.size()) differ = true;
+                if (stop != text.npos && k + 1 == columns.size()) differ = true;
+            }
+        }
+        has_long |= any_long;
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    if (differ) return std::nullopt;
+    ref out = tal_list_new(int64_t(columns.size()));
+    for (size_t k = 0; k < columns.size() && !out.failed(); ++k) {
+        if (has_long >> k & 1) columns[k]->pool = share(pool).detach();
+        ref column = texts_apart(std::move(columns[k]));
+        out = column.failed() ? std::move(column) : tal_list_push(std::move(out), std::move(column));
+    }
+    return out;
+}
+
 ref pieces_counted(const tal_t* strings, std::string_view separator) {
     return ask_each<int64_t>(TAL_I64, strings, [=](std::string_view text) {
         if (separator.size() == 1) return 1 + int64_t(std::ranges::count(text, separator[0]));

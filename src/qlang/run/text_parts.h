@@ -19,6 +19,8 @@ ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& ma
 
 // The piece between separators, from the end where `at` is negative; an empty text where there is none.
 ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
+// All pieces, as a column for each place. Nothing where texts have more of them than others, or very many.
+std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator);
 ref pieces_counted(const tal_t* strings, std::string_view separator);
 
 // `n#'texts` and `n _'texts` for one number or one for each text. Nothing for numbers that are null or very large.
