@@ -216,6 +216,23 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& 
     return share(tal_items(*all)[0]);
 }
 
+// `time first idesc v`: what stands beside the first item of an order.
+std::optional<ref> beside_first(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const tal_t* place = phrase->len == 2 ? tal_items(phrase)[1] : nullptr;
+    if (!q_is_column(tal_items(phrase)[0], scope.source) || end_of(place, scope.source) != 1) return std::nullopt;
+    const tal_t* const order = tal_items(place)[1];
+    const q_op_row* word = q_word_of(order, scope.source);
+    if (!word || order->len != 2 || !q_is_column(tal_items(order)[1], scope.source)) return std::nullopt;
+    const bool greatest = word->calls(q_idesc);
+    const ref column = *scope.column(tal_items(order)[1]->i64), from = *scope.column(tal_items(phrase)[0]->i64);
+    if ((!greatest && !word->calls(q_iasc)) || column.failed() || from.failed() || !tal_is_vector(column) ||
+        !tal_is_vector(from) || column->type > TAL_TIME)
+        return std::nullopt;
+    const type_class cls = type_infos[column->type].cls;
+    if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character) return std::nullopt;
+    return items_of(from, {1, greatest, !greatest}, column, groups);
+}
+
 // `time v?max v`: what stands beside the greatest item, or the least.
 std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
     const q_source& source = scope.source;
@@ -255,6 +272,7 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
     std::optional<ref> found = first_sorted(phrase, scope, groups);
     if (!found) found = end_of_sorted(phrase, scope, groups);
     if (!found) found = item_in_order(phrase, scope, groups);
+    if (!found) found = beside_first(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);
 }
 

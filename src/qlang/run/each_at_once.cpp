@@ -356,8 +356,14 @@ std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
     if (!g.row || column->type != TAL_STR || column->len < long_texts || beside->type >= TAL_TABLE) return std::nullopt;
     part made =
         of_two(g, part(left ? part::items : part::same, share(x)), part(left ? part::same : part::items, share(y)));
-    if (!made || made.is == part::items || made.is == part::same) return std::nullopt;
-    if (f->type == -TAL_I64) return as_column(index(made, part(part::same, share(f))));
+    if (!made || made.is == part::same) return std::nullopt;
+    const bool is_place = f->type == -TAL_I64;
+    if (made.is == part::items) { // there they are
+        tal_t *items = made.value, *path[] = {nullptr, f};
+        ref answers = is_place ? q_index_at(items, path, 2) : q_each(f, q_registry_row_of(f, 1), &items, 1);
+        return answers && !answers.failed() ? std::optional(std::move(answers)) : std::nullopt;
+    }
+    if (is_place) return as_column(index(made, part(part::same, share(f))));
     const word of_made(f, 1);
     const q_hidden_locals top_level;
     if (of_made.row) made = of_one(of_made, std::move(made));
