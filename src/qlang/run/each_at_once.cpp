@@ -159,6 +159,8 @@ part of_one(const word& f, part x) {
         if (f.name == "where") return {part::places, std::move(x.value), std::move(x.of)};
         if (f.name == "sum") return asked(letters_ask::sum);
     }
+    if (x.is == part::letters && x.of->type == TAL_I64 && f.name == "sum")
+        return {part::items, letters_added_up(x.value, tal_data<int64_t>(x.of))};
     if (x.is == part::letters && atomic) return f.of_letters(x);
     x = as_items(std::move(x));
     if (!x || !f.is_quiet()) return {};
@@ -180,7 +182,8 @@ part of_two(const word& f, part x, part y) {
     const auto is_chars = [](const part& v) { return v.is == part::same && std::abs(v.value->type) == TAL_CHARV; };
     if (y.is == part::list) return f.name == "sv" && is_chars(x) ? joined(y, x.value) : part();
     if (x.is == part::list) return {};
-    const bool in_letters = (f.name == "in" || f.name == "within") && x.has_letters() && is_chars(y);
+    const bool in_letters = ((f.name == "in" || f.name == "within") && x.has_letters() && is_chars(y)) ||
+                            (f.name == "?" && is_chars(x) && x.value->type > 0 && y.has_letters());
     const auto fits = [](const part& v) { return v.is_atom() || v.has_letters(); };
     if (in_letters || (atomic && (x.has_letters() || y.has_letters()) && fits(x) && fits(y)))
         return f.of_letters(x, &y);
@@ -219,7 +222,14 @@ part index(const part& list, const part& at) {
         q_text_of(list.of, &separator);
         return {part::items, piece_of_each(list.value, separator, at.value->i64)};
     }
-    if (list.is != part::same || !at.is_vector() || list.value->type <= 0 || list.value->type >= TAL_LAMBDA) return {};
+    if (list.is != part::same || list.value->type <= 0 || list.value->type >= TAL_LAMBDA) return {};
+    if (at.has_letters()) { // `codes x`
+        if (list.value->type != TAL_DICT || tal_dict_keys(list.value)->type != TAL_CHARV) return {};
+        const part each = letter_by_letter(at);
+        const part said = index(list, part(part::items, each.of.share()));
+        return said.is_vector() ? part(part::letters, each.value.share(), said.value.share()) : part();
+    }
+    if (!at.is_vector()) return {};
     ref found = q_index_at(list.value, at.value);
     return found && is_collection(found) && found->len == at.value->len ? part(part::items, std::move(found)) : part();
 }

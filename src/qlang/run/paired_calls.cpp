@@ -1,6 +1,6 @@
 // Two calls, one within the other, that are quicker as one:
 //
-//   ","sv/:flip(a;b)       texts of several columns, joined row by row
+//   ","sv/:flip(a;b)       texts of several columns, joined row by row, as by raze each flip(a;b)
 //   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together;
 //                          (","vs/:a)[;2] and flip","vs/:a, the parts by their place
 //   3>(rank;v)fby k        the first rows of each group in an order
@@ -41,11 +41,14 @@ bool calls(const q_node& n, std::string_view word, int arguments) {
 
 constexpr int64_t few_rows = 4096; // sorted as quickly as looked through
 
+// What an iterator makes of a word, with both arguments there.
+bool calls_each(const q_node& n, q_iter_id iterator, std::string_view word) {
+    return n.count == 3 && !n.flags && q_carrier(n.value) == Q_DERIVED && n.value == n.kids[0]->value &&
+           q_fn_iter(n.value) == iterator && q_slot(n.value, Q_DERIV_FN) == q_registry_lookup_name(word, 2);
+}
 // `x f/:y` with an x that has no effects.
 bool calls_each_right(const q_node& n, std::string_view word) {
-    return n.count == 3 && !n.flags && q_carrier(n.value) == Q_DERIVED && n.value == n.kids[0]->value &&
-           q_fn_iter(n.value) == Q_EACH_RIGHT && q_slot(n.value, Q_DERIV_FN) == q_registry_lookup_name(word, 2) &&
-           n.kids[1]->kind >= Q_RUN_CONST;
+    return calls_each(n, Q_EACH_RIGHT, word) && n.kids[1]->kind >= Q_RUN_CONST;
 }
 
 // One after the other: `left outer(inner given)`, or `outer inner given` without a `left`.
@@ -86,7 +89,13 @@ std::optional<ref> flags_of_leading(int64_t count, const tal_t* ranked, tal_t* k
 
 } // namespace
 
-bool q_is_joined_columns(const q_node& n) { return calls_each_right(n, "sv") && calls(*n.kids[2], "flip", 1); }
+bool q_is_joined_columns(const q_node& n) {
+    const q_node& x = *n.kids[1];
+    if (!calls(*n.kids[2], "flip", 1) || x.kind < Q_RUN_CONST) return false;
+    if (calls(n, "each", 2)) return x.value == q_registry_lookup_name("raze", 1);
+    const bool same_for_all = x.kind == Q_RUN_CONST && tal_is_atom(x.value); // `","sv'`
+    return calls_each_right(n, "sv") || (same_for_all && calls_each(n, Q_EACH, "sv"));
+}
 
 q_out run::joined_columns(const q_node& self, tal_t** locals) {
     const q_node& rows = *self.kids[2];
@@ -98,7 +107,8 @@ q_out run::joined_columns(const q_node& self, tal_t** locals) {
     const bool texts_only = !all.empty() && std::ranges::all_of(all, [&](const tal_t* x) {
         return x && x->type == TAL_STR && x->len && x->len == all[0]->len;
     });
-    if (texts_only && std::abs(between->type) == TAL_CHARV && q_text_of(between, &separator))
+    const bool razes = q_is_builtin(between); // `raze each flip(a;b)`
+    if (texts_only && (razes || (std::abs(between->type) == TAL_CHARV && q_text_of(between, &separator))))
         return val(joined_by_row(all, separator));
     return call_both(self, between, rows, {columns});
 }

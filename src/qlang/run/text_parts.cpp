@@ -99,6 +99,15 @@ ref letters_changed(const tal_t* strings, const char* letter) {
     });
 }
 
+ref letters_added_up(const tal_t* strings, const int64_t* value) {
+    return ask_each<int64_t>(TAL_I64, strings, [value](std::string_view text) {
+        uint64_t sum = 0;
+        for (const char c : text)
+            sum += value[uint8_t(c)] == type_row<TAL_I64>::null() ? 0 : uint64_t(value[uint8_t(c)]);
+        return int64_t(sum);
+    });
+}
+
 ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks) {
     const auto number = [&marks](std::string_view text) {
         int64_t sum = 0;

@@ -16,6 +16,7 @@ ref letters_kept(const tal_t* strings, const letter_marks& kept);
 ref letters_changed(const tal_t* strings, const char* to);  // to[c] in the place of c
 enum class letters_ask : uint8_t { any, all, number, sum }; // of those that are marked; a sum is an int
 ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks);
+ref letters_added_up(const tal_t* strings, const int64_t* value); // value[c] for each c; nulls count nothing
 
 // The piece between separators, from the end where `at` is negative; an empty text where there is none.
 ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
