@@ -130,7 +130,7 @@ void map_letters(const letters& map, const char* from, int64_t n, char* to) {
 }
 
 // The texts keep their lengths, so the elements keep their places, and the pool changes as a whole.
-ref strings_in_case(const letters& map, const ref& x) {
+ref with_letters(const letters& map, const ref& x) {
     if (x.failed()) return x.share();
     const tal_t* pool = tal_str_pool(x);
     ref out = tal_str_vec_new(x->len, pool ? pool->len : 0);
@@ -154,7 +154,7 @@ ref strings_in_case(const letters& map, const ref& x) {
 }
 
 ref in_case(const char* word, const letters& map, tal_t* x) {
-    if (x->type == TAL_STR) return strings_in_case(map, texts_apart(share(x)));
+    if (x->type == TAL_STR) return with_letters(map, texts_apart(share(x)));
     return change_texts(word, x, [&](std::string_view text, std::string& room) -> std::string_view {
         room.resize(text.size());
         map_letters(map, text.data(), int64_t(text.size()), room.data());
@@ -222,6 +222,11 @@ std::string_view part_of(std::string_view text, int64_t start, int64_t length) {
 
 ref upper_fn(tal_t* x) { return in_case("upper", to_upper, x); }
 ref lower_fn(tal_t* x) { return in_case("lower", to_lower, x); }
+ref letters_changed(tal_t* strings, const char* to) {
+    letters map;
+    std::copy_n(to, map.size(), map.begin());
+    return with_letters(map, texts_apart(share(strings)));
+}
 
 ref trim_fn(tal_t* x) {
     return change_texts("trim", x, [](std::string_view text, std::string&) { return trim(text, " "); });

@@ -6,7 +6,8 @@
 
 ref upper_fn(tal_t* x); // letters of ASCII; all other bytes stay as they are
 ref lower_fn(tal_t* x);
-ref trim_fn(tal_t* x); // without the blanks at both ends
+ref letters_changed(tal_t* strings, const char* to); // of a string vector: to[c] in the place of each byte c
+ref trim_fn(tal_t* x);                               // without the blanks at both ends
 ref strlen_fn(tal_t* x);
 
 ref like_fn(tal_t* x, tal_t* pattern);  // a glob of the engine's dialect

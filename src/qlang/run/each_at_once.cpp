@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "ops/expression/expression.h"
+#include "ops/items/text_words.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"

@@ -90,15 +90,6 @@ ref letters_kept(const tal_t* strings, const letter_marks& kept) {
     });
 }
 
-ref letters_changed(const tal_t* strings, const char* letter) {
-    return build_texts(strings->len, [letter, all = texts(strings)](text_builder& to, int64_t i) {
-        const std::string_view text = all[i];
-        add_written(to, text.size(), [&](char* room) {
-            return std::transform(text.begin(), text.end(), room, [=](char c) { return letter[uint8_t(c)]; });
-        });
-    });
-}
-
 ref letters_added_up(const tal_t* strings, const int64_t* value) {
     return ask_each<int64_t>(TAL_I64, strings, [value](std::string_view text) {
         uint64_t sum = 0;

@@ -13,7 +13,6 @@
 using letter_marks = std::array<uint8_t, 256>;
 
 ref letters_kept(const tal_t* strings, const letter_marks& kept);
-ref letters_changed(const tal_t* strings, const char* to);  // to[c] in the place of c
 enum class letters_ask : uint8_t { any, all, number, sum }; // of those that are marked; a sum is an int
 ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks);
 ref letters_added_up(const tal_t* strings, const int64_t* value); // value[c] for each c; nulls count nothing
