@@ -118,10 +118,10 @@ struct q_growing::kept {
     }
 
     // They have been moved or deleted, and are on the disk when everything is. Who adds to them begins with another note.
-    bool end_without_files(const tal_file& place) {
+    bool end_without_files(const tal_file& place, bool stands) {
         if (place ? syncfs(place.get()) != 0 : errno != ENOENT) return false;
         state() |= note_t::ENDED;
-        if (place && note->is_at(place)) note->end(path);
+        if (stands) note->end(path);
         return true;
     }
 
@@ -156,7 +156,9 @@ struct q_growing::kept {
             return true;
         }
         const tal_file place = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
-        const bool stands = place && note->is_at(place) && !tal_file_lock_ex(place); // one process syncs at a time
+        // One at a time syncs. Who had the lock before may have made another note there, which is not ours to end.
+        const bool stands = place && note->is_at(place) && !tal_file_lock_ex(place) &&
+                            tal_file_stands_at(place, path.c_str());
         q_growth_record from, to;
         const bool whole =
             !(state() & note_t::ENDED) && note->read(note_t::SYNCED, &from) && note->read(note_t::NOW, &to);
@@ -174,7 +176,7 @@ struct q_growing::kept {
             quiet_since = time;
             // Another process has added to them, or too many were open.
             if (files.empty()) files = note->open_files(path.substr(0, path.rfind('/') + 1), TAL_FILE_READ);
-            if (files.empty()) return !end_without_files(place);
+            if (files.empty()) return !end_without_files(place, stands);
             bool good = sync(from, to, files);
             if (good) {
                 for (size_t i = 0; i < files.size(); ++i) {

@@ -210,7 +210,13 @@ failure q_journal::write(byte_span bytes, int64_t more) {
     for (;;) {
         if (count + more > INT32_MAX) return q_err(Q_ERR_LIMIT);
         const q_growing::file grown[] = {{.open = &file, .who = who, .is = {.size = end}, .more = bytes}};
-        if (failure problem = growing.begin(grown)) return problem;
+        if (failure problem = growing.begin(grown)) {
+            struct stat about;
+            const bool is_cut = fstat(file.get(), &about) == 0 && about.st_size < end; // by another program
+            if (is_cut) problem = catch_up();
+            if (problem) return problem;
+            continue;
+        }
         unproven.push_back({bytes.size(), more});
         unproven_text += q_chars(bytes);
         const ssize_t written = ::write(file.get(), bytes.data(), bytes.size());
