@@ -22,6 +22,8 @@ public:
     tal_t* open() const { return out && out->len < room ? out.get() : nullptr; } // those so far, where one more fits
     ref done();
     ref done_as_list();
+    // They will be razed, so that vectors may lie one behind the other at once.
+    void join() { joins = true; }
 
 protected:
     results(int64_t expected, bool packs_texts) : room(expected), packs_texts(packs_texts) {}
@@ -31,12 +33,16 @@ private:
     bool add_other(val plain); // a letter, symbol, moment or narrow number
     bool start(int8_t type);
     bool loosen();
+    bool join(const ref& vector);
+    ref taken_apart();
     bool go_on();
     bool has_room() { return (out->len < room && (out->len & 1023)) || go_on(); }
 
     int64_t room;
     bool packs_texts = false; // many char vectors are kept as one string vector
+    bool joins = false;
     ref out, problem;
+    ref joined; // start and length in `out` of each that came as a vector
 };
 
 template <class T>

@@ -1,4 +1,4 @@
-// Short texts searched, compared and copied without a loop or a call. Most texts of a column are as short as that: 32 bytes
+// Short texts searched and compared without a loop or a call. Most texts of a column are as short as that: 32 bytes
 // are looked at together.
 #pragma once
 
@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <cstring>
 #include <string_view>
+
+#include "mem/copy.h"
 
 #if defined(__SSE2__)
 #include <emmintrin.h>
@@ -88,14 +90,6 @@ inline size_t find_last_byte(std::string_view text, char c) {
     return found ? size_t(std::bit_width(found)) - 1 : std::string_view::npos;
 }
 
-// f(at, word) for two words that together have all of 1 to 16 bytes; they may overlap.
-template <class F>
-[[gnu::always_inline]] inline auto both_ends(size_t bytes, F&& f) {
-    if (bytes >= 8) return f(bytes - 8, uint64_t{});
-    if (bytes >= 4) return f(bytes - 4, uint32_t{});
-    return bytes >= 2 ? f(bytes - 2, uint16_t{}) : f(0, uint8_t{});
-}
-
 inline bool same_text(std::string_view a, std::string_view b) {
     if (a.size() != b.size()) return false;
     if (a.size() > 16) return std::memcmp(a.data(), b.data(), a.size()) == 0;
@@ -108,17 +102,4 @@ inline bool same_text(std::string_view a, std::string_view b) {
                };
                return !(differ(0) | differ(last));
            });
-}
-
-// Both places have their own.
-inline void copy_few(char* to, const char* from, size_t bytes) {
-    if (bytes > 16) std::memcpy(to, from, bytes);
-    else if (bytes)
-        both_ends(bytes, [&]<class Word>(size_t end, Word) {
-            Word first, last;
-            std::memcpy(&first, from, sizeof first);
-            std::memcpy(&last, from + end, sizeof last);
-            std::memcpy(to, &first, sizeof first);
-            std::memcpy(to + end, &last, sizeof last);
-        });
 }

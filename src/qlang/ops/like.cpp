@@ -3,6 +3,7 @@
 #include <atomic>
 #include <string>
 
+#include "mem/copy.h"
 #include "ops/items/glob.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
@@ -129,6 +130,28 @@ static ref replace_in_each(tal_t* strings, tal_t* pattern_text, tal_t* by) {
     });
 }
 
+// A plain text in a short one: nothing is made but the answer.
+static ref replace_in_short(const ref& text, std::string_view of, std::string_view by) {
+    constexpr size_t most = 64;
+    const std::string_view all = chars_of(text);
+    size_t places[most], found = 0;
+    for (size_t at = 0; (at = find_bytes(all, at, of)) != all.npos; at += of.size()) {
+        if (found == most) return {};
+        places[found++] = at;
+    }
+    if (!found) return text->attrs & ~TAL_ATTR_HAS_NULLS ? ref() : text.share(); // what is marked loses its marks
+    ref out = tal_vec_of_len(TAL_CHARV, int64_t(all.size() - found * of.size() + found * by.size()));
+    if (out.failed()) return out;
+    char* to = tal_data<char>(out);
+    size_t copied = 0;
+    const auto add = [&to](std::string_view part) { tal_copy(to, part.data(), part.size()), to += part.size(); };
+    for (size_t i = 0; i < found; ++i) {
+        add(all.substr(copied, places[i] - copied)), add(by);
+        copied = places[i] + of.size();
+    }
+    return add(all.substr(copied)), std::move(out);
+}
+
 ref q_ssr(tal_t** args, int64_t n) {
     if (n != 3) return q_err(Q_ERR_RANK);
     if (args[0]->type == TAL_STR) return replace_in_each(args[0], args[1], args[2]);
@@ -138,6 +161,11 @@ ref q_ssr(tal_t** args, int64_t n) {
     if (!q_text_of(args[0], &text) || !q_text_of(args[1], &pattern_text) ||
         (!computed && !q_text_of(f, &replacement))) {
         return q_err(Q_ERR_TYPE);
+    }
+    constexpr size_t few = 4096;
+    if (!computed && args[0]->type == TAL_CHARV && text.size() < few && replacement.size() < few &&
+        !pattern_text.empty() && plain_text{pattern_text}.is_plain()) {
+        if (ref short_one = replace_in_short(share(args[0]), pattern_text, replacement)) return short_one;
     }
     const glob pattern(pattern_text);
     if (pattern_text.empty() || pattern.stars()) return q_err(Q_ERR_LENGTH);

@@ -229,13 +229,14 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
     const int n = arguments_of(s);
     if (n == 4 && q_is_builtin(f) && q_applies(f)) return amends_copy(s);
     const bool one = n == 1, data = f && f->type >= 0 && f->type <= TAL_DICT;
-    if (n > 3 || (!data && (n > 2 || !q_is_builtin(f)))) return false;
-    const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a;
-    const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second)};
+    if (n > 3 || (!data && !q_is_builtin(f))) return false;
+    const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
+    const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second), at(third)};
+    if (n == 3 && !data && std::any_of(given, given + n, is_row)) return false;
     q_out answer = !data ? q_quick_answer(f, given, n)
                    : one ? item_of(list, given[0])
                          : cell_of(list, given[0], given[1]);
-    if (n == 3) answer = item_of(answer, at((&s)[3].to));
+    if (n == 3 && data) answer = item_of(answer, given[2]);
     if (data && answer.word >= val::boxed) {
         auto* const entry = reinterpret_cast<tal_t*>(answer.word);
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
@@ -243,11 +244,31 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
     }
     if (val parts; data && one && !answer.word && q_short_at(list, given[0], parts)) answer = std::move(parts);
     if (!keep(s.to, answer)) return false;
-    done_with(given[0], first, s.to);
-    return done_with(given[1], second, s.to);
+    done_with(given[0], first, s.to), done_with(given[1], second, s.to);
+    return done_with(given[2], third, s.to);
+}
+
+int registers_of::calls_in_parts(const step& s) {
+    enter_frames();
+    const step& function = (&s)[1];
+    const on_registers::called& what = code->calls[function.b];
+    const int n = arguments_of(s), held = std::popcount(what.held);
+    q_bare_arguments all;
+    for (int i = 0; i < n; ++i) {
+        const uint16_t offset = register_behind(function, i);
+        all.set(i, at(offset).word < val::boxed ? at(offset) : q_out(val(take(offset))));
+    }
+    const bool named = what.head->run == run::global || what.head->run == run::self;
+    ref f = named ? q_run(*what.head, nullptr).box() : take(function.to);
+    q_out* given = all.all;
+    if (!f.failed()) f = holds_some(f, what, given), given += held;
+    if (!f.failed()) return takes_answer(s, run::call_other(*what.node, f, given, n - held));
+    for (; given < all.all + n; ++given) val unused(*given);
+    return fails_with(val(std::move(f)));
 }
 
 int registers_of::calls(const step& s, tal_t* f) {
+    if (code->calls[(&s)[1].b].part) return calls_in_parts(s);
     if (calls_plainly(s, f)) return index_of(s) + s.a;
     enter_frames();
     const step& function = (&s)[1];

@@ -202,12 +202,14 @@ q_out only_in(q_out x, q_out y) {
 }
 // Text at a separator, or a number's bits, and both put together again; names joined.
 bool quick_apart(q_out x, q_out y, val& out) {
+    if (x.word == val::i64) return q_short_digits(x, y, out);
     return x.word == val::b8 ? q_short_bits(y, out) : quick_split(x, y, out);
 }
 bool quick_together(q_out x, q_out y, val& out) {
     const tal_t* names = q_name_of(x) == 0 ? list_of(y) : nullptr;
     if (names && names->type == TAL_SYM)
         return out = q_catch_full([&] { return val::of_sym(q_join_names(names)); }), !out.failed();
+    if (x.word == val::i64) return q_short_from_digits(x, y, out);
     return x.word == val::b8 ? q_short_from_bits(y, out) : quick_put_together(x, y, out);
 }
 // A variable by its name, or what a dictionary has.
@@ -266,6 +268,15 @@ bool quick_match(q_out x, q_out y, val& out) {
     if (v->type != w->type || !q_plain_vector(x) || !q_plain_vector(y)) return false;
     if (const val::kind kind = val::kind_of(-v->type); kind == val::none || kind == val::f64) return false;
     return out = val::of(v->len == w->len && !std::memcmp(v + 1, w + 1, size_t(v->len * tal_width(v)))), true;
+}
+// The same for loops, where most compare texts.
+q_out only_match(q_out x, q_out y) {
+    const auto is_text = [](const q_out& a) {
+        return a.word >= val::boxed && reinterpret_cast<const tal_t*>(a.word)->type == TAL_CHARV;
+    };
+    if (!is_text(x) || !is_text(y)) return only_pair<quick_match>(x, y);
+    const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
+    return {val::b8, same_text(chars_of(v), chars_of(w))};
 }
 // `0^x`
 bool quick_fill(q_out x, q_out y, val& out) {
@@ -402,7 +413,7 @@ constexpr auto pair_row(std::string_view word) {
 constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<q_bin_number>("bin"),    pair_row<quick_dict>("!"),
     pair_row<quick_find>("?"),        {"in", call_quick_pair<quick_in>, only_in},
-    pair_row<quick_match>("~"),       pair_row<quick_cast>("$"),
+    pair_row<quick_cast>("$"),        {"~", call_quick_pair<quick_match>, only_match},
     pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
     pair_row<q_short_take>("#"),      pair_row<quick_drop>("_"),
     pair_row<quick_join>(","),        pair_row<quick_fill>("^"),

@@ -197,10 +197,26 @@ q_quick_word q_quick_word_of(const tal_t* f) {
     return word.f == f ? word.one : nullptr;
 }
 
+// `ssr[x;y;z]` of texts, and its kin of other plain values.
+static q_out look_word_of_three(const tal_t* f, const q_out* given) {
+    const q_op_row* const row = words[f->spare][0].f == f ? words[f->spare][0].row : nullptr;
+    if (f->type != TAL_VARY || !row || row->arguments != 3 || !row->monadic.any_thread) return {};
+    ref made[3];
+    tal_t* args[3];
+    for (int i = 0; i < 3; ++i) {
+        if (given[i].word < val::boxed) made[i] = val(given[i]).box();
+        args[i] = made[i] ? made[i].get() : reinterpret_cast<tal_t*>(given[i].word);
+        if (!is_plain(args[i])) return {};
+    }
+    ref answer = q_catch_full([&] { return tal_fn_body_n(f)(args, 3); });
+    return answer && !answer.failed() ? q_out(q_unboxed(std::move(answer))) : q_out{};
+}
+
 q_out q_look_word(const tal_t* f, const q_out* given, int n) {
     return words[f->spare][n == 1 ? 0 : 1].looks ? q_quick_answer(f, given, n) : q_out{};
 }
 q_out q_quick_answer(const tal_t* f, const q_out* given, int n) {
+    if (n == 3) return look_word_of_three(f, given);
     const word_call& word = words[f->spare][n == 1 ? 0 : 1];
     if (n > 2 || word.f != f) return {};
     if (word.verb && given[0].word < val::boxed && given[1].word < val::boxed) {

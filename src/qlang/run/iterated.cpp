@@ -35,7 +35,8 @@ ref registers_of::holds_some(const ref& f, const on_registers::called& what, q_o
 
 // A word is called for each item as a lambda is, but for vectors, which it may take as they are.
 static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* given, int n) {
-    static const q_code two{.params = 2};
+    static const q_code two{.params = 2}, three{.params = 3};
+    if (f->type == TAL_VARY && n == 3 && iter == Q_OVER && q_registry_row_of(f, 1)) return &three; // `ssr/[x;y;z]`
     const bool vector =
         n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
     const bool each =
@@ -43,10 +44,14 @@ static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* g
     return !each || n > 2 || vector ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
 }
 static q_out call_any(tal_t* f, q_out* given, int n) {
-    q_out answer;
+    q_out answer = n == 3 ? q_quick_answer(f, given, n) : q_out{};
+    if (answer.word) {
+        for (int i = 0; i < n; ++i) val unused(given[i]);
+        return answer;
+    }
     if (q_call_function(f, given, n, &answer)) return answer;
-    ref items[2];
-    tal_t* args[2];
+    ref items[3];
+    tal_t* args[3];
     for (int i = 0; i < n; ++i) args[i] = items[i] = val(given[i]).box();
     return q_unboxed(q_apply_row(f, q_registry_row_of(f, n), args, n));
 }
@@ -125,7 +130,10 @@ int registers_of::iterates(const step& s) {
     }
     if (word || is_lambda) {
         if (word) callee = code_of_word(f, what.iter, all.all, arguments_of(s));
-        if (callee && begins_rounds(what.iter, f, *callee, all.all, arguments_of(s), what.held)) return next_round(s);
+        if (callee && begins_rounds(what.iter, f, *callee, all.all, arguments_of(s), what.held)) {
+            if (what.razed) rounds().raze();
+            return next_round(s);
+        }
     }
     const bool asks = named && (!f || q_carrier(f) == Q_VIEW);
     return iterates_properly(s, asks ? q_run(head, nullptr).box() : f ? share(f) : val(at(function.to)).box(), all);

@@ -7,6 +7,7 @@
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
 //   first iasc x           where the least is, without the places of the others; with idesc the greatest
+//   first" "vs x           one part of a text, how many it has, or where another one is in it: in steps on registers
 #include <algorithm>
 #include <span>
 #include <string>
@@ -23,6 +24,7 @@
 #include "qlang/run/each_at_once.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/run/text_parts.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
@@ -145,7 +147,6 @@ bool q_is_each_of_each(const q_node& n, bool in_lambda) {
     return f.kind == Q_RUN_CONST && calls_each_right(*n.kids[2], "vs") &&
            (is_end("first") || is_end("last") || is_end("count"));
 }
-
 q_out run::each_of_each(const q_node& self, tal_t** locals) {
     const bool place = takes_place(self), turns = !place && self.count == 2;
     const q_node& inner = *self.kids[place ? 0 : turns ? 1 : 2];
@@ -186,6 +187,47 @@ q_out run::leading_rows(const q_node& self, tal_t** locals) {
     tal_t* const count = self.kids[1]->value;
     if (std::optional<ref> flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(*flags));
     return call_both(self, count, ranks, {ranked, keys});
+}
+
+namespace {
+
+enum class asked { first, last, count };
+
+// `first" "vs x`, `count x ss"ab"`: the other parts or places are not made.
+template <asked What, bool Places>
+q_out of_text(q_out x, q_out y) {
+    const char letter = char(Places ? y.payload : x.payload);
+    const q_out &whole = Places ? x : y, &other = Places ? y : x;
+    const auto is_text = [](const q_out& a) {
+        return a.word >= val::boxed && reinterpret_cast<const tal_t*>(a.word)->type == TAL_CHARV;
+    };
+    if (!is_text(whole) || (other.word != val::c8 && !is_text(other))) return {};
+    const std::string_view text = chars_of(reinterpret_cast<const tal_t*>(whole.word)),
+                           part = other.word == val::c8 ? std::string_view(&letter, 1)
+                                                        : chars_of(reinterpret_cast<const tal_t*>(other.word));
+    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
+    if (part.empty() || (Places && std::ranges::any_of(part, is_pattern))) return {};
+    if constexpr (What == asked::count) return val::of(count_pieces(text, part) - Places);
+    else if constexpr (Places) {
+        const size_t at = find_bytes(text, 0, part);
+        return val::of(at == text.npos ? type_row<TAL_I64>::null() : int64_t(at));
+    } else {
+        return val(tal_charv(What == asked::first ? text.substr(0, find_bytes(text, 0, part)) : last_piece(text, part)));
+    }
+}
+
+} // namespace
+
+q_quick_pair run::asked_of_text(std::string_view outer, std::string_view inner) {
+    if (inner == "vs")
+        return outer == "first"   ? of_text<asked::first, false>
+               : outer == "last"  ? of_text<asked::last, false>
+               : outer == "count" ? of_text<asked::count, false>
+                                  : nullptr;
+    const bool places = inner == "ss";
+    return places && outer == "first"   ? of_text<asked::first, true>
+           : places && outer == "count" ? of_text<asked::count, true>
+                                        : nullptr;
 }
 
 // An index may know the answer, and enumerations are for the words to take apart.

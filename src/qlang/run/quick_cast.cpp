@@ -4,6 +4,7 @@
 #include "ops/items/temporal.h"
 #include "qlang/behaviour/entry.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/from_text.h"
 #include "vec/sym.h"
@@ -180,6 +181,8 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
     const q_out kind = look_at(x), value = look_at(y);
     if (value.word >= val::boxed) {
         const auto* text = reinterpret_cast<const tal_t*>(value.word);
+        if (text->type == TAL_LIST)
+            return q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
         if (text->type != TAL_CHARV) return false;
         return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
     }

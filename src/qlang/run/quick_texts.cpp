@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "ops/items/few_bytes.h"
+#include "mem/copy.h"
 #include "ops/items/glob.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/entry.h"
@@ -55,7 +55,7 @@ bool run::quick_rtrim(q_out x, val& out) { return text(x) && keep_part(x, trim_e
 
 bool run::quick_string(q_out x, val& out) {
     x = look_at(x);
-    if (x.word >= val::boxed) return q_short_each(only_word<quick_string>, x, out);
+    if (x.word >= val::boxed) return q_short_each(outside_lists<quick_string>, x, out);
     if (x.word == val::sym) return out = val(tal_charv(tal_sym_text(x.payload))), !out.failed();
     if (x.word == val::c8) {
         const char letter = char(x.payload);
@@ -90,7 +90,7 @@ bool run::quick_put_together(q_out x, q_out y, val& out) {
     ref joined = size <= size_t(most_bytes) ? tal_vec_of_len(TAL_CHARV, int64_t(size)) : ref();
     if (!joined || joined.failed()) return false;
     char* to = tal_data<char>(joined);
-    const auto add = [&to](std::string_view part) { copy_few(to, part.data(), part.size()), to += part.size(); };
+    const auto add = [&to](std::string_view part) { tal_copy(to, part.data(), part.size()), to += part.size(); };
     for (size_t i = 0; i < parts.size(); ++i) {
         if (i) add(separator);
         add(chars_of(parts[i]));

@@ -17,6 +17,19 @@ q_out only_pair(q_out x, q_out y) {
     return Quick(x, y, out) ? q_out(std::move(out)) : q_out{};
 }
 
+// For the items of a list, which may be lists themselves: those are left to the word, which knows how deep they may lie.
+inline bool is_list(q_out x) {
+    return x.word >= val::boxed && reinterpret_cast<const tal_t*>(x.word)->type == TAL_LIST;
+}
+template <bool (*Quick)(q_out x, val& out)>
+q_out outside_lists(q_out x) {
+    return is_list(x) ? q_out{} : only_word<Quick>(x);
+}
+template <bool (*Quick)(q_out x, q_out y, val& out)>
+q_out outside_lists(q_out x, q_out y) {
+    return is_list(y) ? q_out{} : only_pair<Quick>(x, y);
+}
+
 bool quick_cast(q_out x, q_out y, val& out); // `` `long$c ``, `` `minute$t ``, `` `year$d ``, `` `$text ``, "J"$text
 q_quick_pair quick_cast_to(q_out x);         // the same for this x; null where that makes no difference
 bool quick_type(q_out x, val& out);
@@ -28,6 +41,8 @@ bool quick_split(q_out x, q_out y, val& out);        // `" "vs text`
 bool quick_put_together(q_out x, q_out y, val& out); // `" "sv texts`
 bool quick_search(q_out x, q_out y, val& out);       // `text ss"ab"`
 bool quick_like(q_out x, q_out y, val& out);
+// What `first`, `last` or `count` says of the answer of `vs` or `ss` for x and y; null for other words.
+q_quick_pair asked_of_text(std::string_view outer, std::string_view inner);
 bool quick_string(q_out x, val& out);
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);

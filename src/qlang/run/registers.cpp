@@ -273,6 +273,35 @@ bool registers_of::joins_lists(const step& s) {
     return x.done = y.done = keep(s.to, std::move(joined));
 }
 
+int registers_of::joins_all(const step& s) {
+    const int count = s.b, next = index_of(s) + 1 + (count + 1) / 2;
+    q_out parts[most_collected];
+    bool rows = false;
+    for (int i = 0; i < count; ++i) parts[i] = at(register_behind(s, i)), rows |= is_row(parts[i]);
+    ref made;
+    ref* const room = holder(s.to);
+    if (!rows && q_short_join(parts, count, room ? *room : made)) {
+        if (room) at(s.to) = {uintptr_t(room->get()), 0};
+        else keep(s.to, std::move(made));
+        for (int i = 0; i < count; ++i) done_with(parts[i], register_behind(s, i), s.to);
+        return next;
+    }
+    const on_registers::called& call = code->calls[(&s)[1].b];
+    const q_node* nodes[most_collected] = {call.node};
+    for (int i = 1; i < count; ++i) nodes[i] = nodes[i - 1]->kids[2];
+    const auto part = [&](int i) {
+        return parts[i].word < val::boxed ? val(parts[i]) : val(take(register_behind(s, i)));
+    };
+    val joined = part(count - 1);
+    for (int i = count - 2; i >= 0 && !joined.failed(); --i) {
+        val x = part(i), both = call.pair(x.look(), joined.look());
+        if (both.is(val::none)) enter_frames(), both = run::finish_pair(*nodes[i], std::move(x), std::move(joined));
+        joined = std::move(both);
+    }
+    if (joined.failed()) return fails_with(std::move(joined));
+    return keep(s.to, std::move(joined)) ? next : fails_with(val(q_err(Q_ERR_WSFULL)));
+}
+
 bool registers_of::between(const step& s) {
     const uint16_t text = (&s)[1].a;
     val out;
@@ -300,6 +329,17 @@ bool registers_of::paired(registers_of& all, const step& s) {
     if (x.value.failed()) return false;
     val answer = run::paired_word_of(call)(call, val(x.value.share()));
     return !answer.failed() && (x.done = all.keep(s.to, std::move(answer)));
+}
+
+bool registers_of::part_asked(registers_of& all, const step& s) {
+    const on_registers::called& what = all.code->calls[(&s)[1].b];
+    if (const q_out out = what.pair(all.at(s.a), all.at(s.b)); out.word) return all.answers(s, s.b, out);
+    taken x(all, s.a), y(all, s.b);
+    tal_t* args[] = {x.value, y.value};
+    if (x.value.failed() || y.value.failed()) return false;
+    const ref parts = val(run::answer_alone(*what.node->kids[1], args)).box();
+    args[0] = parts;
+    return x.done = y.done = parts && !parts.failed() && all.keep(s.to, run::answer_alone(*what.node, args));
 }
 
 bool registers_of::part_of_moment(registers_of& all, const step& s) {

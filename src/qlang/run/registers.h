@@ -157,11 +157,13 @@ public:
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
     bool joins_lists(const step& s);
+    int joins_all(const step& s); // `a,b,c`, with one vector for all; answers as `calls` does
     // Fused words.
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
     static bool paired(registers_of& all, const step& s);                                 // `count distinct a`
     static bool column(registers_of& all, const step& s);                                 // `a[;b]`
+    static bool part_asked(registers_of& all, const step& s);                             // `first a vs b`
     static bool at_path(registers_of& all, const step& s);                                // `a . b`
     static bool part_of_moment(registers_of& all, const step& s);                         // `d.mm`
     template <tal_op Op>
@@ -246,6 +248,7 @@ public:
     int calls(const step& s, tal_t* f);
     bool amends_copy(const step& s);
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
+    int calls_in_parts(const step& s);           // `f[x]y`
     int iterates(const step& s);
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.

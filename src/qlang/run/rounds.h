@@ -36,6 +36,9 @@ public:
     tal_t* asked() const { return kind == lasts ? condition.get() : nullptr; } // the condition
     bool is_asking() const { return asks; }
     void take(q_out answer);
+    void raze() { // that is what becomes of the answers
+        if (!keys) all.join();
+    }
     val result(); // or the error that ended it
 
 private:

@@ -1,6 +1,8 @@
 #include "qlang/run/short_bits.h"
 
+#include <algorithm>
 #include <cstring>
+#include <iterator>
 
 #include "qlang/run/short_vectors.h"
 
@@ -37,4 +39,29 @@ bool q_short_from_bits(val_out x, val& out) {
           : v->len == 32 ? val(val_out{val::i32, int32_t(number)})
                          : val(val_out{val::i16, int16_t(number)});
     return true;
+}
+
+bool q_short_digits(val_out base, val_out x, val& out) {
+    if (base.word != val::i64 || base.payload < 2 || x.word != val::i64 || x.payload < 0) return false;
+    int64_t digits[64], *const end = std::end(digits), *first = end;
+    uint64_t left = uint64_t(x.payload);
+    const auto by = uint64_t(base.payload);
+    do *--first = int64_t(left % by);
+    while (left /= by);
+    ref all = tal_vec_of_len(TAL_I64, end - first);
+    if (all.failed()) return false;
+    std::copy(first, end, tal_data<int64_t>(all));
+    return out = val(std::move(all)), true;
+}
+
+bool q_short_from_digits(val_out base, val_out x, val& out) {
+    const tal_t* const v = q_plain_vector(x);
+    if (base.word != val::i64 || base.payload == INT64_MIN || !v || v->attrs || v->len > few_items) return false;
+    const auto sum_of = [&]<class Item>(type_tag<Item>) {
+        uint64_t sum = 0;
+        for (int64_t i = 0; i < v->len; ++i) sum = sum * uint64_t(base.payload) + uint64_t(tal_data<Item>(v)[i]);
+        return out = val::of(int64_t(sum)), true;
+    };
+    if (v->type == TAL_I64) return sum_of(type_tag<int64_t>{});
+    return v->type == TAL_B8 && sum_of(type_tag<uint8_t>{});
 }

@@ -1,4 +1,4 @@
-// Numbers as their bits, for loops: `0b vs x` and the way back without a look at each bit, and verbs on bits that work on
+// Numbers as their bits or digits, for loops: `0b vs x` and the way back without a look at each bit, and verbs on bits that work on
 // the numbers themselves.
 #pragma once
 
@@ -7,6 +7,8 @@
 // `0b vs x` and `0b sv x` of longs, ints and shorts. Each answers false for other values.
 bool q_short_bits(val_out x, val& out);
 bool q_short_from_bits(val_out x, val& out);
+bool q_short_digits(val_out base, val_out x, val& out); // `10 vs x`
+bool q_short_from_digits(val_out base, val_out x, val& out);
 
 // What `0b sv(0b vs x)<>0b vs y` answers, with any verb that looks at two bits; nothing for other values.
 template <tal_op Op>

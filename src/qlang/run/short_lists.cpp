@@ -173,14 +173,15 @@ bool each_number(int64_t n, val& out, F&& f) {
 template <class F>
 bool each_place(int64_t n, val& out, F&& f) {
     if (n < 1 || n > few_items) return false;
-    if (each_number(n, out, f)) return true;
+    val made = f(0);
+    if (!made.is_boxed() && !made.is(val::none) && each_number(n, out, f)) return true;
     q_results all(n);
     for (int64_t i = 0; i < n; ++i) {
-        val made = f(i);
+        if (i) made = f(i);
         if (made.is(val::none) || !all.add(std::move(made))) return false;
     }
-    ref made = all.done();
-    return !made.failed() && (out = val(std::move(made)), true);
+    out = val(all.done());
+    return !out.failed();
 }
 tal_t* items_of(const val_out& x) {
     auto* const v = reinterpret_cast<tal_t*>(x.word);
@@ -324,7 +325,7 @@ static bool raze_names(tal_t* const* parts, int64_t n, val& out) {
 
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
-    if (const tal_t* const names = q_plain_names(x)) return out = val(share(const_cast<tal_t*>(names))), true;
+    if (q_plain_names(x) || q_plain_vector(x)) return out = val(share(reinterpret_cast<tal_t*>(x.word))), true;
     if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
     tal_t* const* const parts = tal_items(list);
     if (parts[0] && std::abs(parts[0]->type) == TAL_SYM) return raze_names(parts, list->len, out);

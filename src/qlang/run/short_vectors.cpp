@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "ops/items/few_bytes.h"
+#include "mem/copy.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/entry.h"
@@ -167,38 +167,50 @@ bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
     return joined = std::move(all), true;
 }
 
+// Vectors and atoms of one type; `room` is none of them. There may be any number where Count is 0.
+template <int64_t Count>
+[[gnu::always_inline]] static inline bool join_parts(const val_out* parts, int64_t any_count, ref& room) {
+    const int64_t count = Count ? Count : any_count;
+    const auto vector = [parts](int64_t i) { return reinterpret_cast<const tal_t*>(parts[i].word); };
+    const int type = parts[0].word < val::boxed ? -val::type_of(parts[0].word) : vector(0)->type;
+    if (type <= 0 || type == TAL_SYM) return false;
+    int64_t length = 0;
+    for (int64_t i = 0; i < count; ++i) {
+        const bool one = parts[i].word < val::boxed;
+        if (one ? val::type_of(parts[i].word) != -type : vector(i)->type != type || !q_plain_vector(parts[i]))
+            return false;
+        length += one ? 1 : vector(i)->len;
+    }
+    const int64_t width = tal_type_sizes[type];
+    if (length * width > most_bytes) return false;
+    const bool fits = room && held_alone(room, uint8_t(type)) && tal_vec_capacity(room) >= length;
+    if (!fits) room = tal_vec_of_len(int8_t(type), length);
+    if (room.failed()) return false;
+    room->len = length;
+    if (room->attrs) room->attrs = 0; // whoever reads the head after that would have to wait
+    char* to = reinterpret_cast<char*>(room.get() + 1);
+    for (int64_t i = 0; i < count; ++i) {
+        const bool one = parts[i].word < val::boxed;
+        const int64_t bytes = (one ? 1 : vector(i)->len) * width;
+        tal_copy(to, one ? static_cast<const void*>(&parts[i].payload) : vector(i) + 1, uint64_t(bytes));
+        to += bytes;
+        if (one ? is_null(parts[i]) : vector(i)->attrs) room->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+    return true;
+}
+
+bool q_short_join(const val_out* parts, int64_t count, ref& room) {
+    return join_parts<0>(parts, count, room) || q_short_names(parts, count, room);
+}
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
-    const tal_t *v = q_plain_vector(x), *w = q_plain_vector(y);
-    const uintptr_t atom = x.word < val::boxed ? x.word : y.word < val::boxed ? y.word : uintptr_t(val::none);
-    const int type = v ? v->type : w ? w->type : -val::type_of(atom);
-    const auto is_one = [type](const val_out& a) { return a.word < val::boxed && val::type_of(a.word) == -type; };
+    const val_out both[] = {x, y};
+    if (join_parts<2>(both, 2, room)) return true;
     if (x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_LIST) {
         val joined;
         return q_short_join_lists(x, y, joined) && (room = std::move(joined).box(), true);
     }
-    if (type <= 0 || type == TAL_SYM) { // also beside a vector of symbols, which is none of the plain ones
-        const val_out both[] = {look_at(x), look_at(y)};
-        return q_short_names(both, 2, room);
-    }
-    if (!(v ? v->type == type : is_one(x)) || !(w ? w->type == type : is_one(y))) return false;
-    const int64_t left = v ? v->len : 1, right = w ? w->len : 1, width = tal_type_sizes[type];
-    if ((left + right) * width > most_bytes) return false;
-    const bool fits = room && room.get() != v && room.get() != w && held_alone(room, uint8_t(type)) &&
-                      tal_vec_capacity(room) >= left + right;
-    if (!fits) room = tal_vec_of_len(int8_t(type), left + right);
-    if (room.failed()) return false;
-    room->len = left + right;
-    if (room->attrs) room->attrs = 0; // whoever reads the head after that would have to wait
-    char* const items = reinterpret_cast<char*>(room.get() + 1);
-    const auto copy = [&](const tal_t* from, const val_out& atom, int64_t at, int64_t n) {
-        copy_few(items + at * width,
-                 reinterpret_cast<const char*>(from ? static_cast<const void*>(from + 1) : &atom.payload),
-                 size_t(n * width));
-        if (from ? from->attrs : is_null(atom)) room->attrs |= TAL_ATTR_HAS_NULLS;
-    };
-    copy(v, x, 0, left);
-    copy(w, y, left, right);
-    return true;
+    const val_out names[] = {look_at(x), look_at(y)};
+    return q_short_names(names, 2, room);
 }
 
 bool q_short_part(val_out n, val_out from, val_out x, val& out) {

@@ -48,8 +48,9 @@ bool q_short_fill(val_out x, val_out y, val& out);   // `0^y`
 bool q_short_shift(int64_t by, val_out x, val& out); // `prev x` by 1, `next x` by -1
 // Symbols and vectors of them, one behind the other.
 bool q_short_names(const val_out* parts, int64_t count, ref& joined);
-// `x,y` of one type
+// `x,y` and `x,y,z` of one type
 bool q_short_join(const val_out& x, const val_out& y, ref& room);
+bool q_short_join(const val_out* parts, int64_t count, ref& room);
 inline bool q_short_join(val_out x, val_out y, val& out) {
     ref joined;
     return q_short_join(x, y, joined) && (out = val(std::move(joined)), true);

@@ -103,8 +103,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == space || s.op == word || s.op == length ||
-                            s.op == head || s.op == keys || s.op == collect || s.op == answer || s.op == insert ||
-                            s.op == drop || calls || s.op >= by_number;
+                            s.op == head || s.op == keys || s.op == collect || s.op == answer || s.op == chain ||
+                            s.op == insert || s.op == drop || calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {

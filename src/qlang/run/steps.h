@@ -78,6 +78,7 @@ enum step_kind : uint16_t {
     fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     collect, // to: a list of b registers, two in each step behind
     answer,  // the same for a function's answer, with `leave` behind that
+    chain,   // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
     // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the call's
     // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
     // more, where that is an argument, too, and the others how far away `called` lies. The function is a global, here
@@ -147,6 +148,7 @@ struct called {
     tal_t* whole = nullptr;       // the constant that an iterator has made
     const q_node* part = nullptr; // where an iterator or a trap has `f[;y]`: arguments for that come first
     uint8_t held = 0;             // which they are of those that f takes
+    bool razed = false;           // of an iterator: what it answers
 };
 
 // Where a step goes on after it went aside.

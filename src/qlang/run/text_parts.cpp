@@ -112,9 +112,6 @@ ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& ma
     return ask_each<uint8_t>(TAL_B8, strings, [=](auto text) { return number(text) == int64_t(text.size()); });
 }
 
-namespace {
-
-// The text behind the last separator; from the front, as separators may overlap.
 std::string_view last_piece(std::string_view text, std::string_view separator) {
     if (separator.size() == 1) return text.substr(find_last_byte(text, separator[0]) + 1);
     size_t start = 0;
@@ -122,7 +119,12 @@ std::string_view last_piece(std::string_view text, std::string_view separator) {
     return text.substr(start);
 }
 
-} // namespace
+int64_t count_pieces(std::string_view text, std::string_view separator) {
+    if (separator.size() == 1) return 1 + int64_t(std::ranges::count(text, separator[0]));
+    int64_t n = 1;
+    for (size_t at = 0; (at = find_bytes(text, at, separator)) != text.npos; at += separator.size()) ++n;
+    return n;
+}
 
 ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at) {
     if (at < 0)
@@ -182,12 +184,7 @@ std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separa
 }
 
 ref pieces_counted(const tal_t* strings, std::string_view separator) {
-    return ask_each<int64_t>(TAL_I64, strings, [=](std::string_view text) {
-        if (separator.size() == 1) return 1 + int64_t(std::ranges::count(text, separator[0]));
-        int64_t n = 1;
-        for (size_t at = 0; (at = find_bytes(text, at, separator)) != text.npos; at += separator.size()) ++n;
-        return n;
-    });
+    return ask_each<int64_t>(TAL_I64, strings, [=](auto text) { return count_pieces(text, separator); });
 }
 
 // A text that is too short begins again.

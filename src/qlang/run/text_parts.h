@@ -17,7 +17,10 @@ enum class letters_ask : uint8_t { any, all, number, sum }; // of those that are
 ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks);
 ref letters_added_up(const tal_t* strings, const int64_t* value); // value[c] for each c; nulls count nothing
 
-// The piece between separators, from the end where `at` is negative; an empty text where there is none.
+// A text has pieces between separators, which are found from the left: the last one of "aaa" at "aa" is "a".
+std::string_view last_piece(std::string_view text, std::string_view separator);
+int64_t count_pieces(std::string_view text, std::string_view separator);
+// One of each text, from the end where `at` is negative; an empty text where there is none.
 ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
 // All pieces, as a column for each place. Nothing where texts have more of them than others, or very many.
 std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator);

@@ -15,8 +15,9 @@ bool translation::holds_data(const q_node& head) const {
 bool translation::calls_any_word(const q_node& n) const {
     const bool amends = n.count == 5 && (n.value == q_registry_lookup(q_glyph_sym('@'), 2) ||
                                          n.value == q_registry_lookup(q_glyph_sym('.'), 2));
+    const bool three = n.count == 4 && n.row && n.row->arguments == 3; // such as `ssr`
     const bool written =
-        (n.count <= 3 || amends) && (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
+        (n.count <= 3 || amends || three) && (n.run == run::apply || run::calls_word(n)) && q_is_builtin(n.value);
     const bool acts = written && (!n.row || n.row->iterator == Q_NO_ITER) && !run::is_repeatable(n);
     return acts && !applies_data(n);
 }
@@ -28,6 +29,7 @@ bool translation::calls_function(const q_node& n) const {
     if (given > q_bare_arguments::most) return false;
     if (calls_any_word(n)) return true;
     if (n.value || n.run != run::call_of(head, given) || (given <= 2 && run::is_repeatable(n))) return false;
+    if (in_parts(n).f) return true;
     if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA || head.value->type < 0; // `-1"text"`
     if (head.run == run::self) return true;
     if (head.run == run::global) return names_function(head);
@@ -122,6 +124,21 @@ int translation::called_function(const q_node& n, int want) {
     return call_steps(op, {.node = &n, .head = &head}, f, from, count, want);
 }
 
+int translation::called_in_parts(const q_node& n, int want) {
+    const iteration what = in_parts(n);
+    const q_node& head = *what.f;
+    called made{.node = &n, .head = &head, .part = what.part};
+    std::vector<const q_node*> all;
+    made.held = add_held(*what.part, all);
+    all.insert(all.end(), what.args, what.args + what.count);
+    int from[q_bare_arguments::most + 1] = {};
+    if (!arguments(all.data(), 0, int(all.size()), from)) return -1;
+    if (head.kind == Q_RUN_LOCAL) add(whole, head.slot);
+    const int f = function_at_hand(head);
+    const int op = head.kind >= Q_RUN_CONST ? call_held : head.run == run::self ? call_itself : call;
+    return f < 0 ? f : call_steps(op, made, f, from, int(all.size()), want);
+}
+
 int translation::protected_function(const q_node& n, int want) {
     const run::protected_arguments given = run::protected_arguments_of(n);
     const iteration what = iterated(Q_NO_ITER, *n.kids[1], given.all, given.count); // `@[f[x];y;g]` makes no projection
@@ -210,6 +227,7 @@ uint8_t translation::add_held(const q_node& part, std::vector<const q_node*>& ar
 
 int translation::iterates(const q_node& n, const iteration& what, int want) {
     called made{.node = &n, .word = quick_fold(what), .head = what.f, .iter = what.iter, .whole = what.whole};
+    made.razed = razed == &n;
     std::vector<const q_node*> all;
     made.part = what.part;
     if (what.part) made.held = add_held(*what.part, all);
@@ -284,7 +302,7 @@ int translation::value_of(const q_node& n, int want) {
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
     if (std::vector<const q_node*> numbers; !calling() && joins_bits(n, numbers))
         return number_of_bits(*n.kids[2], want);
-    if (calls_function(n)) return called_function(n, want);
+    if (calls_function(n)) return !n.value && in_parts(n).f ? called_in_parts(n, want) : called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (run::protected_arguments_of(n).count) return protected_function(n, want);
     if (n.run == run::signal) {
@@ -319,6 +337,17 @@ int translation::value_of(const q_node& n, int want) {
         emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::repeated}));
         return to;
     }
+    if (const q_node* two = n.count == 2 && !calling() ? n.kids[1] : nullptr;
+        two && two->count == 3 && run::is_repeatable(*two)) {
+        const q_quick_pair both = two->row ? run::asked_of_text(inner_name(n), two->row->name) : nullptr;
+        if (both) {
+            const int y = expression(*two->kids[2]), x = y < 0 ? y : expression(*two->kids[1]);
+            if (x < 0) return x;
+            const int to = one_step(fused, want, x, y);
+            emit(aside, 0, 0, call_number({.node = &n, .pair = both, .fused = registers_of::part_asked}));
+            return to;
+        }
+    }
     if (n.count == 2 && run::is_repeatable(n)) {
         if (const q_node* compared = calling() ? nullptr : opposite(n)) {
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
@@ -328,7 +357,9 @@ int translation::value_of(const q_node& n, int want) {
             for (const measured& known : lengths)
                 if (known.slot == n.kids[1]->slot) return known.at;
         }
+        const q_node* const outside = std::exchange(razed, inner_name(n) == "raze" ? n.kids[1] : nullptr);
         const int a = expression(*n.kids[1]);
+        razed = outside;
         const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
         const int op = inner_name(n) == "count"             ? length
                        : inner_name(n) == "first"           ? head
@@ -369,6 +400,11 @@ int translation::value_of(const q_node& n, int want) {
         emit(aside, 0, 0, call_number({&n}));
         if (on >= 0) steps[size_t(on)].b = here();
         return made;
+    }
+    if (n.count == 3 && is_word(n, ",") && run::quick_pair_of(n)) {
+        const size_t before = steps.size();
+        const int to = chained(n, want);
+        if (to >= 0 || steps.size() > before) return to;
     }
     if (n.count == 3 && run::is_repeatable(n)) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
@@ -505,6 +541,23 @@ int translation::collected(const q_node* const* items, int count, int want) {
         if ((from[i] = kept(expression(*items[i]), items, i)) < 0) return -1;
     const int to = one_step(collect, want, 0, count);
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
+    return to;
+}
+
+int translation::chained(const q_node& n, int want) {
+    constexpr size_t most = 6;                                                // each takes a register
+    if (n.kids[1]->kind == Q_RUN_LOCAL && n.kids[1]->slot == want) return -1; // it grows where it lies
+    std::vector<const q_node*> all{n.kids[1]};
+    const q_node* rest = n.kids[2];
+    for (; all.size() + 1 < most && rest->count == 3 && is_word(*rest, ","); rest = rest->kids[2])
+        all.push_back(rest->kids[1]);
+    all.push_back(rest);
+    if (all.size() < 3) return -1;
+    const int to = collected(all.data(), int(all.size()), want);
+    if (to < 0) return to;
+    const size_t first = steps.size() - (all.size() + 1) / 2;
+    steps[first - 1].op = chain;
+    steps[first].b = uint16_t(call_number({.node = &n, .pair = run::quick_pair_of(n)}));
     return to;
 }
 

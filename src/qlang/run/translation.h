@@ -73,6 +73,7 @@ private:
     bool takes_functions = false;     // for `add_calls`
     const q_node* data = nullptr;     // indexed there in any case
     const q_node* answered = nullptr; // what the function ends with: its locals have no other use behind that
+    const q_node* razed = nullptr;    // what an iterator answers there
     std::vector<uint8_t> rows;        // locals that hold rows of tables
     bool rows_of_globals = false;
     void read_fields();         // of such rows
@@ -167,6 +168,7 @@ private:
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);
     int called_function(const q_node& n, int want);
+    int called_in_parts(const q_node& n, int want);    // `f[x]y`
     int protected_function(const q_node& n, int want); // `@[f;x;g]`
     int function_at_hand(const q_node& head);          // its register; 0 for what has a name
     int listed_function(const q_node& n);              // `f[i]` in `f[i][x]`
@@ -187,6 +189,13 @@ private:
     };
     iteration iteration_of(const q_node& n) const;
     iteration iterated(q_iter_id iter, const q_node& f, const q_node* const* args, int count) const;
+    // `f[x]y`, where f takes both: no projection is made for that.
+    iteration in_parts(const q_node& call) const {
+        const q_node& head = *call.kids[0];
+        const bool holds = head.kind == Q_RUN_OTHER && !(head.flags & ~Q_NODE_UNUSED) && head.count > 1;
+        const iteration what = holds ? iterated(Q_NO_ITER, head, call.kids + 1, call.count - 1) : iteration{};
+        return what.part ? what : iteration{};
+    }
     bool lacks_some(const q_node& head, int given) const;
     static uint8_t add_held(const q_node& part, std::vector<const q_node*>& args); // a bit for each by its place
     int iterates(const q_node& n, const iteration& what, int want);
@@ -228,6 +237,7 @@ private:
     // A statement that goes aside then begins with what there was. False where it can't.
     bool keeps_old(int slot);
     int collected(const q_node* const* items, int count, int want);
+    int chained(const q_node& n, int want); // `a,b,c`; -1 for fewer
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
     static const q_node* opposite(const q_node& n);
     static tal_op opposite(tal_op op);

@@ -2,6 +2,7 @@
 // are packed at once, and no value is made for any of them.
 #include "qlang/values/text_lists.h"
 
+#include "ops/items/few_bytes.h"
 #include "ops/items/glob.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
@@ -135,6 +136,19 @@ ref q_str_split(int8_t type, std::string_view text, std::string_view separator) 
         }
         pieces.add(text);
         return pieces.column();
+    }
+    if (separator.size() == 1 && text.size() <= few_bytes::most) {
+        uint32_t ends = few_bytes(text).where(separator[0]);
+        ref pieces = tal_list_new(std::popcount(ends) + 1);
+        for (size_t at = 0; !pieces.failed(); ends &= ends - 1) {
+            const size_t end = ends ? size_t(std::countr_zero(ends)) : text.size();
+            ref one = piece(type, text.substr(at, end - at));
+            if (one.failed()) return one;
+            tal_items(pieces)[pieces->len++] = one.detach();
+            if (!ends) break;
+            at = end + 1;
+        }
+        return pieces;
     }
     int64_t count = 1;
     size_t end;
