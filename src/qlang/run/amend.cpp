@@ -360,11 +360,15 @@ ref q_amended(ref&& x, tal_t* i, tal_t* f, tal_t* y, bool deep) {
 // they lie.
 q_out run::amend_last(const q_node& self, tal_t** locals) {
     val given[4];
-    tal_t* args[4];
     for (int i = 3; i > 0; --i) {
         given[i] = q_run(*self.kids[i + 1], locals);
         if (given[i].failed()) return std::move(given[i]);
     }
+    return amend_with(self, locals, given);
+}
+
+q_out run::amend_with(const q_node& self, tal_t** locals, val* given) {
+    tal_t* args[4];
     ref& x = owner(locals[self.slot]);
     if (self.number) { // a verb that is quick with numbers
         const auto leaves = [](auto&&...) { return false; };

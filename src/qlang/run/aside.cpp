@@ -325,7 +325,7 @@ int registers_of::takes_answer(const step& s, q_out given) {
 const q_node* registers_of::called_word(const step& s) const {
     using enum step_kind;
     const bool one = s.op == step_kind::word || s.op == length || s.op == head || s.op == keys;
-    if (!one && s.op != step_kind::pair && s.op != join) return nullptr;
+    if (!one && s.op != step_kind::pair && s.op != join && s.op != same) return nullptr;
     return code->calls[one ? s.b : (&s)[1].b].node;
 }
 
@@ -371,7 +371,7 @@ int registers_of::finish(const step& s) {
         return keep(s.to, std::move(x)) ? next + length - 1 : fails_with(val(q_err(Q_ERR_WSFULL)));
     };
     if (const q_node* word = called_word(s)) {
-        const bool one = s.op != on_registers::pair && s.op != join;
+        const bool one = s.op != on_registers::pair && s.op != join && s.op != same;
         if (one) return answers(run::finish_word(*word, val(take(s.a))), 1);
         return answers(run::finish_pair(*word, val(take(s.a)), val(take(s.b))), 2);
     }
@@ -413,7 +413,17 @@ int registers_of::finish(const step& s) {
     }
 }
 
+int registers_of::amends(const step& s, const q_node& n) {
+    val given[] = {val(), val(take(s.b)), val::from(n.kids[3]->value), val(take(s.to))};
+    if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+    val out = run::amend_with(n, locals(), given);
+    if (!out.failed()) out = val(q_set_slot(locals()[n.slot], std::move(out)));
+    read();
+    return out.failed() ? fails_with(std::move(out)) : index_of(s) + 1 + (s.op == amend);
+}
+
 int registers_of::assigns(const step& s, const q_node& n) {
+    if (n.run == run::amend_last) return amends(s, n);
     const bool one = s.op == add_one, adds = one || s.op == on_registers::push, two = s.op == put || s.op == alter;
     ref y = take(adds ? s.a : s.to);
     if (one && !y.failed()) y = q_enlist(y);

@@ -33,6 +33,8 @@ bool store_record(tal_t* x, const q_out& i, const q_out& y);
 namespace run {
 // A short value that others have too, before it is changed: whether there was anything to do.
 bool copy_shared(tal_t*& x);
+// What amend_last answers when all but x has been computed, which lies from the second place on.
+q_out amend_with(const q_node& self, tal_t** locals, val* given);
 // `@[x;i;f]` with what f has answered for the item. When it fails x is as it was.
 ref with_item(ref& x, const q_out& i, ref item, const tal_t* f);
 } // namespace run

@@ -597,6 +597,20 @@ bool registers_of::puts_back(const step& s) {
     return !failed || (fails_with(val(std::move(changed))), false);
 }
 
+bool registers_of::upserts(const step& s) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    if (at(s.to).word < val::boxed || is_row(at(s.to)) || !q_is_any_table(x) || x->rc != 1 || q_type_is_mounted(x))
+        return false;
+    taken y(*this, s.a);
+    const bool plain = !y.value.failed() && (is_collection(y.value) || q_type_is_plain_dict(y.value));
+    ref longer =
+        plain ? q_catch_full([&] { return q_table_upsert(std::move(owner(x)), y.value, true, false); }) : ref();
+    if (!longer || longer.failed()) return false;
+    owner(x) = std::move(longer);
+    at(s.to) = look_at(x);
+    return y.done = true;
+}
+
 bool registers_of::drop(const step& s) {
     tal_t*& x = local(s.to / sizeof(q_out));
     if (at(s.to).word < val::boxed || is_row(at(s.to)) || is_row(at(s.a))) return false;

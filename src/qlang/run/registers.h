@@ -178,6 +178,8 @@ public:
     // `x,:y` and `x,:enlist y`
     bool push(const step& s, bool whole);
 
+    bool upserts(const step& s); // `x:x upsert y`
+
     // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     bool lengthens(const step& s);
     static bool grow_item(tal_t* x, const q_out& i, const q_out& y, const q_node& node);
@@ -314,6 +316,7 @@ private:
     bool only_looks(const step& s) const;
     const q_node* called_word(const step& s) const; // the call of a word that it makes; null for all else
     int assigns(const step& s, const q_node& n);
+    int amends(const step& s, const q_node& n); // `x:@[x;i;+;y]`
     int branch(const step& s, const q_node& condition, val x);
 
     q_out& at(uint16_t offset) { return *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(r) + offset); }

@@ -201,7 +201,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -407,6 +407,9 @@ push_: {
 add_one_:
     if (!now->push(*at, true)) goto aside_;
     GO(at + 1);
+upserted_:
+    if (!now->upserts(*at)) goto aside_;
+    GO(at + 1);
 drop_: {
     tal_t* const dict = reinterpret_cast<tal_t*>(r(at->to).word);
     const bool near = r(at->to).word >= val::boxed && held_alone(dict, TAL_DICT) && q_drop_near(dict, r(at->a), at->b);
@@ -470,6 +473,12 @@ pair_: {
 join_:
     if (!now->joins_few(*at)) goto pair_;
     GO(at + 2);
+same_: {
+    const uintptr_t x = r(at->a).word, y = r(at->b).word;
+    if (x >= val::boxed || y >= val::boxed || x == val::f64 || y == val::f64) goto pair_;
+    set(r(at->to), val::b8, x == y && r(at->a).payload == r(at->b).payload);
+    GO(at + 2);
+}
 among_: {
     const q_out &a = r(at->a), &b = r(at->b), &c = r(at[1].a);
     if (__builtin_expect(a.word == b.word && a.word == c.word && a.word < val::boxed && a.word != val::f64, 1)) {

@@ -62,6 +62,7 @@ enum step_kind : uint16_t {
               // one of these names; goes on behind that where the record has to be made
     push,     // to,:a
     add_one,  // to,:enlist a
+    upserted, // to: to upsert a
     drop,     // to: a _ to, or with a b to _ a
     word,     // to: f a, with f in call b
     pair,     // to: f[a;b], with the number of the call in the step behind
@@ -73,6 +74,7 @@ enum step_kind : uint16_t {
     has_two, // to: (b;c) in key a, likewise
     one_key, // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
     join,    // as `pair`, for the word `,`
+    same,    // and for `~`
     among,   // to: a in b,c, with c and the number of the call in the step behind
     has,     // to: a in key b, with the number of the call in the step behind
     fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind

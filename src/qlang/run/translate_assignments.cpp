@@ -86,7 +86,21 @@ int translation::changes_global(const q_node& n) {
     return answer;
 }
 
+bool translation::upserts_own(const q_node& n) const {
+    const q_node& call = n.kids ? *n.kids[0] : n;
+    if (n.run != run::set_local || takes_functions || call.count != 3 || !call.row || call.flags) return false;
+    return call.row->name == std::string_view("upsert") && call.kids[1]->kind == Q_RUN_LOCAL &&
+           call.kids[1]->slot == n.slot && n.slot < most_locals && !may_call(*call.kids[2]);
+}
+
 bool translation::assignment(const q_node& n) {
+    if (upserts_own(n)) {
+        points.back().calls = false;
+        const int rows = expression(*n.kids[0]->kids[2]);
+        add(grows, n.slot), add(whole, n.slot);
+        if (rows >= 0) emit(upserted, local(n.slot), rows);
+        return rows >= 0;
+    }
     const bool acts =
         calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || n.run == run::signal;
     if (acts) return expression(n) >= 0; // for what it does
@@ -100,8 +114,7 @@ bool translation::assignment(const q_node& n) {
         if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
         return y >= 0;
     }
-    if (n.run == run::set_local && n.kids[0]->run == run::amend_last)
-        return calling() ? (emit(aside), true) : amends(*n.kids[0]);
+    if (n.run == run::set_local && n.kids[0]->run == run::amend_last) return amends(*n.kids[0]);
     if (!calling() && is_one_entry(n)) return enters(n);
     if (!calling() && is_one_record(n)) return inserts(n);
     const q_quick_verb* verb = q_quick(n.row);
@@ -183,12 +196,13 @@ bool translation::amends(const q_node& n) {
     if (n.slot >= most_locals || (!replaces && !joins && !q_quick(verb))) return false;
     const bool listed = path.run == run::list && path.count == 2;
     const tal_t* const fixed = path.kind == Q_RUN_CONST ? path.value : nullptr;
+    if (deep && calling()) return emit(aside), true;
     if (deep && !listed && !(fixed && fixed->len == 2 && fixed->type == TAL_I64)) return false;
     const size_t first_step = steps.size();
     const auto index = [&](int i) {
         return listed ? expression(*path.kids[i]) : constant({val::i64, tal_data<int64_t>(fixed)[i]});
     };
-    const int y = expression(*n.kids[4]), last = y < 0 ? y : deep ? index(1) : expression(path);
+    const int y = kept(expression(*n.kids[4]), n.kids + 2), last = y < 0 ? y : deep ? index(1) : expression(path);
     const int first = last < 0 || !deep ? last : index(0);
     if (first < 0) return false;
     add(grows, n.slot);

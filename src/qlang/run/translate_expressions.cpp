@@ -71,7 +71,7 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > iterate) && op != word && op != length && op != head && op != pair &&
+    if (calls && (op < call || op > iterate) && op != word && op != length && op != head && op != pair && op != same &&
         (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
@@ -273,7 +273,7 @@ int translation::moved_down(int to) {
     const bool computes = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
     const bool in_variable = s.a < most_locals || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
     const bool free = computes || s.op == part || s.op == word || s.op == length || s.op == head || s.op == pair ||
-                      ((s.op == item || s.op == cell) && in_variable);
+                      s.op == same || ((s.op == item || s.op == cell) && in_variable);
     if (!free || s.to != temporary - 1) return temporary - 1;
     s.to = uint16_t(to);
     temporary = to + 1;
@@ -409,7 +409,7 @@ int translation::value_of(const q_node& n, int want) {
     if (n.count == 3 && run::is_repeatable(n)) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
         if (a < 0) return a;
-        const int to = one_step(is_word(n, ",") ? join : pair, want, a, b);
+        const int to = one_step(is_word(n, ",") ? join : is_word(n, "~") ? same : pair, want, a, b);
         const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
         emit(aside, 0, 0,
              call_number({.node = &n, .pair = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));

@@ -317,6 +317,8 @@ private:
 
     // `x[i]:value` and `x[i;j]:value`, with a verb or without.
     bool stores(const q_node& n, const q_node& value, int levels, bool lengthens);
+    // `x:x upsert y`, where no more is called.
+    bool upserts_own(const q_node& n) const;
     // `x:@[x;i;+;y]` and `x:.[x;(i;j);:;y]`, as `x[i]+:y` and `x[i;j]:y`.
     bool amends(const q_node& n);
     // `x:@[x;i;f]` and `x:@[x;i;f;y]` for any function: a call with the item.
