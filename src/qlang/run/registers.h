@@ -388,4 +388,26 @@ private:
     bool grows(const step& s);
 };
 
+// What a register has, for who may still have to go aside: then it is there again.
+class registers_of::taken {
+public:
+    taken(registers_of& all, uint16_t from) : value(all.take(from)), all(all), from(from) {}
+    ~taken() {
+        if (__builtin_expect(value && !done, 0)) put_back();
+    }
+    taken(const taken&) = delete;
+
+    ref value;
+    bool done = false;
+
+private:
+    registers_of& all;
+    const uint16_t from;
+
+    [[gnu::noinline]] void put_back() {
+        ref* const made = all.holder(from);
+        if (made && uintptr_t(value.get()) == all.at(from).word) *made = std::move(value);
+    }
+};
+
 } // namespace on_registers

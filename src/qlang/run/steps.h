@@ -15,6 +15,7 @@
 //   steps.cpp                        puts them where the nodes are
 //   run_steps.cpp                    runs them: numbers and items
 //   registers.h, registers.cpp       what steps do that meet other values
+//   register_changes.cpp             and those that change them where they lie
 //   rounds.h, iterated.cpp           `f/x`, `f each x`: what comes between the calls of f, which are steps like any
 //   function_values.h, computed.h    call what has no steps, and run one node whose operands are there
 //   aside.cpp                        back to the nodes, and on

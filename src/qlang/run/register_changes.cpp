@@ -1,0 +1,251 @@
+// What steps do that change a value where it lies: items that come, go or are written over, in a local or a global.
+#include <cstring>
+
+#include "ops/rows/texts.h"
+#include "qlang/behaviour/append.h"
+#include "qlang/behaviour/join_values.h"
+#include "qlang/run/amend.h"
+#include "qlang/run/registers.h"
+#include "qlang/run/short_records.h"
+#include "qlang/values/items.h"
+
+namespace on_registers {
+
+// A text or vector behind another of its type.
+static bool append_alike(tal_t*& x, const q_out& more) {
+    const auto* y = reinterpret_cast<const tal_t*>(more.word);
+    if (more.word < val::boxed || is_row(more) || x->type != y->type || x->type <= TAL_LIST || x->type > TAL_TIME)
+        return false;
+    if (x->type == TAL_SYM || (y->attrs & (TAL_ATTR_SLICE | TAL_ATTR_LINK)) || !held_alone(x, uint8_t(x->type)))
+        return false;
+    const int64_t n = x->len, width = tal_width(x);
+    if (n + y->len > tal_vec_capacity(x) &&
+        (x == y || replace(owner(x), tal_vec_reserve(std::move(owner(x)), n + y->len))))
+        return false;
+    std::memcpy(whole<char>(x) + n * width, y + 1, size_t(y->len * width));
+    x->len = n + y->len;
+    x->attrs |= y->attrs & TAL_ATTR_HAS_NULLS;
+    return true;
+}
+
+bool registers_of::add_row(tal_t*& x, ref& y) {
+    const auto type_of_first = [](tal_t* list) -> int {
+        const tal_t* const first = list->len ? tal_items(list)[0] : nullptr;
+        return first ? int(first->type) : int(TAL_DICT);
+    };
+    if (!held_alone(x, TAL_LIST) || uint8_t(y->type) > TAL_TIME) return false;
+    const int first = type_of_first(x);
+    const bool flat = first == TAL_LIST ? type_of_first(tal_items(x)[0]) < 0 : first > 0 && first < TAL_ENUM;
+    if (!flat || first == TAL_CHARV) return false;
+    if (is_full(x) && replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1))) return false;
+    tal_items(x)[x->len++] = std::exchange(y, ref()).detach();
+    return true;
+}
+
+val registers_of::adds_to_global(const q_node& n, uint16_t row) {
+    tal_t** const place = q_global_place(n, nullptr);
+    if (!place) return {};
+    taken y(*this, row);
+    y.done = !y.value.failed() && add_row(*place, y.value);
+    return !y.done ? val() : n.flags & Q_NODE_UNUSED ? val::of(true) : val(share(*place));
+}
+
+bool registers_of::push(const step& s, bool whole) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
+    if (!whole && append_alike(x, at(s.a))) done_with(at(s.a), s.a, s.to);
+    else if ((whole || !append_number(x, at(s.a))) && !joins(x, s.a, whole)) return false;
+    at(s.to) = look_at(x); // it may have moved
+    return true;
+}
+
+bool registers_of::stores_column(const step& s) {
+    const q_out list = at(s.a), y = at(s.to), j = at(s.b);
+    auto* const rows = reinterpret_cast<tal_t*>(list.word);
+    if (list.word < val::boxed || is_row(list) || rows->type != TAL_LIST || rows->len > few_items) return false;
+    if (rows->rc != 1) return copies(s.a) && stores_column(s);
+    const tal_t* const each = q_plain_vector(y);
+    if (!held_alone(rows, TAL_LIST) || j.word != val::i64 ||
+        (y.word >= val::boxed && (!each || each->len != rows->len)))
+        return false;
+    const auto given = [&](int64_t i) { return each ? other_item({const_cast<tal_t*>(each), i}) : y; };
+    for (int64_t i = 0; i < rows->len; ++i) {
+        tal_t*& row = tal_items(rows)[i];
+        if (!row || !is_collection(row) || uint64_t(j.payload) >= uint64_t(row->len)) return false;
+        if (!takes_plain(row, given(i)) && (!run::copy_shared(row) || !takes_plain(row, given(i)))) return false;
+    }
+    for (int64_t i = 0; i < rows->len; ++i) write_plain(tal_items(rows)[i], j.payload, given(i));
+    return true;
+}
+
+bool registers_of::grow_item(tal_t* x, const q_out& i, const q_out& y, const q_node& node) {
+    const item_place place = own_place(x, i);
+    if (append_at(place, y)) return true;
+    if (!place.list || is_row(y) || !is_one(i)) return false;
+    if (enters_part(x, place, y)) return true;
+    if (uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST)) return false;
+    tal_t*& item = tal_items(place.list)[place.at];
+    if (!item) return false;
+    const bool begins = item->type == TAL_LIST && !item->len;
+    if (y.word < val::boxed) {
+        if (!begins) return run::copy_shared(item) && append_at(place, y);
+        ref one =
+            middle_for_items[y.word] && y.word != val::c8 ? tal_column_new(int8_t(-val::type_of(y.word)), 1) : ref();
+        if (!one || one.failed()) return false;
+        write_plain(one, 0, y);
+        tal_vec_touch(place.list);
+        return owner(item) = std::move(one), true;
+    }
+    auto* const added = reinterpret_cast<tal_t*>(y.word);
+    if (!is_collection(added)) return false;
+    if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0]) { // a record behind others, or the first one
+        ref row = share(tal_items(added)[0]);
+        if (begins && row->type == TAL_LIST ? (owner(item) = share(added), true) : add_row(item, row))
+            return tal_vec_touch(place.list), true;
+    }
+    if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
+    if (!node.value && !is_plain(added) && !holds_plain(y)) return false;
+    const q_change joins{node.value, node.row, true, false, true};
+    const ref more = share(added); // which may be the item itself
+    ref longer = q_catch_full([&] {
+        return node.value ? joins.append(std::move(owner(item)), more) : q_join_grow(std::move(owner(item)), more);
+    });
+    if (!longer || longer.failed()) return false;
+    tal_vec_touch(place.list);
+    owner(item) = std::move(longer);
+    return true;
+}
+
+bool registers_of::lengthens(const step& s) {
+    const q_out list = at(s.a), y = at(s.to);
+    const bool done = list.word >= val::boxed && !is_row(list) &&
+                      grow_item(reinterpret_cast<tal_t*>(list.word), at(s.b), y, *point_at(&s).node);
+    return done && done_with(y, s.to, s.a);
+}
+
+bool registers_of::adds_to(const step& s) {
+    const q_out list = at(s.a);
+    if (list.word < val::boxed || is_row(list) || is_row(at(s.to)) || !is_one(at(s.b))) return false;
+    const item_place place = own_place(reinterpret_cast<tal_t*>(list.word), at(s.b));
+    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len) || !held_alone(place.list, TAL_LIST))
+        return false;
+    tal_t*& items = tal_items(place.list)[place.at];
+    if (!items || (items->type != TAL_LIST && items->type != TAL_STR) || !items->len) return false;
+    taken item(*this, s.to);
+    if (item.value.failed() || !is_plain(item.value)) return false;
+    if (held_alone(items, TAL_LIST) && item.value->type > 0 && items->len + 1 < long_texts && !is_full(items)) {
+        tal_items(items)[items->len++] = std::exchange(item.value, ref()).detach();
+        return item.done = true;
+    }
+    const failure problem =
+        replace(owner(items), q_catch_full([&] { return q_append(std::move(owner(items)), item.value); }));
+    return item.done = !problem;
+}
+
+bool registers_of::takes_item(const step& s) {
+    const q_out list = at(s.a);
+    if (list.word < val::boxed || is_row(list) || at(s.b).word >= val::boxed) return false;
+    auto* const x = reinterpret_cast<tal_t*>(list.word);
+    const tal_t* const items = x->type == TAL_DICT && !x->attrs && q_keys_of(list) ? tal_items(x)[1] : x;
+    const item_place place = is_collection(items) && items->type < TAL_ENUM ? q_place(x, at(s.b)) : item_place{};
+    const q_out item = place.list ? other_item(place) : q_out{};
+    return item.word && (item.word < val::boxed ? set(at(s.to), item.word, item.payload), true : keeps_part(s, item));
+}
+
+bool registers_of::puts_back(const step& s) {
+    const step& behind = (&s)[1];
+    const q_out item = at(s.to);
+    ref was = take(behind.a), &x = owner(local(s.a / sizeof(q_out)));
+    const bool own = x.get() == was.get(); // else f has assigned it
+    if (own) {
+        was = ref();
+        if (store_at(at(s.a), at(s.b), item)) return done_with(item, s.to, s.a);
+        was = std::exchange(x, share(&q_empty_list));
+    }
+    enter_frames();
+    const on_registers::called& what = code->calls[behind.b];
+    q_works(*what.node);
+    const tal_t* const f = what.head->run == run::global      ? variable(*what.head)
+                           : at(behind.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(behind.to).word)
+                                                              : nullptr;
+    ref changed = run::with_item(was, at(s.b), take(s.to), f);
+    const bool failed = changed.failed();
+    if (!failed || own) x = failed ? std::move(was) : changed.share();
+    at(s.a) = look_at(x);
+    return !failed || (fails_with(val(std::move(changed))), false);
+}
+
+bool registers_of::upserts(const step& s) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    if (at(s.to).word < val::boxed || is_row(at(s.to)) || !q_is_any_table(x) || x->rc != 1 || q_type_is_mounted(x))
+        return false;
+    taken y(*this, s.a);
+    const bool plain = !y.value.failed() && (is_collection(y.value) || q_type_is_plain_dict(y.value));
+    ref longer =
+        plain ? q_catch_full([&] { return q_table_upsert(std::move(owner(x)), y.value, true, false); }) : ref();
+    if (!longer || longer.failed()) return false;
+    owner(x) = std::move(longer);
+    at(s.to) = look_at(x);
+    return y.done = true;
+}
+
+bool registers_of::drop(const step& s) {
+    tal_t*& x = local(s.to / sizeof(q_out));
+    if (at(s.to).word < val::boxed || is_row(at(s.to)) || is_row(at(s.a))) return false;
+    if (!q_drop_in_place(x, at(s.a), s.b != 0)) {
+        val rest;
+        if (s.b || !q_short_drop(at(s.a), at(s.to), rest)) return false;
+        owner(x) = std::move(rest).box();
+    }
+    at(s.to).word = uintptr_t(x); // it may have moved
+    return true;
+}
+
+bool registers_of::copies(uint16_t offset) {
+    if (offset >= code->first_constant || at(offset).word < val::boxed || is_row(at(offset))) return false;
+    tal_t*& x = local(offset / sizeof(q_out));
+    return run::copy_shared(x) && (at(offset) = look_at(x), true);
+}
+
+bool registers_of::copies_part(uint16_t offset, const q_out& index) {
+    const q_out x = at(offset);
+    if (is_row(x)) return false;
+    const item_place place = own_place(reinterpret_cast<tal_t*>(x.word), index);
+    const bool own = place.list && held_alone(place.list, TAL_LIST) && uint64_t(place.at) < uint64_t(place.list->len);
+    return own && tal_items(place.list)[place.at] && run::copy_shared(tal_items(place.list)[place.at]);
+}
+
+bool registers_of::opens(const step& s) {
+    const q_out list = at(s.a);
+    if (list.word < val::boxed || is_row(list)) return false;
+    tal_t* const part = part_to_change(reinterpret_cast<tal_t*>(list.word), at(s.b));
+    if (part && part->rc == 1) return set(at(s.to), uintptr_t(part), 0), true;
+    return (copies_part(s.a, at(s.b)) || copies(s.a)) && opens(s);
+}
+
+bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
+    taken given(*this, offset);
+    if (whole && !given.value.failed() && add_row(x, given.value)) return given.done = true;
+    ref y = given.value.share();
+    if (whole && x->type == TAL_TABLE && q_type_is_plain_dict(y)) return given.done = q_table_append_atoms(x, y);
+    const bool entries = !whole && q_type_is_plain_dict(x) && is_plain_dict(x) && q_type_is_plain_dict(y);
+    if (y.failed() || x->type < 0 || (x->type > TAL_STR && !entries) || x->type == TAL_ENUM) return false;
+    if (!is_plain(y) && y->type != TAL_LIST && !entries) return false;
+    const auto values_type = [](tal_t* dict) { return tal_dict_vals(dict)->type; };
+    if (entries && (values_type(x) == TAL_LIST || values_type(x) == values_type(y))) { // which takes them as they are
+        if (val all; q_join_records({uintptr_t(x), 0}, {uintptr_t(y.get()), 0}, all))
+            return owner(x) = std::move(all).box(), given.done = true;
+    }
+    ref joined;
+    if (whole && y->type == TAL_CHARV && held_alone(x, TAL_STR) && !x->attrs) {
+        joined = q_append(std::move(owner(x)), y); // a text behind others
+    } else {
+        if (whole) y = q_enlist(y);
+        if (!y.failed()) joined = q_catch_full([&] { return q_join_amend(std::move(owner(x)), y); });
+    }
+    if (!joined || joined.failed()) return false;
+    owner(x) = std::move(joined);
+    return given.done = true;
+}
+
+} // namespace on_registers
