@@ -212,7 +212,8 @@ q_out of_text(q_out x, q_out y) {
         const size_t at = find_bytes(text, 0, part);
         return val::of(at == text.npos ? type_row<TAL_I64>::null() : int64_t(at));
     } else {
-        return val(tal_charv(What == asked::first ? text.substr(0, find_bytes(text, 0, part)) : last_piece(text, part)));
+        return val(
+            tal_charv(What == asked::first ? text.substr(0, find_bytes(text, 0, part)) : last_piece(text, part)));
     }
 }
 

@@ -1,5 +1,7 @@
 // `x$y` for an atom or a text: what x names is looked up by its number, and the item is cast where it stands.
+#include <algorithm>
 #include <array>
+#include <span>
 
 #include "ops/items/temporal.h"
 #include "qlang/behaviour/entry.h"
@@ -181,8 +183,12 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
     const q_out kind = look_at(x), value = look_at(y);
     if (value.word >= val::boxed) {
         const auto* text = reinterpret_cast<const tal_t*>(value.word);
-        if (text->type == TAL_LIST)
-            return q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
+        if (text->type == TAL_LIST) { // the word knows how deep lists may lie
+            const std::span items(tal_items(text), size_t(text->len));
+            const auto is_list = [](const tal_t* item) { return !item || item->type == TAL_LIST; };
+            return text->len <= few_items && std::ranges::none_of(items, is_list) &&
+                   q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
+        }
         if (text->type != TAL_CHARV) return false;
         return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
     }

@@ -157,8 +157,8 @@ struct q_growing::kept {
         }
         const tal_file place = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
         // One at a time syncs. Who had the lock before may have made another note there, which is not ours to end.
-        const bool stands = place && note->is_at(place) && !tal_file_lock_ex(place) &&
-                            tal_file_stands_at(place, path.c_str());
+        const bool stands =
+            place && note->is_at(place) && !tal_file_lock_ex(place) && tal_file_stands_at(place, path.c_str());
         q_growth_record from, to;
         const bool whole =
             !(state() & note_t::ENDED) && note->read(note_t::SYNCED, &from) && note->read(note_t::NOW, &to);
