@@ -340,9 +340,9 @@ private:
 
 } // namespace
 
-q_out q_compute(const q_code& code, q_bare_arguments& given) {
+q_out q_compute(const q_code& code, q_bare_arguments& given, unsigned lent) {
     const bare_node& only = *code.computes;
-    const int own = changes_own(only) ? only.left : -1;
+    const int own = changes_own(only) && !(lent >> only.left & 1) ? only.left : -1;
     for (int i = 0; i < code.params; ++i)
         if (given.all[i].word >= val::boxed && i != own) return {};
     given.names = nullptr;

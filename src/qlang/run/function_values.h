@@ -19,8 +19,9 @@ struct q_iterated {
 };
 bool q_call_iterated(const q_iterated& what, q_out* given, int n, q_out* answer); // as above
 
-// What a lambda that computes answers for numbers; nothing for other values, which stay where they are.
-q_out q_compute(const q_code& code, q_bare_arguments& given);
+// What a lambda that computes answers for numbers; nothing for other values, which stay where they are. It may change one of
+// its own, but none with a bit in `lent`.
+q_out q_compute(const q_code& code, q_bare_arguments& given, unsigned lent = 0);
 
 // What a word answers for arguments that it only has to look at; nothing where it has to be called. The second one also
 // does what a quick word does, as `insert`.

@@ -106,12 +106,8 @@ int registers_of::iterates(const step& s) {
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
-    if (const int next = looks_at_each(s,
-                                       word     ? q_quick_word_of(f)
-                                       : callee ? callee->quick
-                                                : nullptr,
-                                       word ? f : nullptr))
-        return next;
+    const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
+    if (const int next = word || quick ? looks_at_each(s, quick, word ? f : nullptr) : 0) return next;
     if (is_lambda && what.iter == Q_EACH && arguments_of(s) == 1) {
         const uint16_t only = register_behind(function, 0);
         const q_out x = at(only);
@@ -153,6 +149,15 @@ int registers_of::next_round(const step& s, registers_of* last) {
     q_bare_arguments given;
     unsigned lent = all.lends();
     for (; const q_code* callee = all.next(given.all, lent); lent = all.lends()) {
+        if (callee->computes) {
+            q_out answer = q_compute(*callee, given, lent);
+            while (answer.word && answer.word < val::boxed && all.next_item(answer, given.all))
+                answer = q_compute(*callee, given, lent);
+            if (answer.word) {
+                all.take(answer);
+                continue;
+            }
+        }
         if (const q_out answer = callee->quick ? callee->quick(given.all[0]) : q_out{}; answer.word) {
             val unused(given.all[0]);
             all.take(answer);

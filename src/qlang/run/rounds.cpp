@@ -71,6 +71,7 @@ bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_ou
 
     // From here on all is held here, as memory may end.
     f = share(function);
+    from.begin(count);
     const auto owned = [](q_out& x) { return val(std::exchange(x, q_out{})); };
     for (int place = 0, held = 0; place < count; ++place)
         if (holds >> place & 1) from[place] = owned(given[held++]);
@@ -117,7 +118,9 @@ bool q_rounds::measure(const q_out* given, int all_given, const uint8_t* places,
 void q_rounds::find_items() {
     const bool one = kind == repeats ? !taken : std::has_single_bit(taken);
     const on_registers::step_code* const steps = code->on_registers;
-    if (!one || applies || ended || !steps || (scans && kind != maps) || kind == lasts) return;
+    if (applies || !steps || kind == lasts) return;
+    if (!(steps->changes & stays())) lent = uint8_t(stays());
+    if (!one || ended || (scans && kind != maps)) return;
     only = taken ? uint8_t(std::countr_zero(taken)) : follows;
     const tal_t* const v = taken ? from[only].get() : nullptr;
     if (v && (v->type == TAL_I64 || v->type == TAL_F64)) {
@@ -132,6 +135,7 @@ void q_rounds::begin_one(q_out* given, int count_given) {
         kind = converges;
         now = val(std::exchange(given[0], q_out{}));
         first = now.copy();
+        find_items();
         return keep();
     }
     now = val(std::exchange(given[1], q_out{}));

@@ -2,6 +2,8 @@
 // Steps make the calls without leaving their loop (iterated.cpp).
 #pragma once
 
+#include <memory>
+
 #include "qlang/behaviour/number_items.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/register_items.h"
@@ -53,14 +55,26 @@ private:
     uint8_t follows = most; // the one that gets the last answer
     uint8_t taken = 0;      // a bit for each that is an item
     uint8_t only = 0;       // the one that is, where there are no others
+    uint8_t lent = 0;       // what the function only looks at, unless a condition takes turns with it
     const q_code *code = nullptr, *condition_code = nullptr;
     int64_t i = 0, n = no_end;
     const int64_t* numbers = nullptr;
     uintptr_t number_kind = val::none;
     ref f, condition;
     val now, first; // the last answer; the first value of what converges
-    val from[most]; // lists, and what stands whole beside their items
-    val made;       // an item that had to be
+    struct places { // only as many are there as the function has parameters
+        union {
+            val all[most];
+        };
+        int count = 0;
+
+        places() {}
+        ~places() { std::destroy_n(all, count); }
+        places(const places&) = delete;
+        void begin(int n) { std::uninitialized_value_construct_n(all, count = n); }
+        val& operator[](int place) { return all[place]; }
+    } from;   // lists, and what stands whole beside their items
+    val made; // an item that had to be
     q_results all{0};
     ref keys; // of a dictionary that is taken apart
 
@@ -80,8 +94,9 @@ private:
 };
 
 inline unsigned q_rounds::lends() const {
+    if (kind != lasts) return lent;
     const on_registers::step_code* const steps = (asks ? condition_code : code)->on_registers;
-    return !steps || applies || (steps->changes & stays()) ? 0 : stays();
+    return !steps || (steps->changes & stays()) ? 0 : stays();
 }
 
 [[gnu::always_inline]] inline q_out q_rounds::item(int place, unsigned lent) {

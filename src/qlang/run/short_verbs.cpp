@@ -61,14 +61,19 @@ bool write_items(int64_t n, const target& to, const side<A>& a, const side<B>& b
     if (made.failed()) return false;
     made->type = Out::code;
     made->len = n;
-    const A* x = a.items;
-    const B* y = b.items;
     bool nulls = false;
     auto* const out = reinterpret_cast<item*>(made.get() + 1);
-    for (item *at = out, *const end = out + n; at != end; ++at, x += a.step, y += b.step) {
-        const item answer = *at = f(*x, *y);
-        if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(answer);
-    }
+    const auto write = [&](int64_t a_step, int64_t b_step) {
+        const A* x = a.items;
+        const B* y = b.items;
+        for (item *at = out, *const end = out + n; at != end; ++at, x += a_step, y += b_step) {
+            const item answer = *at = f(*x, *y);
+            if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(answer);
+        }
+    };
+    constexpr bool bytes = sizeof(A) == 1 && sizeof(B) == 1 && Out::code == TAL_B8;
+    if (bytes && n >= 16 && a.step) b.step ? write(1, 1) : write(1, 0); // many at a time
+    else write(a.step, b.step);
     made->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
     room = std::move(made);
     return true;
