@@ -358,18 +358,20 @@ heap* get_heap() {
     return my_heap = h;
 }
 
-// Everything free goes back to where it merges, and large free stretches give their pages to the system.
-void collect(heap* h) {
-    if (h->stacks) {
-        for (int order = tal_stack_first; order <= tal_stack_last; ++order) {
-            tal_block_stack& stack = h->stacks[order - tal_stack_first];
-            if (stack.count) flush(h, stack, order, stack.count);
-            if (tal_t* last = std::exchange(stack.last, nullptr)) {
-                stack.blocks[stack.count++] = last;
-                flush(h, stack, order, 1);
-            }
+void empty_stacks(heap* h) {
+    for (int order = tal_stack_first; h->stacks && order <= tal_stack_last; ++order) {
+        tal_block_stack& stack = h->stacks[order - tal_stack_first];
+        if (stack.count) flush(h, stack, order, stack.count);
+        if (tal_t* last = std::exchange(stack.last, nullptr)) {
+            stack.blocks[stack.count++] = last;
+            flush(h, stack, order, 1);
         }
     }
+}
+
+// Everything free goes back to where it merges, and large free stretches give their pages to the system.
+void collect(heap* h) {
+    empty_stacks(h);
     absorb_returned(h);
     for (int order = tal_stack_first; order < unit_order; ++order) {
         for (unit *u = h->runs[order].first, *next; u; u = next) {
@@ -564,20 +566,21 @@ void tal_heap_destroy() {
 void tal_heap_gc() {
     large_forget();
     uint32_t now = ++collections; // threads that are busy collect for themselves before they next sleep
-    each_heap([&](heap* h) {
-        if (h == my_heap) {
-            collect(h);
-            h->collected = now;
-            return;
-        }
-        for (int idle : {heap_resting, heap_ownerless}) {
-            int state = idle;
-            if (!h->state.compare_exchange_strong(state, heap_collecting, std::memory_order_acquire)) continue;
-            collect(h);
-            h->collected = now;
-            h->state.store(idle, std::memory_order_release);
-            return;
-        }
+    const auto each_idle_heap = [](auto&& f) {
+        each_heap([&](heap* h) {
+            if (h == my_heap) return f(h);
+            for (int idle : {heap_resting, heap_ownerless}) {
+                int state = idle;
+                if (!h->state.compare_exchange_strong(state, heap_collecting, std::memory_order_acquire)) continue;
+                f(h);
+                return h->state.store(idle, std::memory_order_release);
+            }
+        });
+    };
+    each_idle_heap(empty_stacks); // they have blocks of each other, one of which keeps a whole stretch from merging
+    each_idle_heap([now](heap* h) {
+        collect(h);
+        h->collected = now;
     });
 }
 
