@@ -505,7 +505,7 @@
   (".h.xt";".h.xt[`json;enlist \"[1,2]\"]";",1 2f";"the values of JSON texts");
   (".Q.sha1";".Q.sha1 \"abc\"";"0xa9993e364706816aba3e25717850c26c9cd0d89d";"the SHA-1 digest");
   (".Q.gz";".Q.gz";"";"compresses as gzip; without a level, expands");
-  (".Q.gc";".Q.gc[]";"";"gives free memory back to the system");
+  (".Q.gc";".Q.gc[]";"";"gives free memory back to the system, expanded parts of compressed columns too; answers how many bytes");
   (".Q.w";".Q.w[]";"";"memory in use");
   (".Q.ts";"last .Q.ts[+;2 3]";"5";"milliseconds and bytes of a call, and its result");
   (".Q.cn";".Q.cn ([]a:1 2)";"2";"the number of rows");

@@ -1,8 +1,11 @@
 // The natives of the `.Q` namespace that need the inside of the interpreter.
 #include "qlang/session/dot_q.h"
 
+#include <algorithm>
 #include <malloc.h>
 
+#include "mem/limits.h"
+#include "mem/pages.h"
 #include "qlang/io/files/column_map.h"
 #include "qlang/io/files/late_pages.h"
 #include "qlang/ops/meta.h"
@@ -123,10 +126,10 @@ ref q_dotq_w_fn(tal_t**, int64_t) {
 }
 
 ref q_dotq_gc_fn(tal_t**, int64_t) {
-    const uint64_t before = tal_heap_pool_bytes();
+    const auto taken = [] { return int64_t(tal_heap_pool_bytes()) + tal_expanded_memory; };
+    const int64_t before = taken();
     tal_heap_gc();
-    late_collect();
-    malloc_trim(0); // each thread's last texts leave some megabytes
-    const uint64_t after = tal_heap_pool_bytes();
-    return tal_i64(before > after ? int64_t(before - after) : 0);
+    if (tal_vm_give_way) tal_vm_give_way(); // other processes can't make compressed columns do so
+    malloc_trim(0);                         // each thread's last texts leave some megabytes
+    return tal_i64(std::max<int64_t>(0, before - taken()));
 }

@@ -225,7 +225,7 @@ bool are_parts_of_one(const tal_t* first, const tal_t* next) {
 }
 
 // A long array, on all threads. Its parts come in rounds, as parsed text takes several times the memory that the values
-// will have. Nothing for other texts, and where something is wrong.
+// will have. Nothing for other texts; 'parse where something is wrong, though not yet at which place.
 std::optional<ref> read_long_array(tal_t* x, std::string_view text) {
     const size_t first = std::min(text.find_first_not_of(" \t\r\n"), text.size());
     q_text_source source;
@@ -240,7 +240,8 @@ std::optional<ref> read_long_array(tal_t* x, std::string_view text) {
     for (size_t from = 0; from < parts;) {
         const size_t n = std::min(in_round, parts - from);
         std::optional<ref> some = read_parts(text, std::span(starts).subspan(from, n + 1));
-        if (!some || some->failed() || n == parts) return some;
+        if (!some) return q_err(Q_ERR_PARSE);
+        if (some->failed() || n == parts) return some;
         if (!are_parts_of_one(all ? all.get() : some->get(), *some)) {
             in_round = parts;
             from = 0;
@@ -303,11 +304,15 @@ ref json_values(yyjson_val* const* cells, int64_t n, json_numbers numbers) {
 ref q_json_deserialize(tal_t* x) {
     std::string_view text;
     if (!q_text_of(x, &text, Q_TEXT_BYTES)) return q_err(Q_ERR_TYPE);
-    if (std::optional<ref> items = read_long_array(x, text)) return std::move(*items);
+    std::optional<ref> items = read_long_array(x, text);
+    const bool is_broken = items && q_err_is(*items, Q_ERR_PARSE);
+    if (items && !is_broken) return std::move(*items);
     yyjson_read_err why;
     const json_document document(text, 0, &json_memory, &why);
     if (document) return json_value(document.root(), json_numbers::floats);
-    return why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION ? q_err(Q_ERR_WSFULL) : json_refusal(text, false);
+    ref refusal = why.code == YYJSON_READ_ERROR_MEMORY_ALLOCATION ? q_err(Q_ERR_WSFULL) : json_refusal(text, false);
+    // To find the place takes more memory than to know that there is one.
+    return is_broken && q_err_memory_ended(refusal) ? std::move(*items) : std::move(refusal);
 }
 
 ref json_refusal(std::string_view text, bool any_number) {
