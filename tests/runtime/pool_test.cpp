@@ -115,9 +115,8 @@ TEST_P(pool, a_collection_reaches_workers_that_sleep) {
 
     // Their values die here. The last ones, from all over their memory, lie in this thread's stacks.
     std::vector<ref> made(60'000);
-    EXPECT_TRUE(parallel_each(int64_t(made.size()), [&](uint32_t, int64_t i) {
-        made[size_t(i)] = tal_vec_of_len(TAL_U8, 1000);
-    }));
+    EXPECT_TRUE(parallel_each(int64_t(made.size()),
+                              [&](uint32_t, int64_t i) { made[size_t(i)] = tal_vec_of_len(TAL_U8, 1000); }));
     std::this_thread::sleep_for(std::chrono::milliseconds(20)); // until they sleep
     for (size_t i = 0; i < made.size(); ++i) {
         if (i % 200) made[i] = {};

@@ -227,10 +227,10 @@ bool are_parts_of_one(const tal_t* first, const tal_t* next) {
 // A long array, on all threads. Its parts come in rounds, as parsed text takes several times the memory that the values
 // will have. Nothing for other texts; 'parse where something is wrong, though not yet at which place.
 std::optional<ref> read_long_array(tal_t* x, std::string_view text) {
-    const size_t first = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+    const size_t first = text.find_first_not_of(" \t\r\n");
     q_text_source source;
     std::vector<size_t> starts;
-    if (text.size() < 4 * source.part || text[first] != '[') return std::nullopt;
+    if (text.size() < 4 * source.part || first == text.npos || text[first] != '[') return std::nullopt;
     if (source.open(x) || source.size() != text.size()) return std::nullopt;
     if (json_cut_items(source, first + 1, &starts))
         return tal_interrupted() ? std::optional(q_err(Q_ERR_STOP)) : std::nullopt;
