@@ -219,8 +219,7 @@ tal_t* tal_alloc_copy(tal_t* v) {
         copy->word[0] = 0;
         copy->word[1] = v->type == TAL_LIST ? 0 : v->parent->word[1];
     }
-    tal_copy(copy + 1, tal_raw_data(v), bytes);
-    if (is_hnsw(copy) && !(clone_hnsw && clone_hnsw(copy))) {
+    if (!tal_copy_or_stop(copy + 1, tal_raw_data(v), bytes) || (is_hnsw(copy) && !(clone_hnsw && clone_hnsw(copy)))) {
         block_delete(copy);
         return nullptr;
     }

@@ -46,7 +46,8 @@ void retain_items(const tal_t* list, int64_t from, int64_t to) {
 ref plain_copy(const tal_t* v, int64_t capacity) {
     ref copy = blank_like(v, capacity);
     if (copy.failed()) return copy;
-    tal_copy(tal_raw_data(copy), tal_raw_data(v), v->len * tal_width(v));
+    if (!tal_copy_or_stop(tal_raw_data(copy), tal_raw_data(v), v->len * tal_width(v)))
+        return tal_error("cancel", nullptr);
     copy->attrs |= v->attrs & (TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED);
     copy->len = v->len;
     retain_items(copy, 0, copy->len);

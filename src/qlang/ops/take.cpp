@@ -49,8 +49,9 @@ ref part(tal_t* x, int64_t from, int64_t n) {
     if (tal_is_vector(x) && x->type <= TAL_TIME && !(x->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH))) {
         ref out = tal_vec_like(x, n);
         if (out.failed()) return out;
-        tal_copy(tal_raw_data(out), static_cast<const uint8_t*>(tal_raw_data(x)) + from * tal_width(x),
-                 uint64_t(n) * tal_width(x));
+        if (!tal_copy_or_stop(tal_raw_data(out), static_cast<const uint8_t*>(tal_raw_data(x)) + from * tal_width(x),
+                              uint64_t(n) * tal_width(x)))
+            return q_err(Q_ERR_STOP);
         out->attrs |= x->attrs & TAL_ATTR_HAS_NULLS;
         return out;
     }
@@ -70,9 +71,9 @@ ref repeated(tal_t* x, int64_t from, int64_t n) {
         Item* to = tal_data<Item>(out);
         int64_t done = std::min(n, x->len);
         const int64_t first = std::min(done, x->len - from);
-        tal_copy(to, items + from, uint64_t(first) * sizeof(Item));
-        if (from) tal_copy(to + first, items, uint64_t(done - first) * sizeof(Item));
-        while (done < n && !tal_interrupted()) {
+        const bool whole = tal_copy_or_stop(to, items + from, uint64_t(first) * sizeof(Item)) &&
+                           tal_copy_or_stop(to + first, items, uint64_t(done - first) * sizeof(Item));
+        while (whole && done < n && !tal_interrupted()) {
             const int64_t at = done % x->len, more = std::min({n - done, done - at, between_looks});
             tal_copy(to + done, to + at, uint64_t(more) * sizeof(Item));
             done += more;

@@ -61,13 +61,14 @@ ref shifted(tal_t* y, int64_t by) {
     const ref null = gather(y, &nowhere, 1);
     ref out = null.failed() ? null.share() : tal_vec_like(y, y->len);
     if (out.failed()) return out;
-    with_width(tal_width(y), [&]<class Item>(type_tag<Item>) {
+    const bool whole = with_width(tal_width(y), [&]<class Item>(type_tag<Item>) {
         const int64_t room = std::abs(by), stay = y->len - room;
         Item* const to = tal_data<Item>(out);
         std::fill_n(by > 0 ? to : to + stay, room, *tal_data<Item>(null));
-        tal_copy(by > 0 ? to + room : to, by > 0 ? tal_data<Item>(y) : tal_data<Item>(y) + room,
-                 uint64_t(stay) * sizeof(Item));
+        return tal_copy_or_stop(by > 0 ? to + room : to, by > 0 ? tal_data<Item>(y) : tal_data<Item>(y) + room,
+                                uint64_t(stay) * sizeof(Item));
     });
+    if (!whole) return q_err(Q_ERR_STOP);
     if (tal_may_have_nulls(y) || (by && tal_may_have_nulls(null))) out->attrs |= TAL_ATTR_HAS_NULLS;
     return out;
 }

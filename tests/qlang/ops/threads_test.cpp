@@ -1,11 +1,16 @@
-// Words answer the same on any number of threads, in every bit, nulls and attributes included.
+// Words answer the same on any number of threads, in every bit, nulls and attributes included; and all threads hear Ctrl-C.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstring>
 
+#include "qlang/ops/take.h"
+#include "qlang/ops/til_and_fills.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/session/startup.h"
+#include "runtime/interrupt.h"
 #include "runtime/pool.h"
+#include "vec/vec.h"
 
 namespace {
 
@@ -66,6 +71,26 @@ TEST(threads, change_no_answer) {
     }
     EXPECT_TRUE(q_eval_text("1+`a").failed()); // the debugger keeps what the last failure was about
     EXPECT_FALSE(q_eval_text("delete x,i,n from `.").failed());
+    tal_pool_destroy();
+    q_runtime_destroy();
+}
+
+TEST(threads, copy_no_long_vector_to_its_end_after_ctrl_c) {
+    ASSERT_TRUE(q_runtime_create(0, nullptr));
+    ASSERT_EQ(tal_pool_init(1), TAL_OK);
+    {
+        const ref x = q_eval_text("til 1000000"), one = tal_i64(1), twice = tal_i64(2000000);
+        ASSERT_FALSE(x.failed());
+        const auto copies = [&] {
+            const ref all[] = {q_drop(one, x),  q_rotate(one, x),     q_take(twice, x),
+                               q_xprev(one, x), tal_vec_concat(x, x), tal_cow(share(x))};
+            return std::ranges::count_if(all, [](const ref& copy) { return !copy.failed(); });
+        };
+        tal_interrupt();
+        EXPECT_EQ(copies(), 0);
+        tal_interrupt_clear();
+        EXPECT_EQ(copies(), 6);
+    }
     tal_pool_destroy();
     q_runtime_destroy();
 }
