@@ -118,7 +118,7 @@ bool q_rounds::measure(const q_out* given, int all_given, const uint8_t* places,
 void q_rounds::find_items() {
     const bool one = kind == repeats ? !taken : std::has_single_bit(taken);
     const on_registers::step_code* const steps = code->on_registers;
-    if (applies || !steps || kind == lasts) return;
+    if (applies || !steps) return;
     if (!(steps->changes & stays())) lent = uint8_t(stays());
     if (!one || ended || (scans && kind != maps)) return;
     only = taken ? uint8_t(std::countr_zero(taken)) : follows;
@@ -147,11 +147,13 @@ void q_rounds::begin_one(q_out* given, int count_given) {
         find_items();
     } else {
         kind = lasts;
+        find_items();
         asks = true;
         condition_code = &of_any_function;
         failure problem;
         const q_code* known = q_carrier(condition) == Q_LAMBDA ? q_lambda_code(condition, &problem) : nullptr;
         if (known && known->params == 1) condition_code = known;
+        lent_to_condition = condition_code->on_registers && !(condition_code->on_registers->changes & 1);
     }
     keep();
 }

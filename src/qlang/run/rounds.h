@@ -55,7 +55,8 @@ private:
     uint8_t follows = most; // the one that gets the last answer
     uint8_t taken = 0;      // a bit for each that is an item
     uint8_t only = 0;       // the one that is, where there are no others
-    uint8_t lent = 0;       // what the function only looks at, unless a condition takes turns with it
+    uint8_t lent = 0;       // what the function only looks at
+    bool lent_to_condition = false;
     const q_code *code = nullptr, *condition_code = nullptr;
     int64_t i = 0, n = no_end;
     const int64_t* numbers = nullptr;
@@ -87,17 +88,13 @@ private:
     void begin_one(q_out* given, int n);
     void find_items();
     void keep();
-    unsigned stays() const { // what is still here while a round runs
+    unsigned stays() const { // what is still here while the function runs
         const unsigned all_places = (1u << count) - 1;
-        return asks ? 1 : kind == converges ? all_places : all_places & ~(1u << follows);
+        return kind == converges ? all_places : all_places & ~(1u << follows);
     }
 };
 
-inline unsigned q_rounds::lends() const {
-    if (kind != lasts) return lent;
-    const on_registers::step_code* const steps = (asks ? condition_code : code)->on_registers;
-    return !steps || (steps->changes & stays()) ? 0 : stays();
-}
+inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent; }
 
 [[gnu::always_inline]] inline q_out q_rounds::item(int place, unsigned lent) {
     const tal_t* v = from[place].get();

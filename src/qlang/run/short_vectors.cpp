@@ -124,6 +124,14 @@ static bool extreme(const val_out& x, val& out) {
 bool q_short_max(val_out x, val& out) { return extreme<true>(x, out); }
 bool q_short_min(val_out x, val& out) { return extreme<false>(x, out); }
 
+// Booleans, eight at a time: so few can't fill a byte.
+static int64_t count_true(const uint8_t* all, int64_t n) {
+    uint64_t sums = 0, eight;
+    for (; n >= 8; n -= 8, all += 8) std::memcpy(&eight, all, 8), sums += eight;
+    while (n-- > 0) sums += *all++;
+    return int64_t(sums * 0x0101010101010101 >> 56);
+}
+
 bool q_short_sum(val_out x, val& out) {
     if (x.word < val::boxed) return out = val(x), true; // one item is its sum
     if (const auto* list = reinterpret_cast<const tal_t*>(x.word); list->type == TAL_LIST && !list->len)
@@ -136,7 +144,7 @@ bool q_short_sum(val_out x, val& out) {
         return int64_t(sum);
     };
     if (v->type == TAL_I64) return out = val::of(sum_of(type_tag<int64_t>{})), true;
-    if (v->type == TAL_B8) return out = val(val_out{val::i32, sum_of(type_tag<uint8_t>{})}), true;
+    if (v->type == TAL_B8) return out = val(val_out{val::i32, count_true(tal_data<uint8_t>(v), v->len)}), true;
     if (v->type == TAL_I32) {
         const int64_t sum = sum_of(type_tag<int32_t>{});
         return whole_numbers::is_finite(val::i32, sum) && (out = val(val_out{val::i32, sum}), true);
