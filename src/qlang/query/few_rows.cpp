@@ -5,8 +5,10 @@
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
+#include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -199,38 +201,64 @@ std::optional<ref> select_few(rows_met& rows, tal_t* columns) {
     return table.failed() ? std::nullopt : std::optional(std::move(table));
 }
 
+bool is_exec(const tal_t* by) { return by && q_is_empty_clause(by); }
+bool is_select(const tal_t* by) { return by && by->type == -TAL_B8 && !by->i64; }
+
+// Whose items a query answers as they are: the table's for `select from t`, a column's for `exec c from t`. Null for any
+// other.
+tal_t* answered_whole(const few_table& from, tal_t* const* args) {
+    const tal_t *const by = args[2], *const columns = args[3];
+    if (!from.is_one() || !columns) return nullptr;
+    if (is_exec(by) && columns->type == -TAL_SYM) {
+        tal_t* const column = from.column(columns->i64);
+        return is_plain_column(column) ? column : nullptr;
+    }
+    if (!is_select(by) || !q_is_empty_clause(columns) || from.keys) return nullptr;
+    for (int64_t k = 0; k < tal_table_ncols(from.table); ++k) {
+        const tal_t* const v = tal_table_get_col_idx(from.table, k);
+        if (!is_plain_column(v) && !is_column_of_texts(v)) return nullptr;
+    }
+    return from.table;
+}
+
 } // namespace
 
 std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
-    tal_t *const by = args[2], *const columns = args[3];
-    if (n != 4 || !by || !columns) return std::nullopt;
+    tal_t* const columns = args[3];
+    if (n != 4 || !columns) return std::nullopt;
     const few_table from(args[0]);
-    const bool exec = q_is_empty_clause(by), select = by->type == -TAL_B8 && !by->i64;
-    if (!from.is_one() || (!exec && !select)) return std::nullopt;
+    if (!from.is_one()) return std::nullopt;
     rows_met rows(from);
-    if (select && columns->type == TAL_DICT) return rows.meet(args[1]) ? select_few(rows, columns) : std::nullopt;
-    if (exec && columns->type == TAL_LIST && columns->len) {
+    if (is_select(args[2]) && columns->type == TAL_DICT)
+        return rows.meet(args[1]) ? select_few(rows, columns) : std::nullopt;
+    if (is_exec(args[2]) && columns->type == TAL_LIST && columns->len) {
         ref value = rows.meet(args[1]) ? q_value_of_tree(columns, rows).box() : ref();
         return !value || q_type_is_empty_list(value) ? std::nullopt : std::optional(std::move(value));
     }
-    const bool one_column = exec && columns->type == -TAL_SYM;
-    const bool whole = select && q_is_empty_clause(columns) && !from.keys;
-    if (!whole && !one_column) return std::nullopt;
-    tal_t* const column = one_column ? from.column(columns->i64) : nullptr;
-    if (one_column && !is_plain_column(column)) return std::nullopt;
-    if (q_is_empty_clause(args[1])) return one_column ? std::optional(share(column)) : std::nullopt;
-    bool texts = false;
-    for (int64_t k = 0; whole && k < tal_table_ncols(from.table); ++k) {
-        const tal_t* const v = tal_table_get_col_idx(from.table, k);
-        if (!is_plain_column(v) && !is_column_of_texts(v)) return std::nullopt;
-        texts |= v->type == TAL_LIST;
-    }
-    if (!rows.meet(args[1]) || (texts && !rows.count)) return std::nullopt;
-    if (one_column) return gather(column, rows.row, rows.count);
-    return map_columns(from.table, [&](tal_t* all) { return gather(all, rows.row, rows.count); });
+    tal_t* const whole = answered_whole(from, args);
+    if (!whole) return std::nullopt;
+    if (whole != from.table && q_is_empty_clause(args[1])) return share(whole);
+    if (!rows.meet(args[1])) return std::nullopt;
+    if (whole != from.table) return gather(whole, rows.row, rows.count);
+    for (int64_t k = 0; !rows.count && k < tal_table_ncols(whole); ++k)
+        if (tal_table_get_col_idx(whole, k)->type == TAL_LIST) return std::nullopt;
+    return map_columns(whole, [&](tal_t* all) { return gather(all, rows.row, rows.count); });
 }
 
 namespace {
+
+val end_of_few(tal_t* const* args, q_end end) {
+    if (!args[0]) return {};
+    const few_table from(args[0]);
+    tal_t* const whole = answered_whole(from, args);
+    rows_met rows(from);
+    if (!whole || !rows.meet(args[1])) return {};
+    if (end == q_end::count) return val::of(rows.count);
+    if (!rows.count) return {};
+    const int64_t row = rows.row[end == q_end::first ? 0 : rows.count - 1];
+    return whole == from.table ? val(q_table_row_at(whole, row)) : q_unboxed(q_item(whole, row));
+}
+[[maybe_unused]] const bool installed = (q_end_of_few = end_of_few, true);
 
 // One column of few rows, and what a phrase makes of it where conditions hold.
 class column_change {

@@ -7,6 +7,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/short_lists.h"
@@ -305,6 +306,20 @@ int registers_of::guards(const step& s) {
     if (!f.failed()) return takes_answer(s, run::call_protected(*what.node, f, given, n, handler));
     for (int i = 0; i < n; ++i) val unused(given[i]);
     return fails_with(val(std::move(f)));
+}
+
+int registers_of::asks(const step& s) {
+    enter_frames();
+    const q_node &n = *code->calls[(&s)[1].b].node, &query = *run::query_in(n);
+    ref made[q_most_clauses];
+    tal_t* args[q_most_clauses];
+    for (int i = 1, given = 0; i < query.count; ++i) {
+        const bool constant = query.kids[i]->kind == Q_RUN_CONST;
+        if (!constant) made[i - 1] = take(register_behind((&s)[1], given++));
+        args[i - 1] = constant ? query.kids[i]->value : made[i - 1].get();
+        if (made[i - 1].failed()) return fails_with(val(std::move(made[i - 1])));
+    }
+    return takes_answer(s, run::answer_query(n, args));
 }
 
 int registers_of::signals(const step& s) {

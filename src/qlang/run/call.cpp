@@ -96,26 +96,6 @@ q_out apply(const q_node& self, tal_t** locals) {
     return finish(self, f, row, args.data(), n);
 }
 
-q_out query(const q_node& self, tal_t** locals) {
-    constexpr int most = 6;
-    const int n = self.count - 1;
-    ref made[most];
-    tal_t* args[most];
-    for (int i = n; i > 0; --i) {
-        const q_node& kid = *self.kids[i];
-        if (kid.kind != Q_RUN_CONST) {
-            val v = q_run(kid, locals);
-            if (v.failed()) return v;
-            made[i - 1] = std::move(v).box();
-        }
-        args[i - 1] = kid.kind == Q_RUN_CONST ? kid.value : made[i - 1].get();
-    }
-    q_works(self);
-    ref answer = q_catch_full([&] { return q_call_native(self.value, args, n); });
-    if (!answer) answer = q_err(Q_ERR_TYPE);
-    return answer.failed() ? val(q_dbg_filter(std::move(answer), self.value, args, n)) : q_unboxed(std::move(answer));
-}
-
 // What a call's head names, borrowed: a variable, or the lambda that runs.
 using head_fn = tal_t* (*)(const q_node& head, tal_t** locals);
 static tal_t* in_local(const q_node& head, tal_t** locals) { return locals[head.slot]; }

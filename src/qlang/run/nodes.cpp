@@ -463,6 +463,7 @@ private:
         if (n == 2 && !made->flags && q_is_group_sizes(*made)) made->run = run::group_sizes;
         if (n == 1 && !made->flags) {
             if (const q_run_fn both = run::paired_call_of(*made)) made->run = both;
+            if (int64_t end; run::is_end_of_query(*made, &end)) made->run = run::end_of_query, made->number = end;
         }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made))
             made->run = q_is_query_of_join(*made) ? run::query_of_join : run::query;

@@ -256,6 +256,7 @@ public:
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
     int guards(const step& s); // `@[f;x;g]`
+    int asks(const step& s);   // a query
     // `f[;y]` as a value, with what is given first. That is consumed.
     static ref holds_some(const ref& f, const on_registers::called& what, q_out* given);
     int signals(const step& s);

@@ -202,7 +202,7 @@ q_out run_steps(registers_of* now) {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&upserted_,  &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
-        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&iterate_, &&as_calls_,
+        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -579,6 +579,10 @@ call_properly:
     GO(now->code->steps + next);
 guarded_:
     next = now->guards(*at);
+    if (next == registers_of::failed) goto failed;
+    GO(now->code->steps + next);
+ask_:
+    next = now->asks(*at);
     if (next == registers_of::failed) goto failed;
     GO(now->code->steps + next);
 iterate_:

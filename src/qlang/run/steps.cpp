@@ -180,6 +180,7 @@ bool computing_functions::takes(const step_code& code, int i) {
     case call_held:
     case call_field:
     case guarded:
+    case ask:
     case iterate:
     case as_calls:
     case outside: return false;

@@ -90,6 +90,7 @@ enum step_kind : uint16_t {
     call_itself,
     call_field, // as call_held, but there may be a row in that register
     guarded,    // to: what a function answers for all arguments but the last, or the handler there for its error
+    ask,        // to: what a query answers for the arguments that are no constants, as call
     iterate,    // to: what an iterator makes of a function for b registers; the steps behind are those of a call
     as_calls,   // a statement that had found a function in the place of data: it runs as calls from then on
     outside, // a global: to, at the indexes a and b where it has any; the step behind has the number of the call, and

@@ -1,5 +1,6 @@
 // The steps of expressions and conditions. What has none answers -1, and its statement runs as a node.
 #include "qlang/run/protected_call.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
@@ -11,7 +12,7 @@ bool translation::holds_data(const q_node& head) const {
     return values[head.slot]->type <= TAL_DICT;
 }
 
-// It may do anything, and so is called as a function is. Queries stay with nodes, as they ask for variables by their names.
+// It may do anything, and so is called as a function is.
 bool translation::calls_any_word(const q_node& n) const {
     const bool amends = n.count == 5 && (n.value == q_registry_lookup(q_glyph_sym('@'), 2) ||
                                          n.value == q_registry_lookup(q_glyph_sym('.'), 2));
@@ -46,14 +47,14 @@ bool translation::may_call(const q_node& n) const {
     if (n.kind >= Q_RUN_CONST || !n.kids) return false;
     std::vector<const q_node*> numbers;
     if (joins_bits(n, numbers)) return std::ranges::any_of(numbers, [this](auto* one) { return may_call(*one); });
-    if (calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count) return true;
+    if (calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || run::query_in(n)) return true;
     return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
 }
 
 bool translation::runs_alone(const q_node& n) const {
     if (!of_globals() || n.kind == Q_RUN_LOCAL || n.kind == Q_RUN_HOLE) return true;
     if (n.kind == Q_RUN_CONST) return !q_is_fn(n.value) || q_is_builtin(n.value);
-    if (!n.kids || n.run == run::signal || (n.name && n.slot < 0)) return false;
+    if (!n.kids || n.run == run::signal || run::query_in(n) || (n.name && n.slot < 0)) return false;
     bool named = (n.count == 2 || n.count == 3) && run::is_repeatable(n); // a word, which may have a name
     if (calls_function(n)) {
         const q_node& head = *n.kids[0];
@@ -154,6 +155,16 @@ int translation::protected_function(const q_node& n, int want) {
     return f < 0 ? f : call_steps(guarded, made, f, from, count, want);
 }
 
+int translation::queried(const q_node& n, int want) {
+    const q_node& query = *run::query_in(n);
+    std::vector<const q_node*> given;
+    std::copy_if(query.kids + 1, query.kids + query.count, std::back_inserter(given),
+                 [](auto* kid) { return kid->kind != Q_RUN_CONST; });
+    int from[q_most_clauses + 1] = {};
+    if (!arguments(given.data(), 0, int(given.size()), from)) return -1;
+    return call_steps(ask, {.node = &n, .head = query.kids[0]}, 0, from, int(given.size()), want);
+}
+
 const q_node* translation::beside_number(const q_node& verb, tal_op& op, int& number) {
     using enum tal_op;
     op = *verb.row->dyadic.op;
@@ -186,6 +197,12 @@ bool translation::lacks_some(const q_node& head, int given) const {
     if (head.kind == Q_RUN_LOCAL) return functions.has(head.slot) && functions.rank[head.slot] > given;
     const tal_t* f = head.run == run::global ? q_env_cell_get(&head.cell, head.name) : head.value;
     return f && q_carrier(f) == Q_LAMBDA && q_fn_rank(f) > given;
+}
+
+bool translation::has_iterators(const q_node& n) const {
+    if (n.kind >= Q_RUN_CONST || !n.kids) return false;
+    return iteration_of(n).f ||
+           std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return has_iterators(*kid); });
 }
 
 translation::iteration translation::iterated(q_iter_id iter, const q_node& f, const q_node* const* args,
@@ -305,6 +322,7 @@ int translation::value_of(const q_node& n, int want) {
     if (calls_function(n)) return !n.value && in_parts(n).f ? called_in_parts(n, want) : called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (run::protected_arguments_of(n).count) return protected_function(n, want);
+    if (asks && run::query_in(n)) return queried(n, want);
     if (n.run == run::signal) {
         const int text = expression(*n.kids[0]);
         return text < 0 ? text : one_step(signals, want, text);

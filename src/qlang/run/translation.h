@@ -170,8 +170,12 @@ private:
     int called_function(const q_node& n, int want);
     int called_in_parts(const q_node& n, int want);    // `f[x]y`
     int protected_function(const q_node& n, int want); // `@[f;x;g]`
-    int function_at_hand(const q_node& head);          // its register; 0 for what has a name
-    int listed_function(const q_node& n);              // `f[i]` in `f[i][x]`
+    // Queries find what they name more quickly in nodes. So they are steps only beside iterators, whose rounds are worth it.
+    bool asks = false;
+    bool has_iterators(const q_node& n) const;
+    int queried(const q_node& n, int want);
+    int function_at_hand(const q_node& head); // its register; 0 for what has a name
+    int listed_function(const q_node& n);     // `f[i]` in `f[i][x]`
     bool as_calls_of(const point& p);
     // `0b sv E`, where E is nothing but verbs on the bits of numbers (translate_bits.cpp).
     bool joins_bits(const q_node& n, std::vector<const q_node*>& numbers) const;

@@ -115,7 +115,7 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     for (int64_t k = 0; k < names->len && !cells.failed(); ++k) {
         ref cell = q_join_item(tal_table_get_col_idx(table, k), i);
         if (cell.failed()) return cell;
-        cells = tal_list_push(std::move(cells), std::move(cell));
+        tal_items(cells)[cells->len++] = cell.detach();
     }
     if (!cells.failed()) cells = texts_packed(q_list_collapse(std::move(cells)));
     return tal_dict_new(std::move(names), std::move(cells));

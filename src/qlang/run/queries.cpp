@@ -1,0 +1,67 @@
+// Queries as nodes, and what `first`, `last` and `count` say of their rows.
+#include "qlang/run/queries.h"
+
+#include "qlang/run/call.h"
+#include "qlang/run/debugger.h"
+#include "qlang/run/evaluation.h"
+#include "qlang/values/word_values.h"
+
+namespace {
+
+val rows_of(const q_node& query, tal_t** args) {
+    const int n = query.count - 1;
+    q_works(query);
+    ref answer = q_catch_full([&] { return q_call_native(query.value, args, n); });
+    if (!answer) answer = q_err(Q_ERR_TYPE);
+    return answer.failed() ? val(q_dbg_filter(std::move(answer), query.value, args, n)) : q_unboxed(std::move(answer));
+}
+
+// Most arguments are constants, which are given as they are.
+val run_query(const q_node& self, const q_node& query, tal_t** locals) {
+    ref made[q_most_clauses];
+    tal_t* args[q_most_clauses];
+    for (int i = query.count - 1; i > 0; --i) {
+        const q_node& kid = *query.kids[i];
+        if (kid.kind != Q_RUN_CONST) {
+            val v = q_run(kid, locals);
+            if (v.failed()) return v;
+            made[i - 1] = std::move(v).box();
+        }
+        args[i - 1] = kid.kind == Q_RUN_CONST ? kid.value : made[i - 1].get();
+    }
+    return run::answer_query(self, args);
+}
+
+} // namespace
+
+q_out run::query(const q_node& self, tal_t** locals) { return run_query(self, self, locals); }
+q_out run::end_of_query(const q_node& self, tal_t** locals) { return run_query(self, *self.kids[1], locals); }
+
+bool run::is_end_of_query(const q_node& n, int64_t* end) {
+    constexpr const char* words[] = {"first", "last", "count"}; // as q_end
+    const auto* const word =
+        std::ranges::find_if(words, [&](auto* name) { return n.value == q_registry_lookup_name(name, 1); });
+    *end = word - words;
+    const q_node& query = *n.kids[1];
+    return word != std::end(words) && query.run == run::query && query.count == 5 &&
+           query.value == q_registry_lookup(q_glyph_sym('?'), 2);
+}
+
+const q_node* run::query_in(const q_node& n) {
+    return n.run == query ? &n : n.run == end_of_query ? n.kids[1] : nullptr;
+}
+
+val run::answer_query(const q_node& n, tal_t** args) {
+    if (n.run == query) return rows_of(n, args);
+    const q_node& query = *n.kids[1];
+    if (!tal_interrupted()) {
+        q_works(query);
+        val answer = q_catch_full([&] { return q_end_of_few(args, q_end(n.number)); });
+        if (!answer.is(val::none) && !answer.failed()) return answer;
+    }
+    const ref rows = rows_of(query, args).box();
+    if (rows.failed()) return val(rows.share());
+    tal_t* given[] = {rows};
+    q_works(n);
+    return q_unboxed(q_apply_row(n.value, n.row, given, 1));
+}
