@@ -251,6 +251,16 @@ const queries = {
     'texts padded with zeros': ['select x:"0"^-8$text from t', "select lpad(text,8,'0') x from t"],
     'parts of dates, as columns': ['flip"."vs/:exec string d365 from t', "select split_part(d365::varchar,'-',1) a, split_part(d365::varchar,'-',2) b, split_part(d365::varchar,'-',3) c from t"],
     'month within texts': ['select x:"J"$("."vs/:string d365)[;1] from t', "select split_part(d365::varchar,'-',2)::bigint x from t"],
+    'texts of two columns, by flip': ['select x:("."sv)each flip(text;string k100) from t', "select text||'.'||k100 x from t"],
+    'rows of each symbol in turn': ['{exec sum v from t where s100=x}each exec distinct s100 from t', 'select s100, sum(v) from t group by s100'],
+    'largest three rows of each group, by function': ['select s100,v from t where 3>({rank neg x};v)fby s100', 'select s100, v from t qualify row_number() over (partition by s100 order by v desc)<=3'],
+    'first and last of lists, by function': ['select x:{(first x;last x)}each v from select v by k10k from t', 'select k10k, [v[1],v[-1]] x from (select k10k, list(v) v from t group by k10k)'],
+    'mean without the ends': ['select{avg 1_-1_asc x}w by s100 from t', 'select s100, (sum(w)-min(w)-max(w))/(count(*)-2) from t group by s100'],
+    'mean without the ends, 10k': ['select{avg 1_-1_asc x}w by s10k from t', 'select s10k, (sum(w)-min(w)-max(w))/(count(*)-2) from t group by s10k'],
+    'sum of some by symbol': ['select sum v where k100=3 by s100 from t', 'select s100, sum(v) filter (where k100=3) from t group by s100'],
+    'sum of some by symbol, 10k': ['select sum v where w>5e4 by s10k from t', 'select s10k, sum(v) filter (where w>5e4) from t group by s10k'],
+    'distinct values by symbol, as lists': ['select x:distinct v by s100 from t', 'select s100, list(distinct v) from t group by s100'],
+    'distinct ints by symbol, as lists': ['select x:distinct k10k by s100 from t', 'select s100, list(distinct k10k) from t group by s100'],
     'ten largest': ['select 10#desc v from t', 'select v from t order by v desc limit 10'],
 };
 

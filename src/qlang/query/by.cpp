@@ -127,26 +127,58 @@ std::optional<ref> item_by_row(tal_t* phrase, q_scope& scope, const q_groups& gr
     return fits ? std::move(rows) : std::nullopt;
 }
 
-// `distinct v` and `asc v`: words that look at nothing but a column's items, on all threads.
-std::optional<ref> word_by_group(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    const q_op_row* word = scope.count() < q_few_rows ? nullptr : q_word_of(phrase, scope.source);
-    if (!word || phrase->len != 2 || !q_is_column(tal_items(phrase)[1], scope.source)) return std::nullopt;
-    const q_op_spec& form = word->monadic;
-    const tal_unary_fn f = form.any_thread ? form.f1 : form.sorts != q_sorts::no ? form.plain1 : nullptr;
-    const ref column = f ? *scope.column(tal_items(phrase)[1]->i64) : ref();
+// A word of `avg 1_-1_asc v`, as it is called for each group.
+struct group_word {
+    tal_unary_fn f;
+    tal_t* dropped; // `-1_`; else null
+};
+
+// The words around a column, the innermost first: those that look at nothing but its items. None where there are others.
+std::vector<group_word> words_around(const tal_t** phrase, const q_source& source) {
+    std::vector<group_word> words;
+    for (; !q_is_column(*phrase, source); *phrase = tal_items(*phrase)[(*phrase)->len - 1]) {
+        const q_op_row* word = q_word_of(*phrase, source);
+        if (!word) return {};
+        if ((*phrase)->len == 3) {
+            tal_t* const count = tal_items(*phrase)[1];
+            if (!word->calls(q_drop) || !count || count->type != -TAL_I64) return {};
+            words.push_back({nullptr, count});
+            continue;
+        }
+        const q_op_spec& form = word->monadic;
+        const bool plain = form.sorts != q_sorts::no || (form.by_group.count && words.empty()); // a total is the last
+        const tal_unary_fn f = form.any_thread ? form.f1 : !plain ? nullptr : form.f1 ? form.f1 : form.plain1;
+        if (!f) return {};
+        words.push_back({f, nullptr});
+    }
+    std::ranges::reverse(words);
+    return words;
+}
+
+// `distinct v`, `asc v` and `avg 1_-1_asc v` on all threads.
+std::optional<ref> words_by_group(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (scope.count() < q_few_rows) return std::nullopt;
+    const std::vector<group_word> words = words_around(&phrase, scope.source);
+    const ref column = words.empty() ? ref() : *scope.column(phrase->i64);
     if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
     const ref arranged = arrange(column, groups.numbers);
     if (arranged.failed()) return arranged.share();
     const int64_t* start = groups.numbers.start.get();
-    return q_map_numbers(groups.count(), [&](int64_t g) {
+    ref values = q_map_numbers(groups.count(), [&](int64_t g) {
         const int64_t n = start[g + 1] - start[g], width = tal_width(arranged);
-        const ref items = tal_vec_like(arranged, n); // its own, as the answer may be the same vector
-        if (items.failed()) return items.share();
+        ref items = tal_vec_like(arranged, n); // its own, as the answer may be the same vector
+        if (items.failed()) return items;
         std::memcpy(tal_data<char>(items), tal_data<char>(arranged) + start[g] * width, size_t(n * width));
         if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
-        ref answer = f(items);
-        return answer ? std::move(answer) : q_err(Q_ERR_TYPE);
+        for (const group_word& word : words) {
+            items = word.f ? word.f(items) : q_drop(word.dropped, items);
+            if (!items) return q_err(Q_ERR_TYPE);
+            if (items.failed()) break;
+        }
+        return items;
     });
+    if (values.failed() && !q_err_is(values, Q_ERR_STOP)) return std::nullopt; // a group tells best why
+    return values;
 }
 
 // The values of one phrase, group by group.
@@ -163,7 +195,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_order(plain ? plain.get() : tree, scope, groups))
         return std::move(*found);
     if (std::optional<ref> found =
-            q_query_plain ? std::nullopt : word_by_group(plain ? plain.get() : tree, scope, groups))
+            q_query_plain ? std::nullopt : words_by_group(plain ? plain.get() : tree, scope, groups))
         return std::move(*found);
     if (std::optional<ref> rows = item_by_row(settled, scope, groups)) return lists_by_group(*rows, groups.numbers);
     const auto values_of = [&](const ref& what) {

@@ -6,7 +6,9 @@
 #include "qlang/ops/plain_library.h"
 #include "qlang/ops/sets.h"
 #include "qlang/ops/take.h"
+#include "qlang/ops/til_and_fills.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/phrase_steps.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/value_of.h"
@@ -47,7 +49,8 @@ bool is_engine_word(const tal_t* f, size_t arguments) {
     if (!row) return false;
     const q_op_spec& form = row->form(int64_t(arguments));
     return form.by_item == q_by_item::both || form.by_group.count || row->calls(q_distinct) ||
-           form.sorts != q_sorts::no || row->calls(q_take) || form.plain2 == plain_sublist;
+           form.sorts != q_sorts::no || row->calls(q_take) || row->calls(q_drop) || row->calls(q_where) ||
+           form.plain2 == plain_sublist;
 }
 
 // Null for whatever is not plain.
@@ -125,6 +128,44 @@ bool calls_own(const tal_t* part) {
     if (!is_call(part)) return false;
     const tal_t* head = tal_items(part)[0];
     return head->type == TAL_QFN || head->type == -TAL_SYM || std::ranges::any_of(arguments(part), calls_own);
+}
+
+// ---- rows that `where` chooses -------------------------------------------------------------------
+
+// Totals that pass over nulls, say of nothing else what they say of nothing, and don't mind where an item stands: a product
+// or a deviation of floats may end on another digit.
+bool passes_over_nulls(agg op) { return op == agg::sum || op == agg::avg || op == agg::min || op == agg::max; }
+
+// `sum v where c` as `sum ?[c;v;0N]`, and `count v where c` as `sum ?[c;1;0]`; null for other phrases.
+ref total_by_choice(const tal_t* phrase, q_scope& scope) {
+    const q_known_total total = q_total_of(phrase, scope.source);
+    if (!total || total.args.size() != 1 || total.rule->columns || !is_call(total.args[0])) return ref();
+    const tal_t* const indexed = total.args[0];
+    const bool applied = indexed->len == 3 && tal_items(indexed)[0] == q_registry_lookup_name("@", 2);
+    if (!applied && indexed->len != 2) return ref();
+    tal_t *const items = tal_items(indexed)[applied], *const rows = tal_items(indexed)[applied + 1];
+    const q_op_row* where = q_word_of(rows, scope.source);
+    if (!where || rows->len != 2 || !where->calls(q_where)) return ref();
+
+    expression e;
+    tal_t* const flags = tal_items(rows)[1];
+    const int chosen = q_add_step(e, flags, scope), item = chosen < 0 ? chosen : q_add_step(e, items, scope);
+    if (item < 0 || e.is_constant(chosen) || e.is_constant(item) || e.type(chosen) != TAL_B8) return ref();
+    const bool counts = total.rule->ops[0] == agg::count;
+    const int8_t type = e.type(item);
+    const bool number = type == TAL_I64 || type == TAL_I32 || type == TAL_I16 || type == TAL_F64 || type == TAL_F32;
+    if (!counts && (!number || !passes_over_nulls(total.rule->ops[0]))) return ref();
+    const ref choice = tal_list_of(share(q_registry_lookup_name("?", 2)), share(flags),
+                                   counts ? tal_i64(1) : share(items), counts ? tal_i64(0) : tal_typed_null(-type));
+    return tal_list_of(share(counts ? q_registry_lookup_name("sum", 1) : tal_items(phrase)[0]), choice.share());
+}
+
+ref chosen_by_row(tal_t* phrase, q_scope& scope, bool* any) {
+    if (!is_call(phrase)) return phrase ? share(phrase) : ref();
+    if (ref total = total_by_choice(phrase, scope)) return *any = true, std::move(total);
+    ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
+    for (tal_t* x : arguments(phrase)) out = tal_list_push(std::move(out), chosen_by_row(x, scope, any));
+    return out;
 }
 
 // ---- what no row decides -------------------------------------------------------------------------
@@ -224,6 +265,13 @@ ref q_unfolded(tal_t* phrase, const q_source& source) {
     bool any = false;
     ref made = unfolded(phrase, source, &any);
     return any ? std::move(made) : ref();
+}
+
+ref q_chosen_by_row(tal_t* phrase, q_scope& scope) {
+    if (scope.source.rows < q_few_rows) return ref();
+    bool any = false;
+    ref made = chosen_by_row(phrase, scope, &any);
+    return any && !made.failed() ? std::move(made) : ref();
 }
 
 ref q_settled(tal_t* phrase, q_scope& scope) {

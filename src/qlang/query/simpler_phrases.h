@@ -7,6 +7,10 @@
 // vwap:{(sum x*y)%sum x}. Null where there is none, or where one does more than that.
 ref q_unfolded(tal_t* phrase, const q_source& source);
 
+// The phrase with each item chosen or not where it stands, in the place of rows that `where` finds: `sum v where c` as
+// `sum ?[c;v;0N]`. Null where there is no such total, and for few rows.
+ref q_chosen_by_row(tal_t* phrase, q_scope& scope);
+
 // A built-in word that changes nothing, runs nothing, and always says the same of these arguments.
 bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source);
 // The same of a function as it stands before `each` or an iterator: such a word, a projection of one, a lambda of them.

@@ -139,6 +139,8 @@ part joined(const part& list, const tal_t* separator) {
 part of_one(const word& f, part x) {
     if (x.is == part::list) {
         const ref nothing = tal_charv("");
+        if (f.name == "first") return std::move(x.parts.front());
+        if (f.name == "last") return std::move(x.parts.back());
         return f.name == "raze" ? joined(x, nothing) : part();
     }
     const bool atomic = f.is_atomic(1);
@@ -215,6 +217,9 @@ part of_two(const word& f, part x, part y) {
 }
 
 part index(const part& list, const part& at) {
+    if (list.is == part::list)
+        return at.is_place() && size_t(at.value->i64) < list.parts.size() ? list.parts[size_t(at.value->i64)].copy()
+                                                                          : part();
     if (list.is_text() && at.is == part::places && at.value == list.value)
         return {part::items, letters_kept(list.value, marks_of(at))};
     if (list.is_text() && at.is_place()) return {part::items, q_str_characters(list.value, at.value->i64)};
@@ -380,6 +385,26 @@ std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
     if (of_made.row) made = of_one(of_made, std::move(made));
     else made = q_carrier(f) == Q_LAMBDA ? function_at_once(f, {&made, 1}, 0).answer() : part();
     return as_column(std::move(made));
+}
+
+std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns) {
+    const int64_t n = columns->type == TAL_LIST && columns->len ? q_count(tal_items(columns)[0]) : 0;
+    if (n < long_texts) return std::nullopt;
+    std::vector<part> all;
+    for (tal_t* x : std::span(tal_items(columns), size_t(columns->len))) {
+        if (!(x->type > 0 && x->type <= TAL_TIME) && x->type != TAL_STR) return std::nullopt;
+        if (x->len != n) return std::nullopt;
+        all.emplace_back(part::items, share(x));
+    }
+    part row(std::move(all));
+    const q_hidden_locals top_level;
+    if (q_carrier(f) == Q_LAMBDA) return as_column(function_at_once(f, {&row, 1}, 0).answer());
+    if (const word one(f, 1); one.row) return as_column(of_one(one, std::move(row)));
+    if (q_carrier(f) != Q_PROJECTION) return std::nullopt; // `("."sv)`
+    const word two(q_slot(f, Q_PROJ_FN), 2);
+    tal_t* const held = q_slot(f, Q_PROJ_ARGS);
+    if (!two.row || !held || q_is_hole(held)) return std::nullopt;
+    return as_column(of_two(two, part(part::same, share(held)), std::move(row)));
 }
 
 std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint64_t mask) {

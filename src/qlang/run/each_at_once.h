@@ -13,5 +13,8 @@ std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* args, int64_t n, uint6
 // long in the place of f, that item of each. Nothing for others.
 std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y);
 
+// `f each flip columns` for many rows, where f is made of such words, `raze`, or a projection such as `(","sv)`.
+std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns);
+
 // `"0"^texts`: what a verb makes of letters, in long lists of strings beside one. Nothing where that is no letter.
 std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y);

@@ -178,17 +178,17 @@ q_out global_loop(const q_node&, tal_t**);              // one whose variables a
 bool condition(const q_node&, tal_t**, val& why);       // its truth; false with an error in `why`, too
 bool truth(const q_node& condition, val& x);            // the same of what it has answered, with the error in `x`
 q_out cond(const q_node&, tal_t**);
-bool is_choice(const q_node&);                // `$[...]`, however it runs
-q_out global(const q_node&, tal_t**);         // a name in a lambda that is none of its locals
-q_out plainly(const q_node&, tal_t**);        // a word written in q, its quick way first
-q_out part_of_local(const q_node&, tal_t**);  // `d.mm`: the local is kids[0], the part's name the node's number
-q_out restricted(const q_node&, tal_t**);     // kids[0] with a restricted client's rights
-q_out first_rows(const q_node&, tal_t**);     // of a table in an order: `10#`price xdesc t`
-q_out query_of_join(const q_node&, tal_t**);  // of the columns that it names: `select price from t lj u`
-q_out joined_columns(const q_node&, tal_t**); // `","sv/:flip(a;b)`
-q_out each_of_each(const q_node&, tal_t**);   // `first each","vs/:a`
-q_out leading_rows(const q_node&, tal_t**);   // `3>(rank;v)fby k`
-q_out group_sizes(const q_node&, tal_t**);    // `count each group x`
+bool is_choice(const q_node&);                 // `$[...]`, however it runs
+q_out global(const q_node&, tal_t**);          // a name in a lambda that is none of its locals
+q_out plainly(const q_node&, tal_t**);         // a word written in q, its quick way first
+q_out part_of_local(const q_node&, tal_t**);   // `d.mm`: the local is kids[0], the part's name the node's number
+q_out restricted(const q_node&, tal_t**);      // kids[0] with a restricted client's rights
+q_out first_rows(const q_node&, tal_t**);      // of a table in an order: `10#`price xdesc t`
+q_out query_of_join(const q_node&, tal_t**);   // of the columns that it names: `select price from t lj u`
+q_out each_of_flipped(const q_node&, tal_t**); // `","sv/:flip(a;b)`
+q_out each_of_each(const q_node&, tal_t**);    // `first each","vs/:a`
+q_out leading_rows(const q_node&, tal_t**);    // `3>(rank;v)fby k`
+q_out group_sizes(const q_node&, tal_t**);     // `count each group x`
 // Two words of one argument that are quicker as one, as in `count distinct x`: the runner, and what makes the answer of x.
 // Null for other calls.
 q_run_fn paired_call_of(const q_node& call);
@@ -273,7 +273,7 @@ void q_on_bare_arguments(q_code& code, node_store& store);
 // Whether a call of the engine's `apply` is one of these.
 bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments
 bool q_is_query_of_join(const q_node& call);
-bool q_is_joined_columns(const q_node& call);               // of two arguments
-bool q_is_each_of_each(const q_node& call, bool in_lambda); // of two
-bool q_is_leading_rows(const q_node& call);                 // of two
-bool q_is_group_sizes(const q_node& call);                  // of two
+bool q_is_each_of_flipped(const q_node& call, bool in_lambda); // of two arguments
+bool q_is_each_of_each(const q_node& call, bool in_lambda);    // of two
+bool q_is_leading_rows(const q_node& call);                    // of two
+bool q_is_group_sizes(const q_node& call);                     // of two

@@ -1,6 +1,6 @@
 // Two calls, one within the other, that are quicker as one:
 //
-//   ","sv/:flip(a;b)       texts of several columns, joined row by row, as by raze each flip(a;b)
+//   ","sv/:flip(a;b)       texts of several columns, joined row by row; what each makes of flip(a;b), without its rows
 //   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together;
 //                          (","vs/:a)[;2] and flip","vs/:a, the parts by their place
 //   3>(rank;v)fby k        the first rows of each group in an order
@@ -91,28 +91,38 @@ std::optional<ref> flags_of_leading(int64_t count, const tal_t* ranked, tal_t* k
 
 } // namespace
 
-bool q_is_joined_columns(const q_node& n) {
+bool q_is_each_of_flipped(const q_node& n, bool in_lambda) {
     const q_node& x = *n.kids[1];
-    if (!calls(*n.kids[2], "flip", 1) || x.kind < Q_RUN_CONST) return false;
-    if (calls(n, "each", 2)) return x.value == q_registry_lookup_name("raze", 1);
+    if (!calls(*n.kids[2], "flip", 1)) return false;
+    if (calls(n, "each", 2)) {
+        if (x.kind == Q_RUN_CONST && x.value == q_registry_lookup_name("raze", 1)) return true;
+        if (x.count == 3 && x.kids[2]->kind == Q_RUN_HOLE) // `(","sv)`
+            return x.kids[0]->value == q_registry_lookup_name("sv", 2) && x.kids[1]->kind >= Q_RUN_CONST;
+        if (in_lambda) return false;
+        return x.kind == Q_RUN_CONST ? q_carrier(x.value) == Q_LAMBDA : x.run == run::global || x.run == run::name;
+    }
     const bool same_for_all = x.kind == Q_RUN_CONST && tal_is_atom(x.value); // `","sv'`
-    return calls_each_right(n, "sv") || (same_for_all && calls_each(n, Q_EACH, "sv"));
+    return (x.kind >= Q_RUN_CONST && calls_each_right(n, "sv")) || (same_for_all && calls_each(n, Q_EACH, "sv"));
 }
 
-q_out run::joined_columns(const q_node& self, tal_t** locals) {
+q_out run::each_of_flipped(const q_node& self, tal_t** locals) {
     const q_node& rows = *self.kids[2];
     val list = q_run(*rows.kids[1], locals);
     if (list.failed()) return list;
-    const ref columns = std::move(list).box(), between = q_run(*self.kids[1], locals).box();
+    const ref columns = std::move(list).box(), f = q_run(*self.kids[1], locals).box();
+    if (f.failed()) return val(f.share());
+    if (calls(self, "each", 2)) {
+        if (std::optional<ref> answers = q_each_of_flipped(f, columns)) return val(std::move(*answers));
+        return call_both(self, f, rows, {columns});
+    }
     std::string_view separator;
     const std::span all(tal_items(columns), columns->type == TAL_LIST ? size_t(columns->len) : 0);
     const bool texts_only = !all.empty() && std::ranges::all_of(all, [&](const tal_t* x) {
         return x && x->type == TAL_STR && x->len && x->len == all[0]->len;
     });
-    const bool razes = q_is_builtin(between); // `raze each flip(a;b)`
-    if (texts_only && (razes || (std::abs(between->type) == TAL_CHARV && q_text_of(between, &separator))))
+    if (texts_only && std::abs(f->type) == TAL_CHARV && q_text_of(f, &separator))
         return val(joined_by_row(all, separator));
-    return call_both(self, between, rows, {columns});
+    return call_both(self, f, rows, {columns});
 }
 
 namespace {
