@@ -159,7 +159,7 @@ failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, r
         const size_t before = aggregates.size();
         ref phrase = q_unfolded(phrases[k], scope->source);
         if (!phrase) phrase = phrases[k].share();
-        if (ref chosen = q_chosen_by_row(phrase, *scope)) phrase = std::move(chosen);
+        if (ref chosen = of_all_rows ? ref() : q_chosen_by_row(phrase, *scope)) phrase = std::move(chosen);
         failure problem;
         if (each_aggregate(phrase, scope->source, rows,
                            [&](tal_t* part) { return add(part, part == phrase, &problem); })) {
@@ -382,6 +382,7 @@ failure q_totals(const q_phrases& phrases, q_scope& scope, std::vector<ref>* val
         wanted.push_back(may_be ? phrase.share() : ref());
     }
     engine_phrases aggregates;
+    aggregates.of_all_rows = true;
     if (failure problem = aggregates.open(wanted, scope, reading::table)) return problem;
     if (!aggregates.has_any()) return {};
     for (size_t k = 0; phrases.size() > 1 && k < phrases.size(); ++k) { // what one changes, the next may read

@@ -57,6 +57,7 @@ enum class reading : uint8_t {
 class engine_phrases {
 public:
     bool of_new_groups = false; // whose rows nobody has numbered yet: then the largest two are better found on the way
+    bool of_all_rows = false;   // which are one group: words for whole vectors are quick with those that where finds
     const q_groups* groups = nullptr; // once they are known, aggregates of `deltas v` and the like can be had
     // `rows`: the results will be spread over the rows.
     failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false);
