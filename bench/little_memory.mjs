@@ -239,10 +239,11 @@ async function question(text) {
             const answer = await side.ask(line);
             done = true;
             clearTimeout(timer);
-            if (!sent) continue;
-            const after = seconds(sent);
-            heard += ` ${after.toFixed(2)}`;
-            if (after > 0.5) notes.push('DEAF');
+            if (sent) {
+                const after = seconds(sent);
+                heard += ` ${after.toFixed(2)}`;
+                if (after > 0.5) notes.push('DEAF');
+            }
             if (answer.startsWith('ENDED') && !answer.startsWith("ENDED SIGINT 'stop")) notes.push(`DIED OF CTRL-C ${answer}`);
             await next();
             if (await side.ask('tell[check;::]') !== side.whole) await side.end(), side = await open();
