@@ -286,7 +286,9 @@ bool hold(int64_t bytes) {
 bool tal_vm_has_room(size_t bytes) {
     static refusal refused;
     if (refused.covers(int64_t(bytes))) return false;
-    const auto fits = [&] { return is_left(int64_t(bytes) + still_granted() + spare); };
+    const auto fits = [&] {
+        return bytes <= tal_free_addresses() && is_left(int64_t(bytes) + still_granted() + spare);
+    };
     const auto after_collecting = [&] { return tal_heap_gc(), fits(); };
     return refused.note(fits_in_the_end(fits) || after_collecting(), int64_t(bytes));
 }

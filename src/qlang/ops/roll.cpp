@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "mem/extremes.h"
+#include "mem/limits.h"
 #include "mem/pages.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -141,9 +142,10 @@ ref draw_whole(int64_t n, int64_t limit, bool deal) {
 }
 
 // Symbols stay for ever, so their room is asked for before the first is made: an entry for each, and its part of the tables
-// that find them, which are at most half full.
+// that find them, which are at most half full. Smaller tables keep their addresses.
 bool has_room_for_symbols(int64_t n, int64_t names) {
-    constexpr int64_t bytes = sizeof(tal_sym_entry_t) + 4 * sizeof(uint64_t);
+    const int64_t places = tal_address_limit() == UINT64_MAX ? 4 : 8,
+                  bytes = int64_t(sizeof(tal_sym_entry_t)) + places * int64_t(sizeof(uint64_t));
     const int64_t fresh = int64_t(double(std::min(n, names)) * (1 - double(tal_sym_count()) / double(names)));
     return tal_vm_has_room_for(fresh * bytes);
 }

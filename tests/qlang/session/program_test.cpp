@@ -225,6 +225,10 @@ sum[v]-sum[til 9000000]+3*sum til 1000000' | vorlen -q -s 7)");
     session = shell(R"(ulimit -v 900000; echo 'n:10000000;t:([]v:neg[n]?n;a:n?100)
 count select sum a by v from t' | vorlen -q -s 7)");
     EXPECT_EQ(session.output, "10000000\n"); // as many groups as rows
+    session = shell(R"(ulimit -v 900000; echo 'b:.Q.w[]`syms
+@[{x?`8;0};10000000;::]
+1000>.Q.w[][`syms]-b' | vorlen -q -s 7)");
+    EXPECT_EQ(session.output, "\"oom\"\n1b\n"); // symbols stay for ever, so none is made in vain
     session = shell(R"(ulimit -v 500000; echo 'v:til 10000000;do[9;v,:10000000#0]
 count[v]<100000000' | vorlen -q)");
     EXPECT_EQ(session.output, "'oom\n  [0]  v:til 10000000;do[9;v,:10000000#0]\n1b\n"); // when it cannot grow, it stays

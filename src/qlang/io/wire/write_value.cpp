@@ -120,7 +120,7 @@ private:
         return tal_data<uint8_t>(bytes) + at;
     }
     bool raw(const void* data, int64_t n) {
-        if (uint8_t* at = room(n); at && n) tal_copy(at, data, uint64_t(n));
+        if (uint8_t* at = room(n); at && n && !tal_copy_or_stop(at, data, uint64_t(n))) return fail(Q_ERR_STOP);
         return !problem;
     }
     template <class T>
