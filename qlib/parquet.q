@@ -14,7 +14,8 @@
 / Writes a table, or (table;types) as .duckdb.set takes them. Options are DuckDB's: compression, row_group_size,
 / partition_by ...
 / @eg .parquet.write[`:t.parquet;([]s:`a`b;x:1 2);(enlist`compression)!enlist`zstd]
-.parquet.write:{[file;table;opts]
+.parquet.write:{[file;table;opts].parquet.i.write[file;table;opts;0b]}
+.parquet.i.write:{[file;table;opts;own]
   if[.parquet.i.typed table;:.parquet.i.by_way[file;table;opts]];
   far:.parquet.i.far table;
   if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
@@ -25,7 +26,7 @@
   if[not count opts;settings,:enlist"USE_TMP_FILE true"]; / nobody sees half a file
   to:") TO ",.duckdb.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
-  $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to)]];
+  $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to;own)]];
   file}
 .parquet.i.typed:{$[(0h=type x)&2=count x;all .Q.qt each x;0b]}
 / Types are given to a table in DuckDB, and it writes the file
@@ -36,7 +37,7 @@
   hdel place;
   $[r 0;r 1;'r 1]}
 / Into a file that somebody else has made, and that stays the same one
-.parquet.i.into:{[file;table].parquet.write[file;table;enlist[`use_tmp_file]!enlist 0b]}
+.parquet.i.into:{[file;table].parquet.i.write[file;table;enlist[`use_tmp_file]!enlist 0b;1b]}
 / A table that is in DuckDB already stays there: its connection and name, else ()
 .parquet.i.far:{
   if[not 98h=type x;:()];

@@ -1,8 +1,11 @@
 // Parquet files as a reader sees them that is not DuckDB's.
+#include <filesystem>
 #include <gtest/gtest.h>
 
+#include "patience.h"
 #include "process.h"
 #include "temporary_folder.h"
+#include "terminal.h"
 
 TEST(parquet, files_hold_for_others_what_they_hold_for_q) {
     const folder_to_work_in folder;
@@ -43,4 +46,20 @@ s BYTE_ARRAY UTF8
 [-500,"y"]
 [null,"z"]
 )");
+}
+
+TEST(parquet, files_are_old_or_new_after_ctrl_c) {
+    const folder_to_work_in folder;
+    run_process({VORLEN_PROGRAM, "-q"}, "`:t.parquet set([]a:til 3)\n");
+    terminal_session user({VORLEN_PROGRAM});
+    user.until("q)");
+    user.type("`:t.parquet set([]a:til 5000000;b:5000000?1f)\r");
+    const char* const begun = ".t.parquet.tmp";
+    becomes([&] { return std::filesystem::exists(begun) || std::filesystem::file_size("t.parquet") > 10'000; });
+    user.send(SIGINT);
+    user.type("\"at \",\"end\"\r");
+    EXPECT_NE(user.until("at end").find("at end"), std::string::npos);
+    const std::string rows = run_process({VORLEN_PROGRAM, "-q"}, "count get`:t.parquet\n").output;
+    EXPECT_TRUE(rows == "3\n" || rows == "5000000\n") << rows;
+    EXPECT_FALSE(std::filesystem::exists(begun));
 }

@@ -4,6 +4,7 @@
 
 #include "mem/heap.h"
 #include "qlang/values/error_kinds.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -69,6 +70,8 @@ struct qd_source_scan {
         duck_ask(duckdb.table_function_exec_get_local_state, info, &own);
         duck_ask(duckdb.table_function_exec_get_output_chunk, info, &chunk);
         part& mine = *static_cast<part*>(own);
+        if (current->ends_early && tal_interrupted()) current->cut = true;
+        if (current->cut) return;
         if (mine.at == mine.end) {
             mine.batch = static_cast<progress*>(all)->next++;
             mine.at = std::min(current->rows, mine.batch * batch_rows);
@@ -116,12 +119,20 @@ qd_source::qd_source(qd_slot& slot, std::vector<qd_source_column> given, int64_t
 qd_source::~qd_source() { current = before; }
 
 ref qd_source::run(const std::string& sql, const qd_take& take) {
+    return run([&] { return qd_run_on_rows(slot, sql, take); });
+}
+ref qd_source::run_to_own_file(const std::string& sql) {
+    ends_early = true;
+    ref answer = run([&] { return qd_run_to_own_file(slot, sql); });
+    return cut ? q_err(Q_ERR_STOP) : std::move(answer);
+}
+ref qd_source::run(const std::function<ref()>& statement) {
     if (untyped) return share(const_cast<tal_t*>(untyped.get()));
     refused = false;
     ref answer;
     {
         const shared_with_others now;
-        answer = qd_run_on_rows(slot, sql, take);
+        answer = statement();
     }
     if (!refused) return answer;
     failure why = first_refusal();

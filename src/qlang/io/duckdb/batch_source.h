@@ -25,17 +25,20 @@ public:
 
     // Runs SQL that reads the rows. When a value cannot be written it fails with the first such value's reason.
     ref run(const std::string& sql, const qd_take& take = {});
+    ref run_to_own_file(const std::string& sql);
 
 private:
     friend struct qd_source_scan;
     failure fill(duck chunk, int64_t start, int64_t n) const;
     failure first_refusal() const;
+    ref run(const std::function<ref()>& statement);
 
     qd_slot& slot;
     const std::vector<qd_source_column> columns;
     const int64_t rows, first_number;
     std::vector<duck_type> types;
     failure untyped; // a column that has no type there
-    std::atomic<bool> refused = false;
+    std::atomic<bool> refused = false, cut = false;
+    bool ends_early = false; // with Ctrl-C
     qd_source* const before; // another one may be read between two statements
 };

@@ -353,13 +353,16 @@ template <ref (*Do)(qd_slot&, tal_t*)>
 ref with_table(qd_slot* slot, tal_t** args) {
     return Do(*slot, args[1]);
 }
-ref pass(qd_slot* slot, tal_t** args) { // (before;behind), (before;behind;types)
+// (before;behind), (before;behind;types), or (before;behind;1b) for a file that is removed unless it is whole
+ref pass(qd_slot* slot, tal_t** args) {
     std::string_view before, behind;
     const tal_t* sql = args[2];
     if (sql->type != TAL_LIST || sql->len < 2 || sql->len > 3 || !q_text_of(tal_items(sql)[0], &before) ||
         !q_text_of(tal_items(sql)[1], &behind))
         return q_err(Q_ERR_TYPE);
-    return q_duckdb_pass(*slot, args[1], before, behind, sql->len == 3 ? tal_items(sql)[2] : nullptr);
+    tal_t* const more = sql->len == 3 ? tal_items(sql)[2] : nullptr;
+    const bool is_flag = more && more->type == -TAL_B8;
+    return q_duckdb_pass(*slot, args[1], before, behind, is_flag ? nullptr : more, is_flag && more->u8);
 }
 ref quoted_name(qd_slot*, tal_t** args) { return q_duckdb_quoted_name(args[0]); }
 

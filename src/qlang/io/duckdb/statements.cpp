@@ -248,11 +248,12 @@ void take_note(qd_slot& slot, duck statement) {
 }
 
 // What DuckDB or a parameter refused; what `take` refused is its answer.
-enum class kind { any, on_rows, undo };
+enum class kind { any, on_rows, to_own_file, undo };
 failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, kind does,
                 qd_result* result, ref* answer) {
     if (sql.find('\0') != sql.npos) return q_duckdb_fail("sql: a text cannot hold a zero byte");
-    const at_work now(does == kind::undo ? nullptr : slot.connection.get()); // what Ctrl-C ended is undone to the end
+    // What Ctrl-C ended is undone to the end. A file's writer that is stopped may wait for ever for its own threads.
+    const at_work now(does == kind::undo || does == kind::to_own_file ? nullptr : slot.connection.get());
     duck_statements statements;
     duck_statement statement, next;
     if (failure why = duck_call(duckdb.parse_sql, slot.connection, sql.c_str(), statements.out())) return why;
@@ -260,7 +261,7 @@ failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const 
     while (next) {
         statement = std::move(next);
         if (failure why = duck_call(duckdb.statement_iterator_next, statements, next.out())) return why;
-        if (does != kind::on_rows) take_note(slot, statement);
+        if (does == kind::any || does == kind::undo) take_note(slot, statement);
         bound_values given;
         if (failure why = bind(slot, statement, parameters, !next, &given)) return why;
         duck_result made;
@@ -299,6 +300,7 @@ ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take) {
     return run(slot, sql, nullptr, take, kind::on_rows);
 }
+ref qd_run_to_own_file(qd_slot& slot, std::string_view sql) { return run(slot, sql, nullptr, {}, kind::to_own_file); }
 void qd_undo(qd_slot& slot, std::string_view sql) { const failure ignored = run(slot, sql, nullptr, {}, kind::undo); }
 
 void q_duckdb_watch_end() {
