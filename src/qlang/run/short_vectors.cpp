@@ -175,17 +175,17 @@ bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
     return joined = std::move(all), true;
 }
 
-// Vectors and atoms of one type; `room` is none of them. There may be any number where Count is 0.
-template <int64_t Count>
-[[gnu::always_inline]] static inline bool join_parts(const val_out* parts, int64_t any_count, ref& room) {
-    const int64_t count = Count ? Count : any_count;
-    const auto vector = [parts](int64_t i) { return reinterpret_cast<const tal_t*>(parts[i].word); };
-    const int type = parts[0].word < val::boxed ? -val::type_of(parts[0].word) : vector(0)->type;
+// Vectors and atoms of one type; `room` is none of them. They are looked at where they are: who copies what was just written
+// in halves has to wait.
+template <class Part>
+[[gnu::always_inline]] static inline bool join_parts(Part&& part, int64_t count, ref& room) {
+    const auto vector = [&](int64_t i) { return reinterpret_cast<const tal_t*>(part(i).word); };
+    const int type = part(0).word < val::boxed ? -val::type_of(part(0).word) : vector(0)->type;
     if (type <= 0 || type == TAL_SYM) return false;
     int64_t length = 0;
     for (int64_t i = 0; i < count; ++i) {
-        const bool one = parts[i].word < val::boxed;
-        if (one ? val::type_of(parts[i].word) != -type : vector(i)->type != type || !q_plain_vector(parts[i]))
+        const bool one = part(i).word < val::boxed;
+        if (one ? val::type_of(part(i).word) != -type : vector(i)->type != type || !q_plain_vector(part(i)))
             return false;
         length += one ? 1 : vector(i)->len;
     }
@@ -198,21 +198,21 @@ template <int64_t Count>
     if (room->attrs) room->attrs = 0; // whoever reads the head after that would have to wait
     char* to = reinterpret_cast<char*>(room.get() + 1);
     for (int64_t i = 0; i < count; ++i) {
-        const bool one = parts[i].word < val::boxed;
+        const bool one = part(i).word < val::boxed;
         const int64_t bytes = (one ? 1 : vector(i)->len) * width;
-        tal_copy(to, one ? static_cast<const void*>(&parts[i].payload) : vector(i) + 1, uint64_t(bytes));
+        tal_copy(to, one ? static_cast<const void*>(&part(i).payload) : vector(i) + 1, uint64_t(bytes));
         to += bytes;
-        if (one ? is_null(parts[i]) : vector(i)->attrs) room->attrs |= TAL_ATTR_HAS_NULLS;
+        if (one ? is_null(part(i)) : vector(i)->attrs) room->attrs |= TAL_ATTR_HAS_NULLS;
     }
     return true;
 }
 
 bool q_short_join(const val_out* parts, int64_t count, ref& room) {
-    return join_parts<0>(parts, count, room) || q_short_names(parts, count, room);
+    return join_parts([parts](int64_t i) -> const val_out& { return parts[i]; }, count, room) ||
+           q_short_names(parts, count, room);
 }
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
-    const val_out both[] = {x, y};
-    if (join_parts<2>(both, 2, room)) return true;
+    if (join_parts([&](int64_t i) -> const val_out& { return i ? y : x; }, 2, room)) return true;
     if (x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_LIST) {
         val joined;
         return q_short_join_lists(x, y, joined) && (room = std::move(joined).box(), true);
