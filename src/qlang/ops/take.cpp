@@ -121,16 +121,28 @@ ref take_count(int64_t n, tal_t* x) {
     return n >= 0 ? wrapped(x, 0, n) : wrapped(x, n, -n);
 }
 
-// Whether there is memory for the rows of a shape, known before hours are spent on making them.
-bool has_room(std::span<const int64_t> shape, tal_t* x) {
+// What one of x's items takes in a vector; 0 where that is not known.
+int64_t item_width(const tal_t* x) {
+    const int type = std::abs(x->type);
+    if (type > TAL_TIME) return 0;
+    if (x->type >= 0) return tal_width(x);
+    return type == TAL_SYM ? int64_t(sizeof(uint32_t)) : tal_type_sizes[type];
+}
+
+// Whether there is memory for the rows of a shape, known before hours are spent on making them. They have so many items.
+bool has_room(std::span<const int64_t> shape, tal_t* x, int64_t most_items = INT64_MAX) {
     const bool shares = has_items(x) && q_count(x) == shape.back(); // every row is x itself
-    int64_t lists = 1, bytes = 0;
+    int64_t lists = 1, bytes = 0, more;
     for (size_t k = 0; k + 1 < shape.size(); ++k) {
-        int64_t more;
         if (__builtin_mul_overflow(lists, shape[k], &lists) || __builtin_mul_overflow(lists, shares ? 8 : 72, &more) ||
             __builtin_add_overflow(bytes, more, &bytes))
             return false;
     }
+    int64_t items = shares ? 0 : lists;
+    if (__builtin_mul_overflow(items, shape.back(), &items)) items = INT64_MAX;
+    if (__builtin_mul_overflow(std::min(items, most_items), item_width(x), &more) ||
+        __builtin_add_overflow(bytes, more, &bytes))
+        return false;
     return tal_vm_has_room_for(bytes);
 }
 
@@ -155,7 +167,7 @@ ref pieces(tal_t* x, int64_t size) {
     if (size <= 0) return q_err(Q_ERR_LENGTH);
     size = std::min(size, std::max<int64_t>(count, 1));
     const int64_t shape[] = {(count + size - 1) / size, size};
-    if (!has_room(shape, x)) return q_err(Q_ERR_WSFULL);
+    if (!has_room(shape, x, count)) return q_err(Q_ERR_WSFULL);
     q_results out(shape[0]);
     for (int64_t i = 0; i < count; i += size) {
         if (!out.add(part(x, i, std::min(size, count - i)))) break;
