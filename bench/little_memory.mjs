@@ -155,14 +155,22 @@ let side;
 function start(limited = true) {
     const confine = !limited ? '' : group ? `echo $$ > ${group}/cgroup.procs;` : `ulimit -v ${limit * 1024};`;
     const child = spawn('sh', ['-c', `${confine} exec ${root}build/release/vorlen -q -s ${threads - 1}`], { stdio: ['pipe', 'pipe', 'pipe'] });
-    let ended, said = '', asked = 0;
-    child.stderr.on('data', text => said += text);
+    let ended, said = '', asked = 0, spoke;
+    child.stderr.on('data', text => (said += text, spoke ??= Date.now()));
+    child.stdout.on('data', () => spoke ??= Date.now());
     const answers = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
     const closed = new Promise(resolve => child.on('close', (status, signal) => resolve(ended = `${signal ?? status} ${said.trim()}`)));
     child.stdin.on('error', () => { });
     return {
         pid: child.pid, over: () => ended,
-        kill: () => child.kill('SIGKILL'), interrupt: () => child.kill('SIGINT'),
+        kill: () => child.kill('SIGKILL'),
+        // Answers with the seconds until the next word. A session that ends then has to give back its pages and files yet.
+        interrupt: () => {
+            const sent = Date.now();
+            spoke = undefined;
+            child.kill('SIGINT');
+            return () => ((spoke ?? Date.now()) - sent) / 1000;
+        },
         // An interrupt may come so late that it stops the line before its answer is written, or one of the marks behind it.
         async ask(line) {
             const mark = `asked ${++asked}`;
@@ -234,13 +242,13 @@ async function question(text) {
     let heard = '';
     if (time > 0.25 && !outcome.startsWith('ENDED')) {
         for (const part of [0.2, 0.5, 0.8]) {
-            let sent, done = false;
-            const timer = setTimeout(() => { if (!done) sent = Date.now(), side.interrupt(); }, part * time * 1000);
+            let waited, done = false;
+            const timer = setTimeout(() => { if (!done) waited = side.interrupt(); }, part * time * 1000);
             const answer = await side.ask(line);
             done = true;
             clearTimeout(timer);
-            if (sent) {
-                const after = seconds(sent);
+            if (waited) {
+                const after = waited();
                 heard += ` ${after.toFixed(2)}`;
                 if (after > 0.5) notes.push('DEAF');
             }

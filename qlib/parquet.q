@@ -14,19 +14,26 @@
 / Writes a table, or (table;types) as .duckdb.set takes them. Options are DuckDB's: compression, row_group_size,
 / partition_by ...
 / @eg .parquet.write[`:t.parquet;([]s:`a`b;x:1 2);(enlist`compression)!enlist`zstd]
-.parquet.write:{[file;table;opts].parquet.i.write[file;table;opts;0b]}
-.parquet.i.write:{[file;table;opts;own]
+.parquet.write:{[file;table;opts]
   if[.parquet.i.typed table;:.parquet.i.by_way[file;table;opts]];
+  if[not -11h=type file;'`type];
+  several:`partition_by`per_thread_output`file_size_bytes`row_groups_per_file;
+  if[(count string[file]ss"://")|any several in $[99h=type opts;lower key opts;()];:.parquet.i.write[file;table;opts;0b]];
+  .Q.c.beside[file;.parquet.i.into[;table;opts]]}
+/ Into a file of our own
+.parquet.i.into:{[file;table;opts]
+  .parquet.i.write[file;table;$[count opts;opts;()!()],enlist[`use_tmp_file]!enlist 0b;1b]}
+/ `own` ones are removed unless they are whole, so that Ctrl-C may end the rows
+.parquet.i.write:{[file;table;opts;own]
   far:.parquet.i.far table;
-  if[not(-11h=type file)&.Q.qt[table]|count far;'`type];
+  if[not .Q.qt[table]|count far;'`type];
   h:$[count far;far 0;.duckdb.main[]];
   types:$[count far;.duckdb.i.columns . far;.parquet.i.marked[table].duckdb.i.kinds[h;table]];
   types:.parquet.i.timed[types;$[count far;.parquet.i.far_ends far;.parquet.i.ends .Q.V 0!table]];
   settings:("FORMAT PARQUET";"KV_METADATA {q_schema: ",.duckdb.i.lit[.j.j types],"}"),.duckdb.i.opts[opts;" "];
-  if[not count opts;settings,:enlist"USE_TMP_FILE true"]; / nobody sees half a file
   to:") TO ",.duckdb.i.file[file]," (",(", "sv settings),")";
   select1:"COPY (SELECT ",", "sv .parquet.i.whole'[types`col;types`dtype;types`logical];
-  $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to;own)]];
+  $[count far;.duckdb.exec[h;select1,.duckdb.i.from[far 1],to];.duckdb.i.pass[h;table;(select1," FROM (";")",to;();own)]];
   file}
 .parquet.i.typed:{$[(0h=type x)&2=count x;all .Q.qt each x;0b]}
 / Types are given to a table in DuckDB, and it writes the file
@@ -36,8 +43,6 @@
   r:.[{.parquet.write[x;get y;z];(1b;x)};(file;place;opts);{(0b;x)}];
   hdel place;
   $[r 0;r 1;'r 1]}
-/ Into a file that somebody else has made, and that stays the same one
-.parquet.i.into:{[file;table].parquet.i.write[file;table;enlist[`use_tmp_file]!enlist 0b;1b]}
 / A table that is in DuckDB already stays there: its connection and name, else ()
 .parquet.i.far:{
   if[not 98h=type x;:()];
@@ -105,7 +110,7 @@
     there:there lj`col xkey delete dtype from known;
     own:any there[`logical]like/:("*minute*";"*second*";"*time";"*(time)*");
     none:0=first .parquet.i.exec["SELECT num_rows AS n FROM parquet_file_metadata(",old,")"]`n;
-    if[any none,own|there`iskey;:.parquet.i.into[to;(get file)upsert rows]]];
+    if[any none,own|there`iskey;:.parquet.i.into[to;(get file)upsert rows;()]]];
   codec:first .parquet.i.exec["SELECT any_value(compression) AS c FROM parquet_metadata(",old,")"]`c;
   notes:.parquet.i.exec"SELECT decode(key) AS k, any_value(decode(value)) AS v FROM parquet_kv_metadata(",old,
     ") WHERE decode(key) NOT IN ('geo', 'duckdb.interval_bloom_filter') GROUP BY ALL"; / DuckDB writes those itself
@@ -113,7 +118,7 @@
   if[count codec;settings,:enlist"COMPRESSION ",.duckdb.i.lit codec];
   if[count notes;settings,:enlist"KV_METADATA ",.duckdb.i.value(`$notes`k)!notes`v];
   .duckdb.i.pass[.duckdb.main[];.duckdb.i.named[{x}there`col;rows];
-    ("COPY (SELECT * FROM ",relation," UNION ALL ";") TO ",.duckdb.i.file[to]," (",(", "sv settings),")";there)];
+    ("COPY (SELECT * FROM ",relation," UNION ALL ";") TO ",.duckdb.i.file[to]," (",(", "sv settings),")";there;1b)];
   to}
 
 / Reads a file, several, or what a pattern names. A query is a parsed select, whose table is the file

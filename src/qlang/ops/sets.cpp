@@ -33,14 +33,6 @@ bool may_match(const tal_t* a, const tal_t* b) {
 
 bool is_list(const tal_t* column) { return column->type == TAL_LIST; }
 
-// Whether there is memory for the rows that do not occur among so many others, as far as a short look can tell.
-bool has_room_without(const tal_t* table, const std::vector<tal_t*>& columns, int64_t others) {
-    const int64_t width = tal_row_width(table);
-    key_rows rows;
-    return tal_vm_has_room_for(tal_table_nrows(table) * width) || rows.open(columns.data(), int(columns.size())) ||
-           tal_vm_has_room_for((surely_different(rows) - others) * width);
-}
-
 // Items or rows of x that do, or do not, occur in y.
 ref members(tal_t* x, tal_t* y, bool wanted) {
     if (ref items = few_members(x, y, wanted)) return items;
@@ -54,7 +46,7 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
         if (tal_table_ncols(x) != tal_table_ncols(y)) return q_err(Q_ERR_MISMATCH);
         const std::vector<tal_t*> mine = q_table_columns(x), other = q_table_columns(y);
         if (!std::ranges::equal(mine, other, may_match)) return wanted ? gather(x, no_rows, 0) : share(x);
-        if (!wanted && !has_room_without(x, mine, tal_table_nrows(y))) return tal_oom();
+        if (!wanted && !q_has_room_for_different(x, mine, tal_table_nrows(y))) return tal_oom();
         // Vectors of one type match where they are equal, and their rows may have been looked up before.
         const bool lists = std::ranges::any_of(mine, is_list) || std::ranges::any_of(other, is_list);
         flag(find_rows_fn(other.data(), mine.data(), int(mine.size()), tal_table_nrows(x), lists ? q_matches : atom_eq),
@@ -81,6 +73,13 @@ ref members(tal_t* x, tal_t* y, bool wanted) {
 }
 
 } // namespace
+
+bool q_has_room_for_different(const tal_t* table, const std::vector<tal_t*>& columns, int64_t others) {
+    const int64_t width = tal_row_width(table);
+    key_rows rows;
+    return tal_vm_has_room_for(tal_table_nrows(table) * width) || rows.open(columns.data(), int(columns.size())) ||
+           tal_vm_has_room_for((surely_different(rows) - others) * width);
+}
 
 ref q_except(tal_t* x, tal_t* y) { return members(x, y, false); }
 

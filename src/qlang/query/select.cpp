@@ -17,6 +17,7 @@
 #include "qlang/io/net/providers.h"
 #include "qlang/ops/bang.h"
 #include "qlang/ops/sets.h"
+#include "qlang/query/engine_phrases.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
@@ -215,14 +216,26 @@ ref executed_as_one_group(tal_t* columns, q_scope& scope) {
     return value.failed() ? std::move(value) : tal_dict_new(std::move(name), std::move(value));
 }
 
+// Whether there is memory for a row of each group, where all rows are in force and the keys are columns.
+bool has_room_for_groups(const q_phrases& by, q_scope& scope) {
+    std::vector<tal_t*> columns;
+    for (const ref& key : by) {
+        if (!q_is_column(key, scope.source)) return true;
+        columns.push_back(tal_table_get_col(scope.source.value, key->i64));
+        if (!tal_is_vector(columns.back())) return true;
+    }
+    return scope.count() < scope.source.rows || q_has_room_for_different(scope.source.value, columns);
+}
+
 // The last row of each group, without the columns that it is grouped by.
 ref last_rows(tal_t* by, q_scope& scope) {
+    const q_phrases phrases = q_phrases_of(tal_dict_vals(by));
+    if (!has_room_for_groups(phrases, scope)) return tal_oom();
     std::vector<ref> keys, numbers;
     ref name = tal_sym(tal_sym_intern("i")), last = share(q_registry_lookup_name("last", 1)),
         phrase = tal_list_of(last, name);
     if (phrase.failed()) return phrase;
-    if (failure problem = q_by_columns(q_phrase_alone(phrase), q_phrases_of(tal_dict_vals(by)), scope, &keys, &numbers))
-        return problem;
+    if (failure problem = q_by_columns(q_phrase_alone(phrase), phrases, scope, &keys, &numbers)) return problem;
     ref key_table = q_named_table(tal_dict_keys(by), std::move(keys));
     if (key_table.failed()) return key_table;
     tal_t *names = tal_dict_keys(by), *table = scope.source.value;

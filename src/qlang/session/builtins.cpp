@@ -69,6 +69,7 @@ void bind_dotq() {
     bind(".Q.c.texts", q_csv_texts, 1, TAL_FN_TEXTS);
     bind(".Q.c.xml", q_xml_text);
     bind(".Q.c.formats", q_formats_fn, 1);
+    bind(".Q.c.beside", q_beside_fn);
     bind(".Q.c.own_page", q_http_own_page_fn);
     q_io_on = {q_http_client_scheme_is, q_http_client_read_slice, q_handles_read1};
 }

@@ -278,6 +278,7 @@ ref q_flip(tal_t* x) {
         rows = q_count(item);
     }
     if (rows < 0) return q_err(Q_ERR_RANK);
+    if (!tal_vm_has_room_for(rows << tal_order_for_size(uint64_t(x->len) * sizeof(tal_t*)))) return tal_oom();
     if (ref turned = turn_vectors(x, rows)) return turned;
     q_results out(rows);
     for (int64_t k = 0; k < rows; ++k) {

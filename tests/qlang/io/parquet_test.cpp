@@ -50,16 +50,19 @@ s BYTE_ARRAY UTF8
 
 TEST(parquet, files_are_old_or_new_after_ctrl_c) {
     const folder_to_work_in folder;
-    run_process({VORLEN_PROGRAM, "-q"}, "`:t.parquet set([]a:til 3)\n");
-    terminal_session user({VORLEN_PROGRAM});
-    user.until("q)");
-    user.type("`:t.parquet set([]a:til 5000000;b:5000000?1f)\r");
-    const char* const begun = ".t.parquet.tmp";
-    becomes([&] { return std::filesystem::exists(begun) || std::filesystem::file_size("t.parquet") > 10'000; });
-    user.send(SIGINT);
-    user.type("\"at \",\"end\"\r");
-    EXPECT_NE(user.until("at end").find("at end"), std::string::npos);
-    const std::string rows = run_process({VORLEN_PROGRAM, "-q"}, "count get`:t.parquet\n").output;
-    EXPECT_TRUE(rows == "3\n" || rows == "5000000\n") << rows;
-    EXPECT_FALSE(std::filesystem::exists(begun));
+    for (const std::string write :
+         {"`:t.parquet set ", "`:t.parquet upsert ", ".parquet.write[`:t.parquet;;(enlist`compression)!enlist`zstd]"}) {
+        run_process({VORLEN_PROGRAM, "-q"}, "`:t.parquet set([]a:til 3;b:3#0f)\n");
+        terminal_session user({VORLEN_PROGRAM});
+        user.until("q)");
+        user.type(write + "([]a:til 5000000;b:5000000?1f)\r");
+        const char* const begun = ".t.parquet.tmp";
+        becomes([&] { return std::filesystem::exists(begun) || std::filesystem::file_size("t.parquet") > 10'000; });
+        user.send(SIGINT);
+        user.type("\"at \",\"end\"\r");
+        EXPECT_NE(user.until("at end").find("at end"), std::string::npos);
+        const std::string rows = run_process({VORLEN_PROGRAM, "-q"}, "count get`:t.parquet\n").output;
+        EXPECT_TRUE(rows == "3\n" || rows.starts_with("500000")) << write << rows;
+        EXPECT_FALSE(std::filesystem::exists(begun));
+    }
 }

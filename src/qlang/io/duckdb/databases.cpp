@@ -353,16 +353,13 @@ template <ref (*Do)(qd_slot&, tal_t*)>
 ref with_table(qd_slot* slot, tal_t** args) {
     return Do(*slot, args[1]);
 }
-// (before;behind), (before;behind;types), or (before;behind;1b) for a file that is removed unless it is whole
+// (before;behind;types;own): types or (), and whether the rows go into a file that is removed unless it is whole.
 ref pass(qd_slot* slot, tal_t** args) {
     std::string_view before, behind;
-    const tal_t* sql = args[2];
-    if (sql->type != TAL_LIST || sql->len < 2 || sql->len > 3 || !q_text_of(tal_items(sql)[0], &before) ||
-        !q_text_of(tal_items(sql)[1], &behind))
+    const std::span sql(tal_items(args[2]), size_t(args[2]->type == TAL_LIST ? args[2]->len : 0));
+    if (sql.size() != 4 || !q_text_of(sql[0], &before) || !q_text_of(sql[1], &behind) || sql[3]->type != -TAL_B8)
         return q_err(Q_ERR_TYPE);
-    tal_t* const more = sql->len == 3 ? tal_items(sql)[2] : nullptr;
-    const bool is_flag = more && more->type == -TAL_B8;
-    return q_duckdb_pass(*slot, args[1], before, behind, is_flag ? nullptr : more, is_flag && more->u8);
+    return q_duckdb_pass(*slot, args[1], before, behind, q_count(sql[2]) ? sql[2] : nullptr, sql[3]->u8);
 }
 ref quoted_name(qd_slot*, tal_t** args) { return q_duckdb_quoted_name(args[0]); }
 

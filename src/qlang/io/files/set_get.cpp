@@ -72,14 +72,9 @@ ref set_target(tal_t* x, tal_t* y) {
     }
     if (!q_io_is_fsym(x)) return q_err(Q_ERR_NYI);
     const std::string_view ending = ending_of(tal_sym_text(x->i64));
-    if (ending == "parquet" && !q_io_is_address(q_io_file_path(x))) { // it may be a table that DuckDB has already
+    if (ending == "parquet") { // it may be a table that DuckDB has already
         if (failure problem = q_file_format_of(ending)->write(q_io_file_path(x), y)) return problem;
         return share(x);
-    }
-    if (ending == "parquet") {
-        const ref none = tal_list_new(0);
-        tal_t* args[] = {x, y, none};
-        return q_apply_name(tal_sym_intern(".parquet.write"), args, 3);
     }
     const std::optional<ref> format = formatter(ending);
     if (!format) return table_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());

@@ -45,10 +45,10 @@ failure write_beside(const std::string& path, F&& write) {
 }
 
 failure write_parquet(const std::string& path, tal_t* table) {
-    return write_beside(path, [&](tal_t* to) {
-        tal_t* args[] = {to, table};
-        return q_apply_name(tal_sym_intern(".parquet.i.into"), args, 2);
-    });
+    const ref file = file_symbol(path), none = tal_list_new(0);
+    tal_t* args[] = {file, table, none};
+    const ref written = q_apply_name(tal_sym_intern(".parquet.write"), args, 3);
+    return written.failed() ? failure(written.share()) : failure();
 }
 
 failure append_parquet(const std::string& path, tal_t* rows) {
@@ -77,6 +77,13 @@ constexpr q_file_format formats[] = {
 } // namespace
 
 void q_formats_start() { q_file_formats = formats; }
+
+ref q_beside_fn(tal_t* file, tal_t* write) {
+    if (!q_io_is_fsym(file)) return q_err(Q_ERR_TYPE);
+    if (failure problem = write_beside(q_io_file_path(file), [&](tal_t* to) { return q_apply1(write, to); }))
+        return problem;
+    return share(file);
+}
 
 ref q_formats_fn(tal_t**, int64_t) {
     constexpr int64_t n = std::size(formats);
