@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "ops/keys/deal_rows.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
@@ -15,12 +16,6 @@
 #include "ops/totals/real_total.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
-
-namespace {
-
-constexpr int64_t most_parts = 256;
-
-}
 
 bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     uint64_t range = keys.range();
@@ -91,56 +86,6 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
 
 namespace {
 
-// Deals the rows into parts of neighbouring groups, so that what a part writes stays in the cache, and then
-// each part's rows to their groups.
-template <class Item>
-tal_err_t arrange_items(const Item* from, const row_groups& numbers, Item* to) {
-    int64_t n = numbers.start[numbers.count], shift = 0;
-    const auto* number = tal_data<uint32_t>(numbers.group);
-    while ((numbers.count - 1) >> shift >= most_parts) ++shift;
-    int64_t parts = ((numbers.count - 1) >> shift) + 1;
-    int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items),
-            chunks = (n + chunk - 1) / chunk;
-    auto place = buffer<int64_t>::zeroed(chunks * parts);
-    buffer<Item> dealt(shift ? n : 0);
-    buffer<uint32_t> group(shift ? n : 0);
-    if (!place || !dealt || !group) return TAL_ERR_OOM;
-    bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-        int64_t* count = &place[c * parts];
-        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[number[i] >> shift];
-    });
-    if (!ran) return TAL_ERR_CANCEL;
-    for (int64_t p = 0, sum = 0; p < parts; ++p) {
-        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
-    }
-    constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
-    ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-        int64_t* next = &place[c * parts];
-        const int64_t end = std::min(n, (c + 1) * chunk);
-        for (int64_t i = c * chunk; !shift && i < end; ++i) {
-            const int64_t at = next[number[i]]++;
-            to[at] = from[i];
-            __builtin_prefetch(to + at + line, 1);
-        }
-        for (int64_t i = c * chunk; shift && i < end; ++i) {
-            const uint32_t g = number[i];
-            const int64_t at = next[g >> shift]++;
-            dealt[at] = from[i], group[at] = g;
-            __builtin_prefetch(&dealt[at] + line, 1);
-            __builtin_prefetch(&group[at] + 16, 1);
-        }
-    });
-    if (!ran || !shift) return ran ? TAL_OK : TAL_ERR_CANCEL;
-    ran = parallel_each(parts, [&](uint32_t, int64_t p) {
-        int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift);
-        buffer<int64_t> next(last - first);
-        if (!next) throw std::bad_alloc();
-        memcpy(next.get(), &numbers.start[first], (last - first) * sizeof(int64_t));
-        for (int64_t i = numbers.start[first]; i < numbers.start[last]; ++i) to[next[group[i] - first]++] = dealt[i];
-    });
-    return ran ? TAL_OK : TAL_ERR_CANCEL;
-}
-
 // f(g) for each group on the pool: they may be few and large, or small and many.
 template <class F>
 bool each_group(int64_t groups, F&& f) {
@@ -181,7 +126,7 @@ ref arrange(const tal_t* column, const row_groups& numbers) {
     if (out.failed() || column->len == 0) return out;
     if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
     tal_err_t status = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-        return arrange_items(tal_data<Item>(column), numbers, tal_data<Item>(out));
+        return deal_rows(tal_data<Item>(column), numbers, tal_data<Item>(out));
     });
     if (status) return failure(status);
     if (tal_t* pool = column->type == TAL_STR ? tal_str_pool(column) : nullptr) out->pool = share(pool).detach();

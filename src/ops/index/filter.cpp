@@ -73,6 +73,11 @@ std::optional<ref> rows_by_index(const condition& c, int64_t limit) {
         if (lacks) return tal_vec_new(TAL_I64, 0);
         return std::nullopt;
     }
+    if (index_of_kind(x, index_kind::buckets) && asks_for_values(c)) {
+        std::optional<ref> rows = index_bucket_rows(x, c.value, limit);
+        index_asked(index_route::filter_hash, bool(rows));
+        return rows;
+    }
     const tal_t* order = index_order(x);
     value_range range;
     if (!order || !order->len || !find_between(c, tal_data<int64_t>(order)[0], &range)) return std::nullopt;
@@ -134,6 +139,7 @@ private:
         std::erase_if(left, [&](const condition& c) { return c.column && narrows(c); });
         for (const condition& c : left) {
             if (before || !c.column) continue; // the rows are bits already, and stay so
+            if (!found && end - start > total / few_of && asks_for_values(c)) index_on_value(c.column, c.value);
             std::optional<ref> some = rows_by_index(c, found ? (*found)->len : total / few_of);
             if (some) found = std::move(some), answered = c.step;
         }

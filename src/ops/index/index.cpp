@@ -13,8 +13,8 @@
 
 namespace {
 
-const index_kind_row* const kinds[] = {&hash_kind,       &sort_kind, &zone_kind,   &bloom_kind,
-                                       &chunk_zone_kind, &dict_kind, &narrow_kind, &promised_kind};
+const index_kind_row* const kinds[] = {&hash_kind, &sort_kind,   &zone_kind,     &bloom_kind,  &chunk_zone_kind,
+                                       &dict_kind, &narrow_kind, &promised_kind, &buckets_kind};
 
 [[maybe_unused]] const bool installed = [] {
     index_grows = index_extend;

@@ -21,6 +21,7 @@ enum class index_kind : uint8_t {
     dict,       // 4 bytes. A number for each text of the engine's string vectors: distinct texts, groups.
     narrow,     // 2 bytes. The positions of enumerations, for those who search all of them.
     promised,   // nothing. Becomes a hash index when a condition asks for values: columns from files.
+    buckets,    // 4 to 5 bytes. The rows that may hold a value, for a column that is asked for values again and again.
 };
 
 // "type" for what has no items of its own, a slice included; "nyi" for items that the kind is not for. When the
@@ -124,6 +125,13 @@ void index_on_range(tal_t* v);
 void index_on_first(tal_t* v);
 // Whether the vector has an index of that origin, which is dropped where another is of more use.
 bool index_gives_way(const tal_t* v);
+
+// ---- buckets -----------------------------------------------------------------------------------
+
+// For conditions that ask a column for a value, or for some: one that is often asked gets an index for that.
+void index_on_value(tal_t* v, const tal_t* values);
+// As `index_rows`, by this index.
+std::optional<ref> index_bucket_rows(const tal_t* v, const tal_t* values, int64_t limit);
 
 // ---- narrow ------------------------------------------------------------------------------------
 

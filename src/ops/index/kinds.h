@@ -17,7 +17,7 @@ struct index_kind_row {
     void (*describe)(const tal_t* v, index_facts& facts);
 };
 extern const index_kind_row hash_kind, sort_kind, zone_kind, bloom_kind, chunk_zone_kind, dict_kind, narrow_kind,
-    promised_kind;
+    promised_kind, buckets_kind;
 
 // For kinds with a choice of their own: why a vector cannot carry one, and attaching what was built.
 failure index_refusal(const tal_t* v, index_kind kind);
@@ -44,6 +44,9 @@ ref new_index(index_kind kind, uint8_t owned, int64_t rows, const Data& data) {
 }
 
 ref index_of_runs(const tal_t* v, ref runs); // the index of a parted vector of which a file tells (runs.h)
+
+// Counts a question for values. True after so many, where zones are of no help.
+bool index_asked_for_value(tal_t* v, uint8_t times);
 
 // Room for n more items in a part that nobody else holds from then on. False without memory.
 inline bool part_has_room(tal_t*& part, int64_t n) {

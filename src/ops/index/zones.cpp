@@ -161,7 +161,7 @@ ref index_attach_chunk_zone(ref&& v, int log2) {
     return index_attach_built(std::move(v), build_chunks(v, log2));
 }
 
-static constexpr uint8_t questions = 8, no_range = 255; // counted in the spare byte; and where ranges get no help
+static constexpr uint8_t questions = 8, no_range = 128; // counted in the spare byte; and where ranges get no help
 
 static bool can_have_zones(const tal_t* v) {
     constexpr int64_t worth_it = 64 << usual_log2;
@@ -177,7 +177,7 @@ static void keep_zones(tal_t* v, ref index) {
 }
 
 void index_on_range(tal_t* v) {
-    if (!can_have_zones(v) || v->spare == no_range || ++v->spare < questions) return;
+    if (!can_have_zones(v) || v->spare >= no_range || ++v->spare < questions) return;
     v->spare = 0;
     ref index = build_zones(v, index_kind::zone, usual_log2);
     if (index.failed()) return;
@@ -191,7 +191,17 @@ void index_on_first(tal_t* v) {
     if (ref index = build_zones(v, index_kind::zone, usual_log2); !index.failed()) keep_zones(v, std::move(index));
 }
 
+bool index_asked_for_value(tal_t* v, uint8_t times) {
+    const tal_t* zone = index_of_kind(v, index_kind::zone);
+    if (zone && tells_apart(index_data<zone_data>(zone))) return false;
+    if ((++v->spare & ~no_range) < times) return false;
+    v->spare &= no_range;
+    return true;
+}
+
 bool index_gives_way(const tal_t* v) {
+    if (const tal_t* narrow = index_of_kind(v, index_kind::narrow))
+        return !index_data<tal_t*>(narrow); // without positions
     const tal_t* index = index_of_kind(v, index_kind::zone);
     return index && index_data<zone_data>(index).gives_way;
 }

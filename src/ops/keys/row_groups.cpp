@@ -6,6 +6,7 @@
 #include <bit>
 #include <numeric>
 
+#include "ops/keys/deal_rows.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
@@ -326,16 +327,8 @@ tal_err_t find_starts(row_groups* groups) {
 }
 
 tal_err_t collect_rows(row_groups* groups) {
-    const int64_t n = groups->group->len;
-    const uint32_t* group = groups->numbers();
-    groups->start = buffer<int64_t>::zeroed(groups->count + 2);
-    groups->rows = buffer<int64_t>(n);
-    if (!groups->start || !groups->rows) return TAL_ERR_OOM;
-    // Counted two places up, the starts end one place up: the loop below moves each to its end,
-    // which is where the next group starts.
-    int64_t* start = groups->start.get();
-    for (int64_t i = 0; i < n; ++i) ++start[group[i] + 2];
-    for (int64_t g = 2; g <= groups->count + 1; ++g) start[g] += start[g - 1];
-    for (int64_t i = 0; i < n; ++i) groups->rows[start[group[i] + 1]++] = i;
-    return TAL_OK;
+    const tal_err_t status = find_starts(groups);
+    groups->rows = buffer<int64_t>(groups->group->len);
+    if (status || !groups->rows) return status ? status : TAL_ERR_OOM;
+    return deal_rows(row_number(), *groups, groups->rows.get());
 }

@@ -126,11 +126,17 @@ bool row_set::each_block(F&& f) const {
 inline constexpr int64_t bytes_ahead = 2048; // of what is copied
 
 // Takes pointers by value: what a closure refers to would be read again for every item. A block is too short for the
-// processor to see that it reads on and on, so it is told what comes next.
+// processor to see that it reads on and on, so it is told what comes next. Of rows that lie far apart that is each item.
 template <class Item>
 void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
-    constexpr int64_t ahead = bytes_ahead / sizeof(Item);
+    constexpr int64_t ahead = bytes_ahead / sizeof(Item), line = 64 / sizeof(Item), items_ahead = 32;
     int64_t i = 0;
+    if (n > items_ahead && std::abs(rows[n - 1] - rows[0]) > n * line) {
+        for (; i < n - items_ahead; ++i) {
+            __builtin_prefetch(from + rows[i + items_ahead]);
+            to[i] = from[rows[i]];
+        }
+    }
     for (; i + 8 <= n; i += 8) {
         __builtin_prefetch(from + rows[i] + ahead);
         for (int64_t k = i; k < i + 8; ++k) to[k] = from[rows[k]];

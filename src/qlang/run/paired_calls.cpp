@@ -65,14 +65,36 @@ q_out call_both(const q_node& outer, tal_t* left, const q_node& inner, std::init
     return val(left ? q_apply_row(outer.value, outer.row, both, 2) : q_apply_row(outer.value, outer.row, both + 1, 1));
 }
 
+// Whether it looks at the items of a function's argument one by one.
+bool is_by_item(const q_node& n) {
+    if (n.kind >= Q_RUN_CONST) return n.kind == Q_RUN_LOCAL || tal_is_atom(n.value);
+    const bool quiet = n.row && n.count <= 3 && !n.flags && n.value && n.value == n.kids[0]->value &&
+                       n.row->deterministic && n.row->form(n.count - 1).by_item == q_by_item::both;
+    return quiet && std::all_of(n.kids + 1, n.kids + n.count, [](const q_node* x) { return is_by_item(*x); });
+}
+
+// What {rank neg x} ranks of all groups' items; null for other functions.
+ref ranked_by(tal_t* f, tal_t* items) {
+    if (q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
+    failure problem;
+    const tal_t* const lowered = q_lambda_lowered(f);
+    const q_code* const code = lowered ? q_code_of(lowered) : q_lambda_nodes(f, &problem);
+    const q_node* const call = code && code->params == 1 && code->slots == 1 && !code->types ? code->only : nullptr;
+    if (!call || call->count != 2 || call->flags || call->kids[0]->count || !is_by_item(*call->kids[1])) return ref();
+    const ref word = q_run(*call->kids[0], &items).box();
+    return word == q_env_dotq(tal_sym_find("rank")) ? q_run(*call->kids[1], &items).box() : ref();
+}
+
 // Flags for the rows below a rank, where it is the rank of a plain column that is asked for.
 std::optional<ref> flags_of_leading(int64_t count, const tal_t* ranked, tal_t* keys) {
-    const tal_t* f = ranked->type == TAL_LIST && ranked->len == 2 ? tal_items(ranked)[0] : nullptr;
-    if (!f || f != q_env_dotq(tal_sym_find("rank"))) return std::nullopt;
-    tal_t* const column = tal_items(ranked)[1];
+    tal_t* const f = ranked->type == TAL_LIST && ranked->len == 2 ? tal_items(ranked)[0] : nullptr;
+    if (!f || !tal_items(ranked)[1] || q_count(keys) < few_rows) return std::nullopt;
+    const ref column =
+        f == q_env_dotq(tal_sym_find("rank")) ? share(tal_items(ranked)[1]) : ranked_by(f, tal_items(ranked)[1]);
     const int64_t n = q_count(keys);
     const leading_rows wanted{count};
-    if (count < 1 || !column || !tal_is_vector(column) || column->type > TAL_TIME || column->len != n || n < few_rows)
+    if (count < 1 || !column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME ||
+        column->len != n)
         return std::nullopt;
     const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
     row_groups groups;

@@ -110,8 +110,8 @@ TEST(index, goes_when_it_would_be_wrong) {
 
 // ---- every kind --------------------------------------------------------------------------------
 
-constexpr index_kind kinds[] = {index_kind::hash,  index_kind::sort,       index_kind::zone,
-                                index_kind::bloom, index_kind::chunk_zone, index_kind::dict};
+constexpr index_kind kinds[] = {index_kind::hash,       index_kind::sort, index_kind::zone,   index_kind::bloom,
+                                index_kind::chunk_zone, index_kind::dict, index_kind::buckets};
 
 ref with_kind(const ref& v, index_kind kind) {
     return kind == index_kind::chunk_zone ? index_attach_chunk_zone(v.share(), 8) : index_attach(v.share(), kind);
@@ -254,7 +254,7 @@ TEST(index, of_any_kind_grows_or_goes) {
                 v = with_room(std::move(v), more->len);
                 append_vector(v, more);
             }
-            EXPECT_EQ(tal_vec_index(v) != nullptr, kind != index_kind::sort);
+            EXPECT_EQ(tal_vec_index(v) != nullptr, kind != index_kind::sort && kind != index_kind::buckets);
             ref plain = tal_cow(v.share());
             tal_vec_detach_index(plain);
             expect_same_rows(plain, v, random);
@@ -287,6 +287,31 @@ TEST(index, comes_by_itself) {
         EXPECT_EQ(index_gives_way(v), rough);
         for (int i = 0; i < 20; ++i) index_on_search(v, 1);
         EXPECT_TRUE(index_of_kind(v, index_kind::hash));
+    }
+}
+
+// So does one that is asked for values, where they leave few rows. A few rows that are added are found, too.
+TEST(index, of_values_comes_by_itself) {
+    std::mt19937_64 random(6);
+    for (uint64_t values : {4, 100}) {
+        ref v = random_column(TAL_SYM, 70'000, values, random);
+        const condition one{condition::compare, tal_op::eq, v, collection_elem(v, 7)};
+        for (int i = 0; i < 12; ++i) {
+            EXPECT_FALSE(tal_vec_index(v));
+            rows_that_meet(one, row_set::all(v->len));
+        }
+        EXPECT_EQ(index_of_kind(v, index_kind::buckets) != nullptr, values == 100);
+        if (values < 100) continue;
+        for (const int64_t more : {900, 900}) {
+            const bool few = v->len == 70'000;
+            v = with_room(std::move(v), more);
+            const ref added = random_column(TAL_SYM, more, values, random);
+            append_vector(v, added);
+            EXPECT_EQ(tal_vec_index(v) != nullptr, few);
+            ref plain = tal_cow(v.share());
+            tal_vec_detach_index(plain);
+            expect_same_rows(plain, v, random);
+        }
     }
 }
 

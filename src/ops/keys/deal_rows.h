@@ -1,0 +1,64 @@
+// Lays out what rows have, group after group, on all threads.
+#pragma once
+
+#include <cstring>
+#include <new>
+#include <utility>
+
+#include "ops/keys/row_groups.h"
+#include "runtime/pool.h"
+
+struct row_number { // in the place of items
+    int64_t operator[](int64_t row) const { return row; }
+};
+
+// Writes from[row] of each row to its group's part of `to`, in the order of the rows. Deals the rows into parts of
+// neighbouring groups first, so that what a part writes stays in the cache, and then each part's rows to their groups.
+template <class Item, class From>
+tal_err_t deal_rows(From from, const row_groups& numbers, Item* to) {
+    constexpr int64_t most_parts = 256, few_groups = 1 << 14; // for which the cache has a line each
+    int64_t n = numbers.start[numbers.count], shift = 0;
+    const uint32_t* const number = numbers.numbers();
+    int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items),
+            chunks = (n + chunk - 1) / chunk;
+    while (numbers.count > few_groups && (numbers.count - 1) >> shift >= most_parts) ++shift;
+    int64_t parts = ((numbers.count - 1) >> shift) + 1;
+    auto place = buffer<int64_t>::zeroed(chunks * parts);
+    buffer<Item> dealt(shift ? n : 0);
+    buffer<uint32_t> group(shift ? n : 0);
+    if (!place || !dealt || !group) return TAL_ERR_OOM;
+    bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        int64_t* count = &place[c * parts];
+        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[number[i] >> shift];
+    });
+    if (!ran) return TAL_ERR_CANCEL;
+    for (int64_t p = 0, sum = 0; p < parts; ++p) {
+        for (int64_t c = 0; c < chunks; ++c) sum += std::exchange(place[c * parts + p], sum);
+    }
+    constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
+    ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
+        int64_t* next = &place[c * parts];
+        const int64_t end = std::min(n, (c + 1) * chunk);
+        for (int64_t i = c * chunk; !shift && i < end; ++i) {
+            const int64_t at = next[number[i]]++;
+            to[at] = Item(from[i]);
+            __builtin_prefetch(to + at + line, 1);
+        }
+        for (int64_t i = c * chunk; shift && i < end; ++i) {
+            const uint32_t g = number[i];
+            const int64_t at = next[g >> shift]++;
+            dealt[at] = Item(from[i]), group[at] = g;
+            __builtin_prefetch(&dealt[at] + line, 1);
+            __builtin_prefetch(&group[at] + 16, 1);
+        }
+    });
+    if (!ran || !shift) return ran ? TAL_OK : TAL_ERR_CANCEL;
+    ran = parallel_each(parts, [&](uint32_t, int64_t p) {
+        int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift);
+        buffer<int64_t> next(last - first);
+        if (!next) throw std::bad_alloc();
+        memcpy(next.get(), &numbers.start[first], (last - first) * sizeof(int64_t));
+        for (int64_t i = numbers.start[first]; i < numbers.start[last]; ++i) to[next[group[i] - first]++] = dealt[i];
+    });
+    return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
