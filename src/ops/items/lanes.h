@@ -201,6 +201,7 @@ span_fn find_loop(tal_op op, int8_t lane, sides s, bool nulls);
 // Each file of loops answers for its own operations and lanes, null for others.
 span_fn add_loop(tal_op op, int8_t lane, sides s, bool nulls);     // add sub mul div
 span_fn divide_loop(tal_op op, int8_t lane, sides s, bool nulls);  // idiv mod xbar
+double bucket_of(double x, double width);                          // what xbar answers for one float
 span_fn power_loop(tal_op op, sides s);                            // xexp xlog
 span_fn compare_loop(tal_op op, int8_t lane, sides s, bool nulls); // eq ne lt ge
 span_fn choice_loop(tal_op op, int8_t lane, sides s);              // min2 max2 fill

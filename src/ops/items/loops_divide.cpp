@@ -5,6 +5,18 @@
 #include "ops/items/lanes.h"
 #include "runtime/calendar.h"
 
+// 1.15 in buckets of 0.01 begins one, though the quotient is a little below 115. With a width that is no whole number, one
+// that is at most 4 units of its last place below a whole number counts as that.
+double bucket_of(double x, double width) {
+    const double quotient = x / width;
+    if (width == std::floor(width) || !(std::abs(quotient) < 0x1p52)) return std::floor(quotient) * width;
+    const int64_t bits = std::bit_cast<int64_t>(quotient);
+    return std::floor(std::bit_cast<double>(quotient > 0                  ? bits + 4
+                                            : std::abs(quotient) > 1e-300 ? bits - 4
+                                                                          : bits)) *
+           width;
+}
+
 namespace {
 
 // floor(x / by) for one positive `by`: with the high half of one product. For x below 0 it divides
@@ -70,19 +82,10 @@ struct quotient {
         return q;
     }
 };
-// 1.15 in buckets of 0.01 begins one, though the quotient is a little below 115. With a width that is no whole number, one
-// that is at most 4 units of its last place below a whole number counts as that.
-inline double buckets_below(double x, double width) {
-    const double quotient = x / width;
-    if (width == std::floor(width) || !(std::abs(quotient) < 0x1p52)) return std::floor(quotient);
-    const int64_t bits = std::bit_cast<int64_t>(quotient);
-    return std::floor(std::bit_cast<double>(quotient > 0 ? bits + 4 : std::abs(quotient) > 1e-300 ? bits - 4 : bits));
-}
-
 struct bucket {
     template <class T>
     static typename T::item of(typename T::item x, typename T::item y, typename T::item q) {
-        if constexpr (T::is_float) return typename T::item(buckets_below(x, y) * y);
+        if constexpr (T::is_float) return typename T::item(bucket_of(x, y));
         else
             return
                 typename T::item(std::make_unsigned_t<typename T::item>(q) * std::make_unsigned_t<typename T::item>(y));

@@ -75,6 +75,8 @@ bool quick_real(q_out x, val& out) {
 }
 double exponential(double x) { return std::exp(x); }
 double logarithm(double x) { return std::log(x); }
+double sine(double x) { return std::sin(x); }
+double cosine(double x) { return std::cos(x); }
 bool quick_ceiling(q_out x, val& out) {
     const double y = x.word == val::f64 ? std::ceil(std::bit_cast<double>(x.payload)) : NAN;
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
@@ -95,6 +97,7 @@ tal_t* list_of(q_out x) {
 bool quick_count(q_out x, val& out) {
     const auto* t = reinterpret_cast<const tal_t*>(x.word);
     if (x.word >= val::boxed && t->type == TAL_TABLE) return out = val::of(tal_table_nrows(t)), true;
+    if (x.word < val::boxed) return out = val::of(int64_t(1)), true;
     const tal_t* v = list_of(x);
     if (!v) v = q_keys_of(x);
     return v && (out = val::of(v->len), true);
@@ -415,13 +418,13 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = {
     pair_row<quick_find>("?"),        {"in", call_quick_pair<quick_in>, only_in},
     pair_row<quick_cast>("$"),        {"~", call_quick_pair<quick_match>, only_match},
     pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
-    pair_row<q_short_take>("#"),      pair_row<quick_drop>("_"),
-    pair_row<quick_join>(","),        pair_row<quick_fill>("^"),
-    pair_row<quick_apart>("vs"),      pair_row<quick_together>("sv"),
-    pair_row<quick_search>("ss"),     pair_row<quick_insert>("insert"),
-    pair_row<quick_upsert>("upsert"), pair_row<quick_set>("set"),
-    pair_row<quick_at>("@"),          pair_row<quick_at_path>("."),
-    pair_row<quick_like>("like")};
+    pair_row<quick_bucket>("xbar"),   pair_row<q_short_take>("#"),
+    pair_row<quick_drop>("_"),        pair_row<quick_join>(","),
+    pair_row<quick_fill>("^"),        pair_row<quick_apart>("vs"),
+    pair_row<quick_together>("sv"),   pair_row<quick_search>("ss"),
+    pair_row<quick_insert>("insert"), pair_row<quick_upsert>("upsert"),
+    pair_row<quick_set>("set"),       pair_row<quick_at>("@"),
+    pair_row<quick_at_path>("."),     pair_row<quick_like>("like")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word) {
@@ -450,6 +453,9 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_enlist>("enlist"),
     word_row<quick_real<exponential>>("exp"),
     word_row<quick_real<logarithm>>("log"),
+    word_row<quick_real<sine>>("sin"),
+    word_row<quick_real<cosine>>("cos"),
+    word_row<quick_signum>("signum"),
     word_row<quick_ceiling>("ceiling"),
     word_row<of_values<q_short_sum>>("sum"),
     word_row<of_values<q_short_max>>("max"),

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ops/items/lanes.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/run/in_place.h"
 #include "qlang/run/short_vectors.h"
@@ -10,6 +11,7 @@
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/items.h"
+#include "runtime/calendar.h"
 
 namespace {
 
@@ -66,6 +68,41 @@ bool run::quick_power(q_out x, q_out y, val& out) {
     if (!as_float(x, &base) || !as_float(y, &power) || std::isinf(power)) return false;
     const double result = power == 2 ? base * base : std::pow(base, power);
     return result == result && (out = val::of(result), true);
+}
+
+bool run::quick_signum(q_out x, val& out) {
+    const auto sign = [&](auto y) { return out = val(q_out{val::i32, (y > 0) - (y < 0)}), true; };
+    const double real = std::bit_cast<double>(x.payload);
+    if (x.word == val::f64) return real == real && sign(real);
+    return x.word == val::i64 && whole_numbers::is_finite(x.word, x.payload) && sign(x.payload);
+}
+
+// A width that has a unit counts in units of what it cuts.
+static int64_t width_for(q_out x, uintptr_t width_of) {
+    const type_info &cut = type_infos[-val::type_of(x.word)], &width = type_infos[-val::type_of(width_of)];
+    if (width.cls != type_class::duration || x.word == width_of) return 1;
+    return cut.unit_ns && width.unit_ns % cut.unit_ns == 0 ? width.unit_ns / cut.unit_ns : 0;
+}
+bool run::quick_bucket(q_out x, q_out y, val& out) {
+    using whole_numbers::is_finite;
+    const bool small = x.word == val::i64 && y.word == val::i64 && !(uint64_t(x.payload | y.payload) >> 32);
+    if (small && x.payload) return out = val::of(y.payload - uint32_t(y.payload) % uint32_t(x.payload)), true;
+    x = look_at(x), y = look_at(y);
+    double width, real;
+    if (as_float(x, &width) && as_float(y, &real) && (x.word == val::f64 || y.word == val::f64)) {
+        const double result = width > 0 ? bucket_of(real, width) : NAN;
+        return result == result && (out = val::of(result), true);
+    }
+    const auto is_whole = [](q_out a) {
+        return a.word < val::boxed && a.word != val::f64 && is_finite(a.word, a.payload);
+    };
+    if (!is_whole(x) || !is_whole(y) || x.word == val::c8) return false;
+    const int type = result_type(tal_op::xbar, int8_t(-val::type_of(y.word)), int8_t(-val::type_of(x.word)));
+    const int64_t unit = type > 0 && val::kind_of(-type) == y.word ? width_for(y, x.word) : 0;
+    int64_t units;
+    if (unit <= 0 || x.payload <= 0 || __builtin_mul_overflow(x.payload, unit, &units)) return false;
+    const int64_t rest = floor_mod(y.payload, units);
+    return is_finite(y.word, y.payload - rest) && (out = val(q_out{y.word, y.payload - rest}), true);
 }
 
 // The table of a variable, with one more row or another one under a key.

@@ -35,6 +35,8 @@ q_quick_pair quick_cast_to(q_out x);         // the same for this x; null where 
 bool quick_type(q_out x, val& out);
 bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
+bool quick_signum(q_out x, val& out);
+bool quick_bucket(q_out x, q_out y, val& out); // `5 xbar i`, `0D00:05 xbar t`
 
 // Short texts, and lists of a few (quick_texts.cpp).
 bool quick_split(q_out x, q_out y, val& out);        // `" "vs text`
