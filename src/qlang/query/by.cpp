@@ -143,7 +143,7 @@ std::vector<group_word> words_around(const tal_t** phrase, const q_source& sourc
         if (!word) return {};
         if ((*phrase)->len == 3) {
             tal_t* const count = tal_items(*phrase)[1];
-            if (!word->calls(q_drop) || !count || count->type != -TAL_I64) return {};
+            if (!word->calls(q_drop) || !count || count->type != -TAL_I64 || tal_atom_is_null(count)) return {};
             words.push_back({nullptr, count});
             continue;
         }
@@ -219,8 +219,9 @@ std::optional<ref> words_by_group(const tal_t* phrase, q_scope& scope, const q_g
         if (items.failed()) return items;
         std::memcpy(tal_data<char>(items), tal_data<char>(arranged) + start[g] * width, size_t(n * width));
         if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
-        const std::span<const group_word> all(words);
-        for (const group_word& word : trims&& trim(items, all) ? all.last(1) : all) {
+        std::span<const group_word> left(words);
+        if (trims && trim(items, left)) left = left.last(1);
+        for (const group_word& word : left) {
             items = word.f ? word.f(items) : q_drop(word.dropped, items);
             if (!items) return q_err(Q_ERR_TYPE);
             if (items.failed()) break;

@@ -11,6 +11,7 @@
 #include "qlang/ops/meta.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/simpler_phrases.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
@@ -273,6 +274,7 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
     if (!found) found = end_of_sorted(phrase, scope, groups);
     if (!found) found = item_in_order(phrase, scope, groups);
     if (!found) found = beside_first(phrase, scope, groups);
+    if (!found) found = q_by_choice(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/ops/plain_library.h"
 #include "qlang/ops/sets.h"
 #include "qlang/ops/take.h"
@@ -136,19 +137,27 @@ bool calls_own(const tal_t* part) {
 // or a deviation of floats may end on another digit.
 bool passes_over_nulls(agg op) { return op == agg::sum || op == agg::avg || op == agg::min || op == agg::max; }
 
+// `v where c`
+struct chosen_items {
+    tal_t *items, *flags; // null where there are none
+};
+chosen_items chosen_in(const tal_t* x, const q_source& source) {
+    const bool applied = is_call(x) && x->len == 3 && tal_items(x)[0] == q_registry_lookup_name("@", 2);
+    if (!is_call(x) || (!applied && x->len != 2)) return {};
+    tal_t* const rows = tal_items(x)[applied + 1];
+    const q_op_row* where = q_word_of(rows, source);
+    if (!where || rows->len != 2 || !where->calls(q_where)) return {};
+    return {tal_items(x)[applied], tal_items(rows)[1]};
+}
+
 // `sum v where c` as `sum ?[c;v;0N]`, and `count v where c` as `sum ?[c;1;0]`; null for other phrases.
 ref total_by_choice(const tal_t* phrase, q_scope& scope) {
     const q_known_total total = q_total_of(phrase, scope.source);
-    if (!total || total.args.size() != 1 || total.rule->columns || !is_call(total.args[0])) return ref();
-    const tal_t* const indexed = total.args[0];
-    const bool applied = indexed->len == 3 && tal_items(indexed)[0] == q_registry_lookup_name("@", 2);
-    if (!applied && indexed->len != 2) return ref();
-    tal_t *const items = tal_items(indexed)[applied], *const rows = tal_items(indexed)[applied + 1];
-    const q_op_row* where = q_word_of(rows, scope.source);
-    if (!where || rows->len != 2 || !where->calls(q_where)) return ref();
+    if (!total || total.args.size() != 1 || total.rule->columns) return ref();
+    const auto [items, flags] = chosen_in(total.args[0], scope.source);
+    if (!items) return ref();
 
     expression e;
-    tal_t* const flags = tal_items(rows)[1];
     const int chosen = q_add_step(e, flags, scope), item = chosen < 0 ? chosen : q_add_step(e, items, scope);
     if (item < 0 || e.is_constant(chosen) || e.is_constant(item) || e.type(chosen) != TAL_B8) return ref();
     const bool counts = total.rule->ops[0] == agg::count;
@@ -272,6 +281,41 @@ ref q_chosen_by_row(tal_t* phrase, q_scope& scope) {
     bool any = false;
     ref made = chosen_by_row(phrase, scope, &any);
     return any && !made.failed() ? std::move(made) : ref();
+}
+
+std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const q_known_total total = q_total_of(phrase, scope.source);
+    if (!total || total.args.size() != 1 || scope.count() < q_few_rows || !scope.rows().ascending() ||
+        total.rule->ops[0] == agg::med) // which takes as long for each group, and may find -0 in the place of 0
+        return std::nullopt;
+    const auto [items, condition] = chosen_in(total.args[0], scope.source);
+    bool reads = false;
+    const bool by_item = items && q_is_itemwise(condition, scope.source, &reads) && reads;
+    const ref flags = by_item ? scope.eval(condition) : ref();
+    if (!flags || flags.failed() || flags->type != TAL_B8 || flags->len != scope.count()) return std::nullopt;
+    const auto* const flag = tal_data<uint8_t>(flags);
+    const row_set among = row_set::all(scope.count()).keep(flag);
+    q_scope chosen(scope.source, scope.rows().keep(flag));
+    const ref group = among.column(groups.numbers.group),
+              of_all = tal_list_of(share(tal_items(phrase)[0]), share(items));
+    if (!chosen.count() || group.failed() || of_all.failed()) return std::nullopt;
+
+    engine_phrases known;
+    std::vector<ref> met, found(1);
+    tal_t* const number = group;
+    if (known.open(q_phrase_alone(of_all), chosen, reading::packed) || !known.has_all() ||
+        known.run(&number, 1, row_set::all(chosen.count()), &met, &found) || !found[0])
+        return std::nullopt;
+    if (met[0]->len == groups.count()) return std::move(found[0]);
+    // The others have the total of nothing, behind those that were found.
+    q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
+    const ref of_none = q_phrase(of_all).eval(none);
+    buffer<int64_t> from(groups.count());
+    if (of_none.failed() || of_none->type != -found[0]->type || !from) return std::nullopt;
+    std::fill_n(from.get(), groups.count(), met[0]->len);
+    for (int64_t i = 0; i < met[0]->len; ++i) from[tal_data<int32_t>(met[0])[i]] = i;
+    const ref all = q_join(found[0], of_none);
+    return all.failed() ? std::nullopt : std::optional(gather(all, from.get(), groups.count()));
 }
 
 ref q_settled(tal_t* phrase, q_scope& scope) {

@@ -11,6 +11,10 @@ ref q_unfolded(tal_t* phrase, const q_source& source);
 // `sum ?[c;v;0N]`. Null where there is no such total, and for few rows.
 ref q_chosen_by_row(tal_t* phrase, q_scope& scope);
 
+// The values, one for each group, of a total of rows that `where` finds in it, such as `dev v where c`. Nothing for other
+// phrases.
+std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_groups& groups);
+
 // A built-in word that changes nothing, runs nothing, and always says the same of these arguments.
 bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source);
 // The same of a function as it stands before `each` or an iterator: such a word, a projection of one, a lambda of them.
