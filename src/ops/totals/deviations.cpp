@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
 #include <vector>
 
 #include "ops/items/kernels.h"
@@ -346,117 +345,6 @@ ref weighted_means(const tal_t* weights, const tal_t* weighted) {
 }
 
 // ---- medians ----
-//
-// A long column is not sorted, nor copied: a sample tells two bounds that the middle almost surely lies between, and
-// only the few numbers between them are kept. Should it lie elsewhere, all numbers are.
-
-namespace {
-
-constexpr int64_t median_items = 1 << 14; // in a part of a column
-
-struct order_counts {
-    int64_t numbers = 0, below = 0, at_from = 0, above = 0;
-    void add(const order_counts& more) {
-        numbers += more.numbers, below += more.below, at_from += more.at_from, above += more.above;
-    }
-};
-
-FOR_EACH_PROCESSOR void count_order(const double* x, int64_t n, double from, double to, order_counts* out) {
-    int64_t numbers = 0, below = 0, at_from = 0, above = 0;
-    for (int64_t i = 0; i < n; ++i) {
-        numbers += x[i] == x[i];
-        below += x[i] < from;
-        at_from += x[i] == from;
-        above += x[i] > to;
-    }
-    out->add({numbers, below, at_from, above});
-}
-
-// What is known of numbers in ascending order: | below | equal to `from` | between | equal to `to` | above |
-struct order_between {
-    double from = -std::numeric_limits<double>::infinity(), to = std::numeric_limits<double>::infinity();
-    order_counts count;
-    std::vector<double> between;
-
-    void read(const real_reader& items, int64_t start, int64_t end) { // one part
-        double block[part_items], kept[median_items], *last = kept;
-        for (int64_t i = start; i < end; i += part_items) {
-            const int64_t n = std::min(part_items, end - i);
-            const double* x = items.read(i, n, block);
-            count_order(x, n, from, to, &count);
-            for (int64_t k = 0; k < n; ++k) {
-                *last = x[k];
-                last += (x[k] > from) & (x[k] < to);
-            }
-        }
-        between.assign(kept, last);
-    }
-    void merge(const order_between& other) {
-        count.add(other.count);
-        between.insert(between.end(), other.between.begin(), other.between.end());
-    }
-    bool holds(int64_t place) const { return place >= count.below && place < count.numbers - count.above; }
-    double at(int64_t place) {
-        place -= count.below + count.at_from;
-        if (place < 0) return from;
-        if (place >= int64_t(between.size())) return to;
-        std::nth_element(between.begin(), between.begin() + place, between.end());
-        return between[size_t(place)];
-    }
-};
-
-void find_bounds(const tal_t* x, const real_reader& items, bool nulls_count, order_between* out) {
-    const int64_t sample = std::min<int64_t>(x->len / 64, 1 << 14);
-    const auto margin = int64_t(2.5 * std::sqrt(double(sample))); // five times what chance moves the middle
-    if (sample < 256) return;
-    std::vector<double> some;
-    const int64_t step = x->len / sample;
-    uint64_t random = 1;
-    for (int64_t i = 0; i < sample; ++i) { // not at even distances, as the data may have a rhythm too
-        random = random * 6364136223846793005 + 1442695040888963407;
-        double block;
-        const double item = *items.read(i * step + int64_t(random >> 33) % step, 1, &block);
-        if (item == item) some.push_back(item);
-    }
-    const int64_t numbers = int64_t(some.size());
-    const int64_t place = middle_places(numbers, nulls_count ? sample - numbers : 0).high;
-    const auto bound = [&](int64_t at, double* to) {
-        if (at < 0 || at >= numbers) return;
-        std::nth_element(some.begin(), some.begin() + at, some.end());
-        *to = some[size_t(at)];
-    };
-    bound(place - margin, &out->from);
-    bound(place + margin, &out->to);
-}
-
-// Null when the middle is. `nulls_count`: they are the smallest items, and not left out.
-ref median(const tal_t* x, bool nulls_count) {
-    const real_reader items(x);
-    order_between found;
-    find_bounds(x, items, nulls_count, &found);
-    for (;;) {
-        if (x->len <= median_items) {
-            found.read(items, 0, x->len);
-        } else {
-            std::vector<order_between> parts(size_t((x->len + median_items - 1) / median_items), found);
-            const bool whole = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t part) {
-                parts[size_t(part)].read(items, part * median_items, std::min(x->len, (part + 1) * median_items));
-            });
-            if (!whole) return tal_error("cancel", "interrupted");
-            for (const order_between& part : parts) found.merge(part);
-        }
-        const middle_places places(found.count.numbers, nulls_count ? x->len - found.count.numbers : 0);
-        if (places.is_null() || found.count.numbers == 0) return tal_typed_null(-TAL_F64);
-        const int64_t low = places.other();
-        if (found.holds(low) && found.holds(places.high)) {
-            const double high = found.at(places.high);
-            return real_atom(low == places.high ? high : (found.at(low) + high) * 0.5);
-        }
-        found = {};
-    }
-}
-
-} // namespace
 
 ref med_fn(tal_t* x) {
     if (is_null_value(x)) return tal_typed_null(-TAL_F64);

@@ -5,6 +5,8 @@
 #include "ops/index/topk.h"
 #include "ops/items/cast.h"
 #include "ops/rows/gather.h"
+#include "ops/totals/middle.h"
+#include "ops/totals/real_reader.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/group_items.h"
@@ -180,18 +182,37 @@ std::optional<ref> numbers_of(tal_t* phrase, q_scope& scope, q_groups& groups) {
 }
 
 // `(asc v)"j"$.95*count v`: the item at one place of the order.
-std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {
+struct place_in_order {
+    tal_t *items = nullptr, *place = nullptr; // none for other phrases
+    bool downwards = false;
+};
+place_in_order place_in(const tal_t* phrase, const q_source& source) {
     const bool applied = phrase->len == 3 && tal_items(phrase)[0] == q_registry_lookup_name("@", 2);
-    if (!applied && phrase->len != 2) return std::nullopt;
-    tal_t *const sorted = tal_items(phrase)[applied], *const place = tal_items(phrase)[applied + 1];
-    const q_op_row* sort = q_word_of(sorted, scope.source);
+    if (!applied && phrase->len != 2) return {};
+    const tal_t* const sorted = tal_items(phrase)[applied];
+    const q_op_row* sort = q_word_of(sorted, source);
     const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
     bool reads = false;
-    if (way == q_sorts::no || !q_is_itemwise(tal_items(sorted)[1], scope.source, &reads) || !reads) return std::nullopt;
-    const std::optional<ref> places = numbers_of(place, scope, groups);
+    if (way == q_sorts::no || !q_is_itemwise(tal_items(sorted)[1], source, &reads) || !reads) return {};
+    return {tal_items(sorted)[1], tal_items(phrase)[applied + 1], way == q_sorts::downwards};
+}
+
+std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope) {
+    const auto [items, place, downwards] = place_in(phrase, scope.source);
+    if (!items) return std::nullopt;
+    const ref at = scope.eval(place), column = at.failed() || at->type != -TAL_I64 ? ref() : scope.eval(items);
+    if (!column || column.failed() || !tal_is_vector(column) || !is_measurable(column->type) ||
+        column->type == TAL_CHARV || at->i64 < 0 || at->i64 >= column->len)
+        return std::nullopt;
+    return item_in_order(column.get(), downwards ? column->len - 1 - at->i64 : at->i64);
+}
+
+std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {
+    const auto [items, place, downwards] = place_in(phrase, scope.source);
+    const std::optional<ref> places = items ? numbers_of(place, scope, groups) : std::nullopt;
     if (!places || places->failed() || (*places)->type != TAL_I64 || (*places)->len != groups.count())
         return std::nullopt;
-    const ref column = scope.eval(tal_items(sorted)[1]);
+    const ref column = scope.eval(items);
     if (column.failed() || !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
         return std::nullopt;
     const type_class cls = type_infos[column->type].cls;
@@ -200,7 +221,7 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& 
         return std::nullopt;
     if (place->type == -TAL_I64 && place->i64 >= 0 && place->i64 < few_wanted) {
         row_groups few;
-        const extremes first{place->i64 + 1, way == q_sorts::downwards};
+        const extremes first{place->i64 + 1, downwards};
         const ref likely = likely_extremes(column, groups.numbers, first, &few);
         const ref lists = likely && !likely.failed() ? extremes_by_group(likely, few, first) : ref();
         if (lists && !lists.failed()) return q_item_of_each(lists, place->i64);
@@ -208,10 +229,9 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& 
     const std::optional<ref> all =
         by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
             const ref arranged = part.arranged(0);
-            *answer = arranged.failed()
-                          ? arranged.share()
-                          : items_in_order(arranged, part.groups, tal_data<int64_t>(*places) + part.first_group(),
-                                           way == q_sorts::downwards);
+            *answer = arranged.failed() ? arranged.share()
+                                        : items_in_order(arranged, part.groups,
+                                                         tal_data<int64_t>(*places) + part.first_group(), downwards);
         });
     if (!all || all->failed()) return std::nullopt;
     return share(tal_items(*all)[0]);
@@ -279,6 +299,7 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
 }
 
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope) {
+    if (std::optional<ref> item = item_in_order(phrase, scope)) return item;
     extremes wanted{1, false};
     const int end = end_of(phrase, scope.source);
     const ref column = end ? sorted_items(phrase, scope, end, &wanted.largest) : sorted_items(phrase, scope, &wanted);
