@@ -14,6 +14,7 @@
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
+#include "qlang/query/simpler_phrases.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
@@ -174,8 +175,27 @@ ref q_scope::eval(tal_t* phrase) {
         if (total[0]) return std::move(total[0]);
         if (std::optional<ref> ends = q_by_order(phrase, *this)) return std::move(*ends);
         if (std::optional<ref> column = computed(phrase)) return std::move(*column);
+        if (std::optional<ref> value = of_computed(phrase)) return std::move(*value);
     }
     return q_phrase(phrase).eval(*this);
+}
+
+// What words say of a whole column that is computed once for each kind of row: `sum"J"$1_'string s`.
+std::optional<ref> q_scope::of_computed(tal_t* phrase) {
+    std::vector<tal_t*> words;
+    tal_t* items = phrase;
+    for (; !q_follows_from_row(items, *this); items = tal_items(items)[1]) {
+        const q_op_row* word = q_word_of(items, source);
+        if (!word || items->len != 2 || tal_items(items)[0]->type == -TAL_SYM ||
+            !q_is_quiet_word(tal_items(items)[0], {tal_items(items) + 1, 1}, source))
+            return std::nullopt;
+        words.push_back(tal_items(items)[0]);
+    }
+    expression e;
+    if (words.empty() || items->type != TAL_LIST || q_add_step(e, items, *this) >= 0) return std::nullopt;
+    std::optional<ref> value = q_once_for_each_kind(items, *this);
+    for (; value && !value->failed() && !words.empty(); words.pop_back()) value = q_apply1(words.back(), *value);
+    return value && value->failed() ? std::nullopt : std::move(value);
 }
 
 // A phrase that looks at one row at a time, in one pass over its columns.

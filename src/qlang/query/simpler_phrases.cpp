@@ -16,6 +16,7 @@
 #include "qlang/run/views.h"
 #include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
+#include "qlang/values/match.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -137,17 +138,31 @@ bool calls_own(const tal_t* part) {
 // or a deviation of floats may end on another digit.
 bool passes_over_nulls(agg op) { return op == agg::sum || op == agg::avg || op == agg::min || op == agg::max; }
 
-// `v where c`
+// `v where c`, and what works item by item on such lists of one condition: `2*v where c` is `(2*v)where c`.
 struct chosen_items {
-    tal_t *items, *flags; // null where there are none
+    ref items; // null where there are none
+    tal_t* flags = nullptr;
 };
-chosen_items chosen_in(const tal_t* x, const q_source& source) {
-    const bool applied = is_call(x) && x->len == 3 && tal_items(x)[0] == q_registry_lookup_name("@", 2);
-    if (!is_call(x) || (!applied && x->len != 2)) return {};
-    tal_t* const rows = tal_items(x)[applied + 1];
+chosen_items chosen_in(tal_t* x, const q_source& source) {
+    if (!is_call(x)) return {};
+    const bool applied = x->len == 3 && tal_items(x)[0] == q_registry_lookup_name("@", 2);
+    tal_t* const rows = applied || x->len == 2 ? tal_items(x)[applied + 1] : nullptr;
     const q_op_row* where = q_word_of(rows, source);
-    if (!where || rows->len != 2 || !where->calls(q_where)) return {};
-    return {tal_items(x)[applied], tal_items(rows)[1]};
+    if (where && rows->len == 2 && where->calls(q_where)) return {share(tal_items(x)[applied]), tal_items(rows)[1]};
+    if (!q_is_itemwise_call(x)) return {};
+    chosen_items all{tal_list_append(tal_list_new(x->len), tal_items(x)[0])};
+    for (tal_t* part : arguments(x)) {
+        bool reads = false;
+        if (q_is_itemwise(part, source, &reads) && !reads) {
+            all.items = tal_list_append(std::move(all.items), part);
+            continue;
+        }
+        chosen_items some = chosen_in(part, source);
+        if (!some.items || (all.flags && !q_matches(all.flags, some.flags))) return {};
+        all.items = tal_list_push(std::move(all.items), std::move(some.items));
+        all.flags = some.flags;
+    }
+    return all.flags ? std::move(all) : chosen_items();
 }
 
 // `sum v where c` as `sum ?[c;v;0N]`, and `count v where c` as `sum ?[c;1;0]`; null for other phrases.
@@ -165,7 +180,7 @@ ref total_by_choice(const tal_t* phrase, q_scope& scope) {
     const bool number = type == TAL_I64 || type == TAL_I32 || type == TAL_I16 || type == TAL_F64 || type == TAL_F32;
     if (!counts && (!number || !passes_over_nulls(total.rule->ops[0]))) return ref();
     const ref choice = tal_list_of(share(q_registry_lookup_name("?", 2)), share(flags),
-                                   counts ? tal_i64(1) : share(items), counts ? tal_i64(0) : tal_typed_null(-type));
+                                   counts ? tal_i64(1) : items.share(), counts ? tal_i64(0) : tal_typed_null(-type));
     return tal_list_of(share(counts ? q_registry_lookup_name("sum", 1) : tal_items(phrase)[0]), choice.share());
 }
 
@@ -297,7 +312,7 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     const row_set among = row_set::all(scope.count()).keep(flag);
     q_scope chosen(scope.source, scope.rows().keep(flag));
     const ref group = among.column(groups.numbers.group),
-              of_all = tal_list_of(share(tal_items(phrase)[0]), share(items));
+              of_all = tal_list_of(share(tal_items(phrase)[0]), items.share());
     if (!chosen.count() || group.failed() || of_all.failed()) return std::nullopt;
 
     engine_phrases known;
