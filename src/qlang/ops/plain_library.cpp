@@ -6,10 +6,12 @@
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/search.h"
+#include "qlang/behaviour/sort.h"
 #include "qlang/ops/take.h"
 #include "qlang/ops/total_words.h"
 #include "qlang/values/attribute.h"
 #include "qlang/values/tables.h"
+#include "runtime/each_step.h"
 
 namespace {
 
@@ -57,6 +59,25 @@ ref plain_asc(tal_t* x) {
     if (x->type < 0) return share(x);
     const ref sorted = asc_fn(x);
     return sorted.failed() ? ref() : q_attr_stamp_sorted(sorted);
+}
+ref plain_rank(tal_t* x) {
+    constexpr int64_t few = 16; // each is sooner compared with all others
+    if (x->type < 0) return {};
+    ref ranks = tal_vec_of_len(TAL_I64, x->len);
+    if (ranks.failed()) return {};
+    int64_t* const rank = tal_data<int64_t>(ranks);
+    if (x->type == TAL_I64 && x->len <= few) {
+        const int64_t* const item = tal_data<int64_t>(x);
+        for (int64_t i = 0; i < x->len; ++i) {
+            rank[i] = 0;
+            for (int64_t k = 0; k < x->len; ++k) rank[i] += k < i ? item[k] <= item[i] : item[k] < item[i];
+        }
+        return ranks;
+    }
+    const ref order = q_iasc(x);
+    if (order.failed()) return {};
+    const int64_t* const row = tal_data<int64_t>(order);
+    return each_step(x->len, [=](int64_t i) { rank[row[i]] = i; }) ? std::move(ranks) : ref();
 }
 ref plain_desc(tal_t* x) { return x->type < 0 ? share(x) : desc_fn(x); }
 

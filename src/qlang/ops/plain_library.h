@@ -11,6 +11,7 @@ ref plain_desc(tal_t* x);
 ref plain_differ(tal_t* x);
 ref plain_med(tal_t* x);
 ref plain_rand(tal_t* x);
+ref plain_rank(tal_t* x);
 ref plain_sublist(tal_t* x, tal_t* y);
 ref plain_wsum(tal_t* x, tal_t* y);
 

@@ -93,7 +93,7 @@ int end_of(const tal_t* phrase, const q_source& source) {
 // The item in the first row of each group, in an order.
 std::optional<ref> items_of(const ref& from, const leading_rows& wanted, const ref& order, const q_groups& groups) {
     buffer<int64_t> rows;
-    if (!wanted.are_few(order->len, groups.count()) || wanted.find(order, groups.numbers, &rows)) return std::nullopt;
+    if (wanted.find(order, groups.numbers, &rows)) return std::nullopt;
     return gather(from, rows.get(), groups.count());
 }
 
@@ -273,7 +273,7 @@ std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_g
     if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character) return std::nullopt;
     leading_rows wanted{1, greatest, false};
     buffer<int64_t> rows;
-    if (!wanted.are_few(column->len, groups.count()) || wanted.find(column, groups.numbers, &rows)) return std::nullopt;
+    if (wanted.find(column, groups.numbers, &rows)) return std::nullopt;
     if (tal_may_have_nulls(column)) { // the greatest of nothing but nulls is none of them
         const ref found = gather(column, rows.get(), groups.count());
         if (found.failed()) return found.share();

@@ -4,12 +4,15 @@
 #include "ops/groups/group_parts.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "qlang/behaviour/sort.h"
+#include "qlang/ops/plain_library.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/function_values.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
+#include "runtime/each_step.h"
 #include "runtime/interrupt.h"
 #include "vec/sym.h"
 
@@ -42,11 +45,27 @@ neighbour_word word_in(const tal_t* call, const q_source& source) {
     return {};
 }
 
+// Small groups are not sorted one by one: in the order of all rows, those of a group are in theirs.
+ref ranks_by_group(tal_t* column, const row_groups& groups) {
+    const ref order = q_iasc(column), ranks = tal_vec_of_len(TAL_I64, column->len);
+    auto next = buffer<int64_t>::zeroed(groups.count);
+    if (order.failed() || ranks.failed() || !next) return order.failed() ? order.share() : tal_oom();
+    const bool ran =
+        each_step(column->len, [row = tal_data<int64_t>(order), group = groups.numbers(), next = next.get(),
+                                rank = tal_data<int64_t>(ranks)](int64_t i) { rank[row[i]] = next[group[row[i]]]++; });
+    return ran ? ranks.share() : q_err(Q_ERR_STOP);
+}
+
 // What a word such as `sums` answers for each group of a column, where the rows are; with a window, one such as `mavg`.
 // Nothing for other words.
-std::optional<ref> run_by_group(const tal_t* f, tal_t* window, const ref& column, const row_groups& groups) {
-    const q_op_row* row = q_registry_row_of(f, window ? 2 : 1);
-    if (!row || row->family != q_family::map || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+std::optional<ref> run_by_group(const q_op_row* row, tal_t* window, const ref& column, const row_groups& groups) {
+    if (!row || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+    if (!window && row->monadic.plain1 == plain_rank) {
+        constexpr int64_t small = 64;
+        return groups.count > column->len / small ? ranks_by_group(column, groups)
+                                                  : items_by_group(column, groups, plain_rank);
+    }
+    if (row->family != q_family::map) return std::nullopt;
     const q_op_spec& form = row->form(window ? 2 : 1);
     if (window ? !form.f2 || !tal_is_atom(window) : !form.f1) return std::nullopt;
     return items_by_group(column, groups, [&](tal_t* x) { return window ? form.f2(window, x) : form.f1(x); });
@@ -87,7 +106,7 @@ private:
         }
         const ref column = scope.eval(items);
         if (column.failed() || !tal_is_vector(column) || column->len != n) return ref();
-        std::optional<ref> values = run_by_group(part[0], window, column, groups.numbers);
+        std::optional<ref> values = run_by_group(q_word_of(phrase, scope.source), window, column, groups.numbers);
         return values && !values->failed() ? tal_list_push(tal_list_new(1), std::move(*values)) : ref();
     }
 

@@ -389,6 +389,7 @@ constexpr q_op_row Q_OPS[] = {
     iterator("\\:", Q_EACH_LEFT),
     row("med", Q_OP_LIBRARY, named(agg::med, plain_med), none, "aggregate", {}),
     row("differ", Q_OP_LIBRARY, named(plain_differ), none, "none", {}),
+    row("rank", Q_OP_LIBRARY, named(plain_rank), none, "none", {}),
     row("rand", Q_OP_LIBRARY, named(plain_rand), none, "none", {.random = true}),
     row("asc", Q_OP_LIBRARY, named(q_sorts::upwards, plain_asc), none, "none", {}),
     row("desc", Q_OP_LIBRARY, named(q_sorts::downwards, plain_desc), none, "none", {}),
