@@ -12,6 +12,21 @@ bool is_table(const tal_t* v) { return v && v->type == TAL_TABLE; }
 // The words in front say where a table is stored. One that was changed is stored nowhere.
 void unmark(tal_t* table) { table->word[0] = table->word[1] = 0; }
 
+// One of a few columns of a table that is being made, which has room for it.
+bool add_where_it_is(tal_t* table, int64_t name, tal_t* column) {
+    const auto has_place = [](const tal_t* v) {
+        const bool own = !tal_is_shared(v) && tal_mmod(v) == TAL_MMOD_HEAP && !v->attrs;
+        return own && uint64_t(v->len + 1) * sizeof(int64_t) <= tal_block_bytes(v);
+    };
+    tal_t *const names = names_of(table), *const columns = columns_of(table);
+    if (tal_is_shared(table) || names->len + 1 >= counts_from || !has_place(names) || !has_place(columns)) return false;
+    if (columns->len && tal_items(columns)[0]->len != column->len) return false;
+    unmark(table);
+    tal_data<int64_t>(names)[names->len++] = name;
+    tal_items(columns)[columns->len++] = share(column).detach();
+    return true;
+}
+
 } // namespace
 
 ref tal_table_new(int64_t columns) {
@@ -28,6 +43,7 @@ ref tal_table_add_col(ref&& table, int64_t name, tal_t* column) {
     if (!table || table.failed()) return std::move(table);
     if (!column) return tal_error("type", "table add_col: column must be a vector, got null");
     if (tal_is_error(column)) return share(column);
+    if (is_table(table) && add_where_it_is(table, name, column)) return std::move(table);
     ref out = tal_cow(std::move(table));
     if (out.failed()) return out;
     unmark(out);

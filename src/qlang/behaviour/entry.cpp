@@ -127,31 +127,28 @@ std::optional<int64_t> word_among(const tal_t* items, val_out x) {
 
 // The row of a table whose cells are these atoms, one for each column.
 int64_t place_of_row(const tal_t* table, tal_t* cells) {
-    constexpr int64_t most_columns = 8;
-    const int64_t n = tal_table_ncols(table), rows = tal_table_nrows(table);
-    if (!is_collection(cells) || cells->len != n || n > most_columns || rows > few) return unknown;
-    const auto word_at = [](const tal_t* v, int64_t i) {
-        return with_key_words(v, [=]<class Word>(type_tag<Word>) { return int64_t(tal_data<Word>(v)[i]); });
-    };
-    const tal_t* column[most_columns];
-    int64_t word[most_columns];
+    const tal_t* const columns = tal_items(table)[1];
+    const int64_t n = columns->len, rows = tal_table_nrows(table);
+    if (!is_collection(cells) || cells->len != n || rows > few) return unknown;
+    uint64_t met = ~uint64_t(0); // a bit for each row
     for (int64_t k = 0; k < n; ++k) {
-        const tal_t* const v = column[k] = tal_table_get_col_idx(table, k);
+        const tal_t* const v = tal_items(columns)[k];
         if (v->type < TAL_I16 || v->type > TAL_TIME || v->type == TAL_CHARV || v->type == TAL_F32 || is_real(v))
             return unknown;
-        const auto cell = [&] { return word_among(v, {uintptr_t(tal_items(cells)[k]), 0}); };
-        const std::optional<int64_t> wanted = cells->type == v->type    ? word_at(cells, k)
-                                              : cells->type == TAL_LIST ? cell()
-                                                                        : std::nullopt;
+        const auto own = [&]<class Word>(type_tag<Word>) { return int64_t(tal_data<Word>(cells)[k]); };
+        const std::optional<int64_t> wanted = cells->type == v->type ? with_key_words(cells, own)
+                                              : cells->type == TAL_LIST
+                                                  ? word_among(v, {uintptr_t(tal_items(cells)[k]), 0})
+                                                  : std::nullopt;
         if (!wanted) return unknown;
-        word[k] = *wanted;
+        with_key_words(v, [&met, v, rows, like = *wanted]<class Word>(type_tag<Word>) {
+            const Word* const items = tal_data<Word>(v);
+            uint64_t here = 0;
+            for (int64_t i = 0; i < rows; ++i) here |= uint64_t(items[i] == like) << i;
+            met &= here;
+        });
     }
-    for (int64_t i = 0; i < rows; ++i) {
-        int64_t k = 0;
-        while (k < n && word_at(column[k], i) == word[k]) ++k;
-        if (k == n) return i;
-    }
-    return -1;
+    return met ? std::countr_zero(met) : -1;
 }
 
 } // namespace

@@ -388,7 +388,11 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
                      std::vector<ref>* values) {
     values->resize(phrases.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
-    if (engine && q_by_few(phrases, by, scope, keys, values)) return {};
+    if (engine && scope.source.rows <= few_groups::most) {
+        std::vector<ref> own_keys(by.size()), found(phrases.size());
+        if (q_by_few(phrases, by, {scope, scope.source, scope.count()}, own_keys, found))
+            return *keys = std::move(own_keys), *values = std::move(found), failure();
+    }
     if (engine && by.size() > 1 && scope.source.rows >= q_few_rows) {
         if (failure problem = by_fewer_keys(phrases, by, scope, keys, values)) return problem;
         if (!keys->empty()) return {};

@@ -50,10 +50,7 @@ std::optional<ref> in_few_rows(tal_t* word, tal_t* values, tal_t* keys) {
     for (tal_t* key : q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys}) columns.push_back(share(key));
     few_groups groups;
     if (!groups.open(columns, values->len)) return std::nullopt;
-    ref found = groups.by_row([&](few_groups::rows_of_group rows) -> val {
-        const val part(gather(values, rows.data(), int64_t(rows.size())));
-        return part.failed() ? val() : q_ask_word(word, &part, 1);
-    });
+    ref found = groups.by_row(word_of_groups(word, share(values)));
     return found ? std::optional(std::move(found)) : std::nullopt;
 }
 

@@ -23,7 +23,7 @@ bool is_plain_key(const tal_t* v) {
 
 } // namespace
 
-bool few_groups::open(std::span<const ref> by, int64_t rows, std::vector<ref>* keys) {
+bool few_groups::open(std::span<const ref> by, int64_t rows, std::span<ref> keys) {
     n = rows;
     if (n < 1 || n > most || by.empty() || by.size() > most_keys) return false;
     int64_t word[most_keys][most];
@@ -50,16 +50,16 @@ bool few_groups::open(std::span<const ref> by, int64_t rows, std::vector<ref>* k
         }
         return false;
     };
-    if (keys) {
+    if (!keys.empty()) {
         uint8_t order[most], rank[most];
         int64_t ordered[most];
         std::iota(order, order + count, uint8_t(0));
         std::sort(order, order + count, is_before);
         for (int64_t g = 0; g < count; ++g) rank[order[g]] = uint8_t(g), ordered[g] = first[order[g]];
         for (int64_t i = 0; i < n; ++i) group[i] = rank[group[i]];
-        for (const ref& column : by) {
-            keys->push_back(gather(column, ordered, count));
-            if (keys->back().failed()) return false;
+        for (size_t k = 0; k < by.size(); ++k) {
+            keys[k] = gather(by[k], ordered, count);
+            if (keys[k].failed()) return false;
         }
     }
     int64_t at[most + 1] = {};
@@ -100,17 +100,32 @@ bool few_groups::spread(ref* made, rows_of_group to, const val& answer) const {
     return true;
 }
 
+val word_of_groups::operator()(few_groups::rows_of_group rows) {
+    const auto n = int64_t(rows.size());
+    if (part && q_gives_way(part, n * tal_width(items))) {
+        with_width(tal_width(items), [&]<class Item>(type_tag<Item>) {
+            for (int64_t i = 0; i < n; ++i) tal_data<Item>(part)[i] = tal_data<Item>(items)[rows[size_t(i)]];
+        });
+        part->len = n;
+        part->attrs = items->attrs & TAL_ATTR_HAS_NULLS;
+    } else {
+        part = gather(items, rows.data(), n);
+    }
+    const val given(part.share());
+    return part.failed() ? val() : q_ask_word(word, &given, 1);
+}
+
 namespace {
 
 // The columns of a query in the rows of one group.
 struct group_columns : q_table_scope {
-    q_scope& all;
+    q_table_scope& all;
     few_groups::rows_of_group rows;
 
-    explicit group_columns(q_scope& scope) : q_table_scope{find}, all(scope) {}
+    explicit group_columns(q_table_scope& all) : q_table_scope{find}, all(all) {}
     static std::optional<ref> find(q_table_scope* self, int64_t name) {
         const auto& mine = *static_cast<group_columns*>(self);
-        std::optional<ref> column = mine.all.column(name);
+        std::optional<ref> column = mine.all.column(&mine.all, name);
         if (!column || column->failed()) return column;
         return tal_is_vector(*column) ? gather(*column, mine.rows.data(), int64_t(mine.rows.size()))
                                       : q_err(Q_ERR_TYPE); // which the evaluator may make a vector of
@@ -119,46 +134,43 @@ struct group_columns : q_table_scope {
 
 // Of `sum n*price` what is worked out for all rows at once, before the word sees that of each group. Absent for phrases that
 // are not as simple as that.
-ref items_of_word(const tal_t* phrase, q_scope& scope) {
+ref items_of_word(const tal_t* phrase, const few_rows_in_force& rows) {
     if (phrase->type != TAL_LIST || phrase->len != 2 || !q_is_builtin(tal_items(phrase)[0])) return {};
     tal_t* const of = tal_items(phrase)[1];
     bool reads = false;
-    ref items = q_is_itemwise(of, scope.source, &reads) && reads ? q_phrase_of_few(of, scope) : ref();
-    return items && tal_is_vector(items) && items->len == scope.count() ? std::move(items) : ref();
+    ref items = q_is_itemwise(of, rows.source, &reads) && reads ? q_value_of_tree(of, rows.columns).box() : ref();
+    return items && tal_is_vector(items) && items->len == rows.count ? std::move(items) : ref();
 }
 
 } // namespace
 
-bool q_by_few(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
-              std::vector<ref>* values) {
-    if (scope.source.is_dict() || scope.source.rows > few_groups::most) return false;
-    const int64_t n = scope.count();
-    std::vector<ref> columns, found, own_keys;
-    columns.reserve(by.size());
-    found.reserve(phrases.size());
-    for (const ref& phrase : by) {
-        columns.push_back(q_phrase_of_few(phrase, scope));
-        if (!columns.back() || !tal_is_vector(columns.back())) return false;
+bool q_by_few(std::span<const ref> phrases, std::span<const ref> by, const few_rows_in_force& rows, std::span<ref> keys,
+              std::span<ref> values) {
+    ref columns[most_keys];
+    if (by.size() > most_keys) return false;
+    for (size_t k = 0; k < by.size(); ++k) {
+        columns[k] = q_value_of_tree(by[k], rows.columns).box();
+        if (!columns[k] || !tal_is_vector(columns[k])) return false;
     }
     few_groups groups;
-    if (!groups.open(columns, n, keys ? &own_keys : nullptr)) return false;
-    const auto answer = [&](auto&& value_in) { return keys ? groups.by_group(value_in) : groups.by_row(value_in); };
-    for (const ref& phrase : phrases) {
-        if (const ref items = items_of_word(phrase, scope)) {
-            found.push_back(answer([&](few_groups::rows_of_group rows) -> val {
-                const val part(gather(items, rows.data(), int64_t(rows.size())));
-                return part.failed() ? val() : q_ask_word(tal_items(phrase)[0], &part, 1);
-            }));
+    if (!groups.open({columns, by.size()}, rows.count, keys)) return false;
+    const auto answer = [&](auto&& value_in) {
+        return keys.empty() ? groups.by_row(value_in) : groups.by_group(value_in);
+    };
+    for (size_t k = 0; k < phrases.size(); ++k) {
+        const ref& phrase = phrases[k];
+        if (q_counts_rows(phrase, rows.source)) {
+            values[k] = answer([](few_groups::rows_of_group rows) { return val::of(int64_t(rows.size())); });
+        } else if (ref items = items_of_word(phrase, rows)) {
+            values[k] = answer(word_of_groups(tal_items(phrase)[0], std::move(items)));
         } else {
-            group_columns part(scope);
-            found.push_back(answer([&](few_groups::rows_of_group rows) {
+            group_columns part(rows.columns);
+            values[k] = answer([&](few_groups::rows_of_group rows) {
                 part.rows = rows;
                 return q_value_of_tree(phrase, part);
-            }));
+            });
         }
-        if (!found.back()) return false;
+        if (!values[k]) return false;
     }
-    if (keys) *keys = std::move(own_keys);
-    *values = std::move(found);
     return true;
 }

@@ -11,7 +11,7 @@ public:
     using rows_of_group = std::span<const int64_t>;
 
     // False for keys that are no plain columns of so many rows. With `keys` the groups ascend, and it receives theirs.
-    bool open(std::span<const ref> by, int64_t rows, std::vector<ref>* keys = nullptr);
+    bool open(std::span<const ref> by, int64_t rows, std::span<ref> keys = {});
 
     // A vector of the atoms that f(rows) answers, one for each group. Absent where they are no plain ones of one type.
     template <class F>
@@ -42,7 +42,24 @@ private:
     int64_t row[most];       // group after group
 };
 
+// What a word says of the items of each group. The vector that it sees serves for the next group again.
+class word_of_groups {
+public:
+    word_of_groups(tal_t* word, ref items) : word(word), items(std::move(items)) {}
+    val operator()(few_groups::rows_of_group rows);
+
+private:
+    tal_t* word;
+    const ref items;
+    ref part;
+};
+
 // What a query's phrases come to in such groups: an item for each group and, with `keys`, what those are; or an item for each
 // row. False where that is the engine's or the evaluator's work.
-bool q_by_few(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
-              std::vector<ref>* values);
+struct few_rows_in_force {
+    q_table_scope& columns;
+    const q_source& source;
+    int64_t count;
+};
+bool q_by_few(std::span<const ref> phrases, std::span<const ref> by, const few_rows_in_force& rows, std::span<ref> keys,
+              std::span<ref> values);

@@ -1,6 +1,7 @@
 // Queries of few rows, in memory: columns are compared with atoms item by item, and changed by plain verbs so, before a word
 // would have begun. Other phrases run as their trees stand. What is more than that is left to the general way.
 #include "ops/rows/gather.h"
+#include "qlang/query/few_groups.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
@@ -201,6 +202,21 @@ std::optional<ref> select_few(rows_met& rows, tal_t* columns) {
     return table.failed() ? std::nullopt : std::optional(std::move(table));
 }
 
+// The same in groups.
+std::optional<ref> select_few_by(rows_met& rows, tal_t* by, tal_t* columns) {
+    constexpr size_t most = 8;
+    if (rows.table.keys || q_lacks_phrases(by) || q_lacks_phrases(columns)) return std::nullopt;
+    const q_phrases key_phrases = q_phrases_of(tal_dict_vals(by)), phrases = q_phrases_of(tal_dict_vals(columns));
+    if (phrases.size() > most || key_phrases.size() > most) return std::nullopt;
+    const q_source source{share(rows.table.table), 0, rows.table.rows};
+    std::vector<ref> keys(key_phrases.size()), values(phrases.size());
+    if (!q_by_few(phrases, key_phrases, {rows, source, rows.count}, keys, values)) return std::nullopt;
+    ref key = q_named_table(tal_dict_keys(by), std::move(keys)),
+        value = q_named_table(tal_dict_keys(columns), std::move(values));
+    if (key.failed() || value.failed()) return std::nullopt;
+    return tal_dict_new(std::move(key), std::move(value));
+}
+
 bool is_exec(const tal_t* by) { return by && q_is_empty_clause(by); }
 bool is_select(const tal_t* by) { return by && by->type == -TAL_B8 && !by->i64; }
 
@@ -231,6 +247,8 @@ std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
     rows_met rows(from);
     if (is_select(args[2]) && columns->type == TAL_DICT)
         return rows.meet(args[1]) ? select_few(rows, columns) : std::nullopt;
+    if (args[2] && args[2]->type == TAL_DICT && columns->type == TAL_DICT)
+        return rows.meet(args[1]) ? select_few_by(rows, args[2], columns) : std::nullopt;
     if (is_exec(args[2]) && columns->type == TAL_LIST && columns->len) {
         ref value = rows.meet(args[1]) ? q_value_of_tree(columns, rows).box() : ref();
         return !value || q_type_is_empty_list(value) ? std::nullopt : std::optional(std::move(value));
@@ -247,18 +265,33 @@ std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
 
 namespace {
 
+// The rows that a query answers as they are.
+class rows_answered {
+public:
+    few_table from;
+    tal_t* whole; // null for any other query
+    rows_met rows;
+
+    explicit rows_answered(tal_t* const* args) : from(args[0]), whole(answered_whole(from, args)), rows(from) {
+        if (whole && !rows.meet(args[1])) whole = nullptr;
+    }
+    int64_t row_at(q_end end) const { return rows.row[end == q_end::first ? 0 : rows.count - 1]; }
+};
+
 val end_of_few(tal_t* const* args, q_end end) {
     if (!args[0]) return {};
-    const few_table from(args[0]);
-    tal_t* const whole = answered_whole(from, args);
-    rows_met rows(from);
-    if (!whole || !rows.meet(args[1])) return {};
-    if (end == q_end::count) return val::of(rows.count);
-    if (!rows.count) return {};
-    const int64_t row = rows.row[end == q_end::first ? 0 : rows.count - 1];
-    return whole == from.table ? val(q_table_row_at(whole, row)) : q_unboxed(q_item(whole, row));
+    const rows_answered found(args);
+    if (!found.whole) return {};
+    if (end == q_end::count) return val::of(found.rows.count);
+    if (!found.rows.count) return {};
+    const int64_t row = found.row_at(end);
+    return found.whole == found.from.table ? val(q_table_row_at(found.whole, row))
+                                           : q_unboxed(q_item(found.whole, row));
 }
-[[maybe_unused]] const bool installed = (q_end_of_few = end_of_few, true);
+int64_t end_row_of_few(tal_t* const* args, q_end end) {
+    const rows_answered found(args);
+    return found.whole == args[0] && found.rows.count ? found.row_at(end) : -1;
+}
 
 // One column of few rows, and what a phrase makes of it where conditions hold.
 class column_change {
@@ -309,3 +342,5 @@ bool q_update_few_here(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
     tal_t* const table = change.table.table;
     return change.column && table->rc == 1 && tal_items(table)[1]->rc == 1 && change.write(change.column);
 }
+[[maybe_unused]] static const bool installed =
+    (q_end_of_few = end_of_few, q_end_row_of_few = end_row_of_few, q_update_own = q_update_few_here, true);

@@ -172,12 +172,15 @@ ref update_table(q_scope& scope, tal_t* by, tal_t* columns) {
     const q_phrases phrases = q_phrases_of(tal_dict_vals(columns));
     q_groups groups;
     std::vector<ref> made;
-    if (grouped && !q_query_plain && names->type == TAL_SYM && q_by_few(phrases, keys, scope, nullptr, &made)) {
+    const bool few = grouped && !q_query_plain && names->type == TAL_SYM && source.rows <= few_groups::most;
+    if (few) made.resize(phrases.size());
+    if (few && q_by_few(phrases, keys, {scope, source, scope.count()}, {}, made)) {
         for (size_t k = 0; k < made.size(); ++k) {
             made[k] = with_items(tal_sym_at(names, int64_t(k)), std::move(made[k]), scope);
             if (made[k].failed()) return std::move(made[k]);
         }
     } else if (grouped) {
+        made.clear();
         if (failure problem = groups.open(keys, scope)) return problem;
         if (const tal_err_t status = find_starts(&groups.numbers)) return failure(status);
     }

@@ -291,13 +291,11 @@ int64_t q_distance_of(const tal_t* f) {
 }
 
 void q_learn_words() {
-    size_t known = 0;
     for (const q_op_row& row : q_word_rows) {
         for (int n : {1, 2}) {
-            tal_t* f = q_registry_row_value(&row, n);
-            if (!q_is_builtin(f) || f->spare || known + 1 == std::size(words)) continue;
-            f->spare = uint8_t(++known);
-            for (int given : {1, 2}) words[known][given - 1] = call_of(f, given);
+            tal_t* const f = q_registry_row_value(&row, n);
+            if (!q_is_builtin(f) || !f->spare || words[f->spare][0].f == f) continue;
+            for (int given : {1, 2}) words[f->spare][given - 1] = call_of(f, given);
         }
     }
 }

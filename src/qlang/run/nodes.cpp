@@ -38,6 +38,7 @@ void give_away(q_node* last, int assigned = -1) {
     const q_node& own = *last->kids[1];
     const auto uses_own = [&own](const q_node* other) { return uses(other, own.slot); };
     if (own.kind != Q_RUN_LOCAL) return;
+    if (last->run == run::query && own.slot == assigned && run::is_plain_update(*last)) last->slot = assigned;
     const bool amends = last->count == 5 && (last->value == q_registry_lookup(q_glyph_sym('@'), 2) ||
                                              last->value == q_registry_lookup(q_glyph_sym('.'), 2));
     const bool joins = last->count == 3 && last->value->type == TAL_BINARY && last->row && last->row->calls(q_join);

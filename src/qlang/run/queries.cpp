@@ -34,7 +34,16 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
 
 } // namespace
 
-q_out run::query(const q_node& self, tal_t** locals) { return run_query(self, self, locals); }
+bool run::updates_own(const q_node& query, tal_t* table) {
+    if (tal_interrupted()) return false;
+    q_works(query);
+    return q_update_own(table, query.kids[2]->value, query.kids[3]->value, query.kids[4]->value);
+}
+
+q_out run::query(const q_node& self, tal_t** locals) {
+    if (self.slot >= 0 && updates_own(self, locals[self.slot])) return val::from(locals[self.slot]);
+    return run_query(self, self, locals);
+}
 q_out run::end_of_query(const q_node& self, tal_t** locals) { return run_query(self, *self.kids[1], locals); }
 
 bool run::is_end_of_query(const q_node& n, int64_t* end) {
@@ -45,6 +54,16 @@ bool run::is_end_of_query(const q_node& n, int64_t* end) {
     const q_node& query = *n.kids[1];
     return word != std::end(words) && query.run == run::query && query.count == 5 &&
            query.value == q_registry_lookup(q_glyph_sym('?'), 2);
+}
+
+bool run::is_plain_update(const q_node& n) {
+    const auto is_constant = [](const q_node* kid) { return kid->kind == Q_RUN_CONST; };
+    return n.count == 5 && n.value == q_registry_lookup(q_glyph_sym('!'), 2) &&
+           std::all_of(n.kids + 2, n.kids + n.count, is_constant);
+}
+
+bool run::gives_row_of_local(const q_node& n) {
+    return n.run == end_of_query && q_end(n.number) != q_end::count && n.kids[1]->kids[1]->kind == Q_RUN_LOCAL;
 }
 
 const q_node* run::query_in(const q_node& n) {

@@ -358,6 +358,26 @@ bool registers_of::inserts(const step& s) {
            q_add_row(reinterpret_cast<tal_t*>(table.word), reinterpret_cast<tal_t*>(at(s.a).word), cells);
 }
 
+[[gnu::always_inline]] inline val::kind registers_of::kind_of_all(const step& s) {
+    const uintptr_t first = s.b ? at(register_behind(s, 0)).word : val::none;
+    bool alike = first < val::boxed && middle_for_items[first];
+    for (int i = 1; i < s.b; ++i) alike = alike && at(register_behind(s, i)).word == first;
+    return alike ? val::kind(first) : val::none;
+}
+[[gnu::always_inline]] inline bool registers_of::collects_over(const step& s, registers_of& where, uint16_t to) {
+    tal_t* const old = where.place(to);
+    if (!old || old->len != s.b || !takes_plain(old, at(register_behind(s, 0)))) return false;
+    old->attrs &= uint8_t(~TAL_ATTR_HAS_NULLS);
+    const auto write = [&]<int Width>(std::integral_constant<int, Width>) {
+        for (int i = 0; i < s.b; ++i) write_plain<Width>(old, i, at(register_behind(s, i)));
+    };
+    const uint64_t width = width_of_kind(at(register_behind(s, 0)).word);
+    width == 8   ? write(std::integral_constant<int, 8>())
+    : width == 4 ? write(std::integral_constant<int, 4>())
+                 : write(std::integral_constant<int, 1>());
+    set(where.at(to), uintptr_t(old), 0);
+    return true;
+}
 bool registers_of::collect(const step& s) {
     const int count = s.b;
     const auto from = [&s](int i) { return register_behind(s, i); };
@@ -368,20 +388,6 @@ bool registers_of::collect(const step& s) {
     if (made.failed()) return false;
     for (int i = 0; i < count; ++i) write_plain(made, i, at(from(i)));
     return keep(s.to, std::move(made));
-}
-val::kind registers_of::kind_of_all(const step& s) {
-    const uintptr_t first = s.b ? at(register_behind(s, 0)).word : val::none;
-    bool alike = first < val::boxed && middle_for_items[first];
-    for (int i = 1; i < s.b; ++i) alike = alike && at(register_behind(s, i)).word == first;
-    return alike ? val::kind(first) : val::none;
-}
-bool registers_of::collects_over(const step& s, registers_of& where, uint16_t to) {
-    tal_t* const old = where.place(to);
-    if (!old || old->len != s.b || !takes_plain(old, at(register_behind(s, 0)))) return false;
-    old->attrs &= uint8_t(~TAL_ATTR_HAS_NULLS);
-    for (int i = 0; i < s.b; ++i) write_plain(old, i, at(register_behind(s, i)));
-    set(where.at(to), uintptr_t(old), 0);
-    return true;
 }
 bool registers_of::answers_numbers(const step& s) {
     return kind_of_all(s) != val::none && collects_over(s, this[-1], this[-1].waits->to);

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "qlang/run/queries.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
 #include "vec/sym.h"
@@ -18,8 +19,15 @@ void translation::keep_rows(int arguments) {
         if (has(used, i) && !has(whole, i) && !has(grows, i) && !has(assigned, i)) add(rows, i), rows_taken |= 1u << i;
     for (size_t i = 0; i < steps.size(); ++i) {
         step& s = steps[i];
-        if (s.op != item || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
-        const bool stays = s.a < most_locals ? !has(assigned, s.a) && !has(grows, s.a)
+        if ((s.op != item && s.op != ask) || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
+        const auto stays_whole = [&](int slot) { return !has(assigned, slot) && !has(grows, slot); };
+        if (s.op == ask) { // `first select from t where id=k`
+            called& query = calls[steps[i + 1].b];
+            query.keeps_row = run::gives_row_of_local(*query.node) && stays_whole(register_behind(steps[i + 1], 0));
+            if (query.keeps_row) add(rows, s.to);
+            continue;
+        }
+        const bool stays = s.a < most_locals ? stays_whole(s.a)
                                              : i && steps[i - 1].op == global && steps[i - 1].to == s.a && globals_stay;
         if (!stays) continue;
         rows_of_globals |= s.a >= most_locals;

@@ -145,8 +145,9 @@ struct called {
     };
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.
     mutable const struct step_code* last = nullptr;
-    bool looks = false;   // the word looks at nothing but its arguments
-    bool enlists = false; // of a global: `x,:enlist y` or `x[enlist y]:z`, where y itself is at hand
+    bool looks = false;     // the word looks at nothing but its arguments
+    bool keeps_row = false; // a query may answer a row that stays in its table
+    bool enlists = false;   // of a global: `x,:enlist y` or `x[enlist y]:z`, where y itself is at hand
     bool (*fused)(registers_of&, const step&) = nullptr; // false where the step has to go aside
     q_iter_id iter = Q_NO_ITER;
     tal_t* whole = nullptr;       // the constant that an iterator has made

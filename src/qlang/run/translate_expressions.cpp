@@ -199,12 +199,6 @@ bool translation::lacks_some(const q_node& head, int given) const {
     return f && q_carrier(f) == Q_LAMBDA && q_fn_rank(f) > given;
 }
 
-bool translation::has_iterators(const q_node& n) const {
-    if (n.kind >= Q_RUN_CONST || !n.kids) return false;
-    return iteration_of(n).f ||
-           std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return has_iterators(*kid); });
-}
-
 translation::iteration translation::iterated(q_iter_id iter, const q_node& f, const q_node* const* args,
                                              int count) const {
     const auto at_hand = [](const q_node& f) {
@@ -288,7 +282,8 @@ int translation::moved_down(int to) {
     while (steps[last].op == aside) --last;
     step& s = steps[last];
     const bool computes = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
-    const bool in_variable = s.a < most_locals || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
+    const bool in_variable =
+        s.a < first_temporary || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
     const bool free = computes || s.op == part || s.op == word || s.op == length || s.op == head || s.op == pair ||
                       s.op == same || ((s.op == item || s.op == cell) && in_variable);
     if (!free || s.to != temporary - 1) return temporary - 1;
@@ -322,7 +317,7 @@ int translation::value_of(const q_node& n, int want) {
     if (calls_function(n)) return !n.value && in_parts(n).f ? called_in_parts(n, want) : called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (run::protected_arguments_of(n).count) return protected_function(n, want);
-    if (asks && run::query_in(n)) return queried(n, want);
+    if (run::query_in(n)) return queried(n, want);
     if (n.run == run::signal) {
         const int text = expression(*n.kids[0]);
         return text < 0 ? text : one_step(signals, want, text);

@@ -6,7 +6,6 @@ namespace on_registers {
 
 bool translation::loop(const q_node& n) {
     const size_t known = lengths.size();
-    asks = asks || has_iterators(n);
     const bool done = turns_of(n);
     lengths.resize(known);
     return done;
@@ -69,7 +68,6 @@ bool translation::function(const q_code& code) {
     is_function = true;
     if (code.only && (calls_any_word(*code.only) || run::query_in(*code.only)))
         return false; // steps would only stand between the two
-    asks = std::any_of(code.statements, code.statements + code.count, [this](auto* n) { return has_iterators(*n); });
     for (int i = 0; i < code.count; ++i) {
         const size_t first = points.size();
         const bool last = i == code.count - 1;

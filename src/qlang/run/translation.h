@@ -170,9 +170,6 @@ private:
     int called_function(const q_node& n, int want);
     int called_in_parts(const q_node& n, int want);    // `f[x]y`
     int protected_function(const q_node& n, int want); // `@[f;x;g]`
-    // Queries find what they name more quickly in nodes. So they are steps only beside iterators, whose rounds are worth it.
-    bool asks = false;
-    bool has_iterators(const q_node& n) const;
     int queried(const q_node& n, int want);
     int function_at_hand(const q_node& head); // its register; 0 for what has a name
     int listed_function(const q_node& n);     // `f[i]` in `f[i][x]`
@@ -222,7 +219,7 @@ private:
     // `(a;b)` where that is only looked for.
     bool is_pair(const q_node& n) const { return n.run == run::list && n.count == 2 && !calling(); }
     int item_of(const q_node& head, int list, int at, int want) {
-        return one_step(list < most_locals || head.run == run::global ? item : part, want, list, at);
+        return one_step(list < first_temporary || head.run == run::global ? item : part, want, list, at);
     }
     static bool applies(const q_node& n, char glyph) {
         return n.count == 3 && n.run == run::apply && n.value == q_registry_lookup(q_glyph_sym(glyph), 2);

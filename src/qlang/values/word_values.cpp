@@ -74,6 +74,12 @@ struct registry {
 };
 registry* reg = nullptr;
 
+// By the number in a word's spare byte, which it gets once all words are there.
+struct {
+    const tal_t* fn;
+    fn_rows rows;
+} near_words[256];
+
 ref make_fn(const q_op_spec& s) {
     const uint8_t flags = (s.atomic ? TAL_FN_ATOMIC : 0) | (s.texts ? TAL_FN_TEXTS : 0);
     if (s.f1) return tal_fn_unary(s.name, flags, s.f1);
@@ -220,6 +226,18 @@ q_word_fold q_registry_fold(const q_op_row* verb, bool scan) {
     return reg && row < reg->folds.size() ? reg->folds[row][scan] : fold_of(verb, scan);
 }
 
+static void number_words() {
+    size_t known = 0;
+    for (const q_op_row& row : q_word_rows) {
+        for (int valence : {1, 2}) {
+            tal_t* const fn = q_registry_row_value(&row, valence);
+            if (!q_is_builtin(fn) || fn->spare || known + 1 == std::size(near_words)) continue;
+            fn->spare = uint8_t(++known);
+            near_words[known] = {fn, reg->by_fn[fn]};
+        }
+    }
+}
+
 void q_registry_seal() {
     if (!reg) return;
     for (const q_op_row& row : q_word_rows) reg->folds.push_back({fold_of(&row, false), fold_of(&row, true)});
@@ -233,6 +251,7 @@ void q_registry_seal() {
             if (w.kind == NO_WORD) w.kind = DOTQ_NAME;
         }
     }
+    number_words();
     reg->sealed = true;
     ++q_env_epoch; // cells may write what is locked now
 }
@@ -241,6 +260,7 @@ bool q_registry_sealed() { return reg && reg->sealed; }
 bool q_registry_ready() { return reg && reg->iterators[5]; }
 
 void q_registry_destroy() {
+    std::ranges::fill(near_words, std::decay_t<decltype(near_words[0])>{});
     delete reg;
     reg = nullptr;
 }
@@ -260,6 +280,7 @@ const q_op_row* q_registry_row(int64_t sym) { return reg ? reg->find(sym).row : 
 
 const q_op_row* q_registry_row_of(const tal_t* fn, int valence) {
     if (!reg || !fn || valence < 1 || valence > 2) return nullptr;
+    if (near_words[fn->spare].fn == fn) return near_words[fn->spare].rows.row[valence - 1];
     const auto found = reg->by_fn.find(fn);
     return found == reg->by_fn.end() ? nullptr : found->second.row[valence - 1];
 }
