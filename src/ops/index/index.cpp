@@ -7,6 +7,7 @@
 #include "mem/pages.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/index/kinds.h"
+#include "ops/index/slot_table.h"
 #include "ops/order/sort.h"
 #include "ops/rows/write.h"
 #include "vec/dict.h"
@@ -72,8 +73,8 @@ ref index_attach(ref&& v, index_kind kind) {
 ref index_attach(ref&& v, index_mark mark) {
     if (v.failed()) return std::move(v);
     // What is shared is copied in the end, beside a table with an entry for each value.
-    const int64_t bytes_of_entry = mark == index_mark::unique ? 12 : 0;
-    if (tal_is_shared(v) && !tal_vm_has_room_for(v->len * (tal_width(v) + bytes_of_entry))) return tal_oom();
+    const int64_t table = mark == index_mark::unique ? bytes_of_slots(v->len) : 0;
+    if (tal_is_shared(v) && !tal_vm_has_room_for(v->len * tal_width(v) + table)) return tal_oom();
     return index_attach_built(std::move(v), index_build(v, mark));
 }
 

@@ -41,9 +41,10 @@ inline ref zeroed_bytes(int64_t n) {
     void* p = tal_calloc_raw(uint64_t(n));
     return ref(p ? static_cast<tal_t*>(p) - 1 : &__tal_oom);
 }
-inline ref new_slots(int64_t values) {
-    return zeroed_bytes(int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8);
+inline int64_t bytes_of_slots(int64_t values) {
+    return int64_t(std::bit_ceil(uint64_t(std::max<int64_t>(values + values / 2, 16)))) * 8;
 }
+inline ref new_slots(int64_t values) { return zeroed_bytes(bytes_of_slots(values)); }
 
 // Room for one value more than there are; false without memory.
 inline bool slots_have_room(ref& bytes, int64_t values) {

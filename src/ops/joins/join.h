@@ -24,6 +24,8 @@ struct row_pairs {
     ref left, right;
 };
 failure join_pairs(const join_keys& keys, row_pairs* out);
+// Whether there is memory for so many bytes of each pair, as far as a few rows all over the left side can tell.
+bool has_room_for_pairs(const join_keys& keys, int64_t width);
 // The same with the left rows that have none, each in its place, and in the end the right rows that have none, if they
 // are asked for: -1 stands for the other side.
 failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out);

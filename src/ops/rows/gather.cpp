@@ -178,7 +178,10 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     switch (column->type) {
     case TAL_LIST: return gather_list(column, rows, n, missing);
     case TAL_STR: return gather_strings(column, rows, n);
-    case TAL_TABLE: return map_columns(column, [=](tal_t* part) { return gather_rows(part, rows, n, nullptr); });
+    case TAL_TABLE:
+        // Nobody is to wait for the first columns of an answer whose last one will find no room.
+        if (!tal_vm_has_room_for(n * tal_row_width(column))) return tal_oom();
+        return map_columns(column, [=](tal_t* part) { return gather_rows(part, rows, n, nullptr); });
     case TAL_DICT: { // a keyed table
         ref keys = gather_rows(tal_dict_keys(column), rows, n, nullptr);
         if (keys.failed()) return keys;

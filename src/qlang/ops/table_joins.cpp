@@ -197,13 +197,13 @@ bool has_room_for_longer(tal_t* table, int64_t more) {
     return has_room_for((tal_table_nrows(table) + more) * tal_row_width(table));
 }
 
-// The same for the rows of two tables behind each other.
-bool has_room_for_both(tal_t* x, tal_t* y) {
+// Of a row with the columns of both tables.
+int64_t width_of_both(tal_t* x, tal_t* y) {
     int64_t width = tal_row_width(x);
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
         if (!q_column_near(x, tal_table_col_name(y, i), i)) width += tal_cell_width(tal_table_get_col_idx(y, i));
     }
-    return tal_vm_has_room_for((tal_table_nrows(x) + tal_table_nrows(y)) * width);
+    return width;
 }
 
 // ---- the result ----------------------------------------------------------------------------------
@@ -319,7 +319,7 @@ ref row_range(int64_t start, int64_t n, int64_t there) {
 
 ref unite_tables(tal_t* x, tal_t* y) {
     int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
-    if (!has_room_for_both(x, y)) return tal_oom();
+    if (!tal_vm_has_room_for((n + m) * width_of_both(x, y))) return tal_oom();
     ref rows; // of the columns that only one of them has
     const auto alone = [&](tal_t* column, int64_t start, int64_t there) {
         if (!rows) rows = row_range(start, n + m, there);
@@ -481,6 +481,7 @@ ref q_ej(tal_t** args, int64_t n) {
         !columns.open(x, y, keys.data(), keys.size())) {
         return q_err(Q_ERR_TYPE);
     }
+    if (!has_room_for_pairs(columns.pairs, width_of_both(x, y))) return tal_oom();
     row_pairs pairs;
     if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
     return build(x, y, keys, std::move(pairs), shared::right);

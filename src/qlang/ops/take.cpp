@@ -41,10 +41,18 @@ ref both_sides(tal_t* dict, F&& f) {
     return values.failed() ? std::move(values) : tal_dict_new(std::move(keys), std::move(values));
 }
 
+// Whether there is memory for n rows, where x is a table: else the first columns would be copied in vain.
+bool has_room_for_rows(const tal_t* x, int64_t n) {
+    return x->type != TAL_TABLE || tal_vm_has_room_for(n * tal_row_width(x));
+}
+
 // Items from ... from + n - 1, which x has.
 ref part(tal_t* x, int64_t from, int64_t n) {
     if (x->type == TAL_DICT) return both_sides(x, [&](tal_t* side) { return part(side, from, n); });
-    if (x->type == TAL_TABLE) return q_table_map_cols(x, [&](tal_t* column) { return part(column, from, n); });
+    if (x->type == TAL_TABLE) {
+        if (n < tal_table_nrows(x) && !has_room_for_rows(x, n)) return tal_oom();
+        return q_table_map_cols(x, [&](tal_t* column) { return part(column, from, n); });
+    }
     if (from == 0 && n == x->len) return share(x);
     if (tal_is_vector(x) && x->type <= TAL_TIME && !(x->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH))) {
         ref out = tal_vec_like(x, n);
@@ -106,6 +114,7 @@ ref wrapped(tal_t* x, int64_t from, int64_t n) {
         return list;
     }
     if (uint64_t(n) > uint64_t{1} << 40) return q_err(Q_ERR_WSFULL);
+    if (!has_room_for_rows(x, n)) return tal_oom();
     buffer<int64_t> rows(n);
     if (!rows) return q_err(Q_ERR_WSFULL);
     for (int64_t i = 0, at = count ? from : -1; i < n; ++i) {

@@ -113,11 +113,20 @@ failure limited(const row_set& rows, tal_t* limit, row_set* out) {
 
 // ---- results -----------------------------------------------------------------------------------
 
+// Whether there is memory for so many bytes of each row. Nobody is to wait for the first columns of an answer whose last one
+// will find no room.
+bool has_room_for_rows(q_scope& scope, int64_t width) {
+    int64_t first;
+    return scope.rows().is_span(&first) || tal_vm_has_room_for(scope.count() * width); // a span lies there already
+}
+
 ref whole_rows(q_scope& scope) {
     const q_source& source = scope.source;
     if (scope.rows().is_all()) return q_type_unmounted(source.value.share());
-    if (!source.is_dict())
+    if (!source.is_dict()) {
+        if (!has_room_for_rows(scope, tal_row_width(source.value))) return tal_oom();
         return q_table_map_cols(source.value, [&](tal_t* column) { return q_own_column(scope.rows().column(column)); });
+    }
     const ref rows = scope.rows().numbers();
     if (rows.failed()) return rows.share();
     q_results entries(q_count(source.value));
@@ -137,6 +146,12 @@ failure eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
         if (failure problem = q_totals(all, scope, values)) return problem;
     }
     values->resize(all.size());
+    int64_t width = 0;
+    for (size_t k = 0; k < all.size() && !scope.source.is_dict(); ++k) {
+        if (!(*values)[k] && q_is_column(all[k], scope.source))
+            width += tal_cell_width(tal_table_get_col(scope.source.value, all[k]->i64));
+    }
+    if (width && !has_room_for_rows(scope, width)) return tal_oom();
     for (size_t k = 0; k < all.size(); ++k) {
         ref& value = (*values)[k];
         if (!value) value = scope.eval(all[k]);

@@ -86,12 +86,16 @@ try"t til 6000000"
 try"string l"
 try"group l"
 try"csv 0:([]l)"
+try"reverse t"
+try"1_t"
+try"`u#l"
 try"count aj[`k`v;u;t]"
 -1 .Q.s1 count t ij`k`v xkey u;
+-1 .Q.s1 count ej[`v;t;([]v:1000#5 0N;a:til 1000)];
 )q",
                                             {.directory = folder});
     EXPECT_EQ(found.output, "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n"
-                            "(1000;0b)\n1\n");
+                            "(`oom;1b)\n(`oom;1b)\n(`oom;1b)\n(1000;0b)\n1\n500\n");
 }
 
 // A table of files is larger than the memory: nothing of it stays there when a copy was refused, and how many of its rows
