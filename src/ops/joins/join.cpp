@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
+#include <numeric>
 #include <utility>
 #include <vector>
 
@@ -153,29 +153,34 @@ static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) 
 failure join_pairs(const join_keys& keys, row_pairs* out) { return pair_rows(keys, false, out); }
 
 bool has_room_for_pairs(const join_keys& keys, int64_t width) {
-    constexpr int64_t looks = 64, at_once = 256;
+    constexpr int64_t looks = 16, at_once = 256; // of files no more is expanded than lies around so few rows
     const int64_t n = keys.left_rows;
-    if (keys.count < 1 || keys.count > key_limit || n < 16 * looks * at_once || tal_vm_has_room_for(n * width))
+    if (keys.count < 1 || keys.count > key_limit || n < 64 * looks * at_once || tal_vm_has_room_for(n * width))
         return true;
-    buffer<int64_t> row(looks * at_once);
-    if (!row) return false;
-    for (int64_t i = 0; i < looks * at_once; ++i) row[i] = n / looks * (i / at_once) + i % at_once;
     std::vector<ref> some;
     std::vector<tal_t*> left;
     for (int k = 0; k < keys.count; ++k) {
-        some.push_back(gather(keys.left[k], row.get(), looks * at_once));
-        if (some.back().failed()) return true; // whoever joins says what is wrong
+        ref parts[looks];
+        tal_t* all[looks];
+        for (int64_t i = 0; i < looks; ++i) {
+            int64_t row[at_once];
+            std::iota(row, row + at_once, n / looks * i);
+            parts[i] = gather(keys.left[k], row, at_once);
+            if (parts[i].failed()) return true; // whoever joins says what is wrong
+            all[i] = parts[i];
+        }
+        some.push_back(tal_vec_join(all));
+        if (some.back().failed()) return true;
         left.push_back(some.back());
     }
     row_pairs met;
     if (failure problem = join_pairs({left.data(), keys.right, keys.count, looks * at_once, keys.right_rows}, &met))
         return tal_err_from_obj(problem.get()) != TAL_ERR_OOM;
-    double pairs[looks] = {}, sum = 0, squares = 0;
+    int64_t pairs[looks] = {};
     for (int64_t i = 0; i < met.right->len; ++i) ++pairs[(met.left ? tal_data<int64_t>(met.left)[i] : i) / at_once];
-    for (const double found : pairs) sum += found, squares += found * found;
-    // A few rows may have most of the partners, so there may be fewer pairs by some standard deviations.
-    const double least = sum - 3 * std::sqrt(std::max(0.0, squares - sum * sum / looks));
-    return least <= 0 || tal_vm_has_room_for(int64_t(least / double(looks * at_once) * double(n) * double(width)));
+    // A few rows may have most of the partners. But in three of four places there are at least so many:
+    std::nth_element(pairs, pairs + looks / 4, pairs + looks);
+    return tal_vm_has_room_for(pairs[looks / 4] * (n / at_once) / 4 * 3 * width);
 }
 
 failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out) {

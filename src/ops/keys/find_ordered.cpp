@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "ops/items/lanes.h"
+#include "ops/rows/stretches.h"
 #include "runtime/pool.h"
 
 namespace {
@@ -35,6 +36,7 @@ bool ascends(const int64_t* x, int64_t n, bool all_differ) {
 // By a look at some neighbours from all over them.
 bool seem_to_ascend(const int64_t* x, int64_t n) {
     constexpr int64_t looks = 256;
+    const reads_few_items here_and_there(true);
     int64_t falls = 0;
     for (int64_t k = 0; k < looks; ++k) {
         const int64_t i = 1 + k * (n - 1) / looks;

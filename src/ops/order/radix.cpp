@@ -1,6 +1,7 @@
 #include "ops/order/radix.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstring>
 #include <utility>
@@ -125,9 +126,19 @@ bool radix_sort(uint64_t* words, uint64_t* other, int64_t n, int low, int high) 
             f(&places[p * buckets], words + start, words + std::min(n, start + slice));
         });
     };
+    // f(word) for the words of a slice, which may take a while.
+    std::atomic<bool> cut = false;
+    const auto each_word = [&](const uint64_t* at, const uint64_t* end, auto&& f) {
+        constexpr int64_t between_looks = 1 << 18;
+        while (at < end) {
+            if (tal_interrupted()) return void(cut = true);
+            for (const uint64_t* const stop = at + std::min(end - at, between_looks); at < stop; ++at) f(*at);
+        }
+    };
     bool done = each_slice([&](int64_t* count, const uint64_t* at, const uint64_t* end) {
-        for (; at < end; ++at) ++count[*at >> shift & mask];
-    });
+                    each_word(at, end, [=](uint64_t word) { ++count[word >> shift & mask]; });
+                }) &&
+                !cut;
     if (!done) return false;
     int64_t sum = 0;
     for (int64_t b = 0; b < buckets; ++b) {
@@ -140,29 +151,27 @@ bool radix_sort(uint64_t* words, uint64_t* other, int64_t n, int low, int high) 
     done = each_slice([&](int64_t* place, const uint64_t* at, const uint64_t* end) {
         auto staged = buffer<uint64_t>(buckets * line);
         auto first = buffer<int64_t>(buckets);
-        if (!staged || !first) {
-            for (; at < end; ++at) other[place[*at >> shift & mask]++] = *at;
-            return;
-        }
+        if (!staged || !first)
+            return each_word(at, end, [=](uint64_t word) { other[place[word >> shift & mask]++] = word; });
         memcpy(first.get(), place, buckets * sizeof *place);
-        for (; at < end; ++at) {
-            int64_t b = int64_t(*at >> shift & mask), to = place[b]++, in_line = (to + phase) % line;
-            staged[b * line + in_line] = *at;
-            if (in_line < line - 1) continue;
+        each_word(at, end, [=, staged = staged.get(), first = first.get()](uint64_t word) {
+            int64_t b = int64_t(word >> shift & mask), to = place[b]++, in_line = (to + phase) % line;
+            staged[b * line + in_line] = word;
+            if (in_line < line - 1) return;
             if (to - in_line >= first[b]) {
                 memcpy(other + to - in_line, &staged[b * line], line * sizeof *other);
             } else { // the first line of a bucket begins somewhere inside
                 int64_t n = to + 1 - first[b];
                 memcpy(other + first[b], &staged[b * line + line - n], n * sizeof *other);
             }
-        }
+        });
         for (int64_t b = 0; b < buckets; ++b) {
             int64_t in_line = (place[b] + phase) % line, start = std::max(first[b], place[b] - in_line),
                     n = place[b] - start;
             if (n > 0) memcpy(other + start, &staged[b * line + in_line - n], n * sizeof *other);
         }
     });
-    if (!done) return false;
+    if (!done || cut) return false;
 
     // A bucket that holds much of the words is dealt out again by all threads.
     int64_t large = participants == 1 ? n : std::max(parallel_min, n / participants);

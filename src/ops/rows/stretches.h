@@ -2,6 +2,7 @@
 // and each is read while the processor's cache still holds it.
 #pragma once
 
+#include <atomic>
 #include <utility>
 
 #include "mem/pages.h"
@@ -28,10 +29,16 @@ bool has_room_to_stay(F&& to_fill) {
 }
 
 // While it lives, this thread reads items here and there: of what is not expanded it wants no more than lies close to them.
+// The fences keep `now` where it is: a handler of faults looks at it, of which the compiler knows nothing.
 class reads_few_items {
 public:
-    explicit reads_few_items(bool few) : before(std::exchange(now, now || few)) {}
-    ~reads_few_items() { now = before; }
+    explicit reads_few_items(bool few) : before(std::exchange(now, now || few)) {
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+    }
+    ~reads_few_items() {
+        std::atomic_signal_fence(std::memory_order_seq_cst);
+        now = before;
+    }
     reads_few_items(const reads_few_items&) = delete;
     static inline constinit thread_local bool now = false;
 

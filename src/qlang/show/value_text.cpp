@@ -15,6 +15,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/levels.h"
 #include "qlang/values/provided_names.h"
+#include "runtime/interrupt.h"
 #include "runtime/numbers.h"
 #include "vec/str.h"
 #include "vec/sym.h"
@@ -74,21 +75,25 @@ void put_vector(text_out& out, const tal_t* v) {
     const typename T::item* x = tal_data<typename T::item>(v);
     const int64_t n = v->len;
     audit_symbols(v);
+    const auto goes_on = [&](int64_t i) {
+        constexpr int64_t between_looks = 1 << 16;
+        return i < n && !out.line_done() && ((i + 1) % between_looks || !tal_interrupted());
+    };
     if (n == 1) out.put(',');
     if constexpr (T::cls == type_class::boolean) {
-        for (int64_t i = 0; i < n && !out.line_done(); ++i) out.put(x[i] ? '1' : '0');
+        for (int64_t i = 0; goes_on(i); ++i) out.put(x[i] ? '1' : '0');
         out.put('b');
     } else if constexpr (T::cls == type_class::byte) {
         out.put("0x");
-        for (int64_t i = 0; i < n && !out.line_done(); ++i) put_byte(out, x[i]);
+        for (int64_t i = 0; goes_on(i); ++i) put_byte(out, x[i]);
     } else if constexpr (T::cls == type_class::symbol) {
-        for (int64_t i = 0; i < n && !out.line_done(); ++i) {
+        for (int64_t i = 0; goes_on(i); ++i) {
             out.put('`');
             put_name(out, tal_sym_text(int64_t(x[i])));
         }
     } else {
         bool all_digits = true, all_special = true;
-        for (int64_t i = 0; i < n && !out.line_done(); ++i) {
+        for (int64_t i = 0; goes_on(i); ++i) {
             if (i) out.put(' ');
             const token t = put_item<T>(out, x[i]);
             all_digits &= t == token::digits;

@@ -322,7 +322,7 @@ bool move_ready(late_column& c, int64_t number, bool patient) {
 // wait, they expand what comes next.
 bool open_part(late_column& c, int64_t number) {
     constexpr int64_t most = 32; // blocks
-    const int64_t ahead = scarce ? 0 : 128;
+    const int64_t ahead = scarce || tal_interrupted() ? 0 : 128;
     std::atomic<uint8_t>& state = c.parts[number].state;
     if (!has_room(c)) late_interrupt(late_lack::memory); // until it stops, it has to find what it found before
     const busy here;
