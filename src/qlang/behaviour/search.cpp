@@ -448,6 +448,29 @@ ref q_search_find(tal_t* x, tal_t* y) {
     return q_unless_too_deep([&] { return search(x, y); });
 }
 
+// Which of many texts are among a few: none is hashed. Null where other values are among these.
+static ref among_few_texts(const tal_t* x, const tal_t* y) {
+    constexpr int64_t few = 8;
+    if (x->type != TAL_STR || y->type != TAL_LIST || y->len > few) return ref();
+    std::vector<tal_str_t> wanted;
+    std::string pool; // of long ones
+    for (const tal_t* text : std::span(tal_items(y), size_t(y->len))) {
+        if (!text || text->type != TAL_CHARV) return ref();
+        wanted.push_back(tal_str_element(chars_of(text), pool.size()));
+        if (tal_str_is_long(wanted.back())) pool += chars_of(text);
+    }
+    return make_items(TAL_B8, x->len, [&](char* out, int64_t start, int64_t end) {
+        const auto* const text = tal_data<tal_str_t>(x);
+        const char *const bytes = tal_str_pool_bytes(x), *const own = pool.data();
+        for (int64_t i = start; i < end; ++i) {
+            bool any = false;
+            for (const tal_str_t& one : wanted) any |= tal_str_same(text[i], bytes, one, own);
+            out[i] = any;
+        }
+        return false;
+    });
+}
+
 ref q_in(tal_t* x, tal_t* y) {
     constexpr int64_t few = 32; // found before anything else would have been asked
     if (x->type == -TAL_I64 && y->type == TAL_I64 && y->len <= few)
@@ -458,6 +481,7 @@ ref q_in(tal_t* x, tal_t* y) {
         ref found = q_in(tal_dict_vals(x), y);
         return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
     }
+    if (ref flags = among_few_texts(x, y)) return flags;
     if (q_type_is_general(y) || y->type == TAL_TABLE) {
         ref found = q_search_find(y, x);
         return found.failed() ? std::move(found) : below(found, q_count(y));
