@@ -262,6 +262,13 @@ const queries = {
     'distinct values by symbol, as lists': ['select x:distinct v by s100 from t', 'select s100, list(distinct v) from t group by s100'],
     'distinct ints by symbol, as lists': ['select x:distinct k10k by s100 from t', 'select s100, list(distinct k10k) from t group by s100'],
     'ten largest': ['select 10#desc v from t', 'select v from t order by v desc limit 10'],
+    // Of chosen rows, and of very many groups
+    'product of some by symbol': ['select prd 1+1e-9*w where k100<50 by s100 from t', 'select s100, product(1+1e-9*w) filter (where k100<50) from t group by s100'],
+    'deviation of some by symbol, 10k': ['select dev w where k100<50 by s10k from t', 'select s10k, stddev_pop(w) filter (where k100<50) from t group by s10k'],
+    'beside the largest, a million groups': ['select k100 w?max w by v from t', 'select v, arg_max(k100, w) from t group by v'],
+    'rank, a million groups': ['update r:rank w by v from select v,w from t', 'select v, w, row_number() over (partition by v order by w) r from t'],
+    'numbers within symbols': [`select sum"J"$1_'string s10k from t`, 'select sum(substr(s10k::varchar, 2)::bigint) from t'],
+    'texts among three': ['select sum v from t where text in("12";"345";"6789")', "select sum(v) from t where text in ('12', '345', '6789')"],
 };
 
 // By name, what DuckDB makes them of; a table has those that its queries read.
