@@ -267,6 +267,8 @@ const queries = {
     'deviation of some by symbol, 10k': ['select dev w where k100<50 by s10k from t', 'select s10k, stddev_pop(w) filter (where k100<50) from t group by s10k'],
     'beside the largest, a million groups': ['select k100 w?max w by v from t', 'select v, arg_max(k100, w) from t group by v'],
     'rank, a million groups': ['update r:rank w by v from select v,w from t', 'select v, w, row_number() over (partition by v order by w) r from t'],
+    'three w with the largest v': ['select 3#w idesc v by s100 from t', 'select s100, arg_max(w, v, 3) from t group by s100'],
+    'distinct pairs by symbol': ['select count distinct flip(k100;n)by s100 from t', 'select s100, count(distinct (k100, n)) from t group by s100'],
     'numbers within symbols': [`select sum"J"$1_'string s10k from t`, 'select sum(substr(s10k::varchar, 2)::bigint) from t'],
     'texts among three': ['select sum v from t where text in("12";"345";"6789")', "select sum(v) from t where text in ('12', '345', '6789')"],
 };

@@ -1,5 +1,6 @@
 // Phrases that would sort the items of each group, or look through them, for the sake of a few: the engine finds those of all
 // groups at once.
+#include "ops/groups/group.h"
 #include "ops/groups/group_parts.h"
 #include "ops/groups/leading_rows.h"
 #include "ops/index/topk.h"
@@ -254,6 +255,53 @@ std::optional<ref> beside_first(const tal_t* phrase, q_scope& scope, const q_gro
     return items_of(from, {1, greatest, !greatest}, column, groups);
 }
 
+// The column, or the rows' numbers, in `w idesc v`; null for other phrases.
+tal_t* looked_into(const tal_t* phrase, const q_source& source) {
+    tal_t* const from = phrase && phrase->type == TAL_LIST && phrase->len == 2 ? tal_items(phrase)[0] : nullptr;
+    const bool known = from && from->type == -TAL_SYM && (q_is_column(from, source) || q_names_rows(from->i64));
+    return known ? from : nullptr;
+}
+
+// `3#w idesc v` and `w[3#idesc v]`: what stands beside the first few items of an order.
+std::optional<ref> beside_first_few(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    const q_source& source = scope.source;
+    tal_t* from = looked_into(phrase, source);
+    const tal_t* const take = from ? tal_items(phrase)[1] : phrase;
+    const q_op_row* word = q_word_of(take, source);
+    const bool repeats = word && word->calls(q_take);
+    if (!word || take->len != 3 || (!repeats && std::string_view(word->name) != "sublist")) return std::nullopt;
+    const tal_t* order = tal_items(take)[2];
+    if (!from) from = looked_into(order, source), order = from ? tal_items(order)[1] : nullptr;
+    const tal_t* const how_many = tal_items(take)[1];
+    const q_op_row* sort = q_word_of(order, source);
+    const bool greatest = sort && sort->calls(q_idesc);
+    if (!sort || order->len != 2 || (!greatest && !sort->calls(q_iasc)) || !q_is_column(tal_items(order)[1], source) ||
+        !how_many || how_many->type != -TAL_I64 || how_many->i64 < 1)
+        return std::nullopt;
+    const ref column = *scope.column(tal_items(order)[1]->i64), beside = *scope.column(from->i64);
+    const leading_rows wanted{how_many->i64, greatest, !greatest};
+    buffer<int64_t> rows;
+    if (column.failed() || beside.failed() || !tal_is_vector(column) || !tal_is_vector(beside) ||
+        column->type > TAL_TIME || column->type == TAL_SYM || !wanted.are_few(column->len, groups.count()) ||
+        wanted.find(column, groups.numbers, &rows))
+        return std::nullopt;
+    std::vector<int64_t> found;
+    row_groups few;
+    few.count = groups.count();
+    std::vector<uint32_t> number;
+    for (int64_t g = 0; g < few.count; ++g) {
+        const int64_t there = std::min(wanted.count, groups.numbers.size(g));
+        for (int64_t i = 0; i < (repeats ? wanted.count : there); ++i) {
+            found.push_back(rows[g * wanted.count + i % there]);
+            number.push_back(uint32_t(g));
+        }
+    }
+    few.group = tal_vec_from_raw(TAL_I32, number.data(), std::ssize(number));
+    const ref items = gather(beside, found.data(), std::ssize(found));
+    if (few.group.failed() || items.failed() || find_starts(&few)) return std::nullopt;
+    return lists_by_group(items, few);
+}
+
 // `time v?max v`: what stands beside the greatest item, or the least.
 std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
     const q_source& source = scope.source;
@@ -294,6 +342,7 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
     if (!found) found = end_of_sorted(phrase, scope, groups);
     if (!found) found = item_in_order(phrase, scope, groups);
     if (!found) found = beside_first(phrase, scope, groups);
+    if (!found) found = beside_first_few(phrase, scope, groups);
     if (!found) found = q_by_choice(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);
 }

@@ -10,13 +10,16 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
+#include "qlang/ops/til_and_fills.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
+#include "qlang/query/select.h"
 #include "qlang/query/simpler_phrases.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
+#include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -68,6 +71,36 @@ bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
 namespace {
 
 constexpr q_group_rule distinct_count{1, {agg::distinct}};
+
+// The rows of flip(a;b) and of ([]a;b), numbered: equal ones have one number. Null for other phrases.
+ref numbers_of_rows(const tal_t* tree, q_scope& scope) {
+    const auto row_of = [](const tal_t* x, int n) {
+        return x && x->type == TAL_LIST && x->len > 1 ? q_registry_row_of(tal_items(x)[0], n) : nullptr;
+    };
+    const q_op_row* const flip = row_of(tree, 1);
+    if (!flip || tree->len != 2 || !flip->calls(q_flip)) return ref();
+    const tal_t* list = tal_items(tree)[1];
+    if (const q_op_row* named = row_of(list, 2); named && list->len == 3 && named->calls(q_bang_or_update))
+        list = tal_items(list)[2];
+    const q_op_row* const enlist = row_of(list, 1);
+    if (!enlist || enlist->monadic.fv != q_enlist_all || list->len - 1 > key_limit) return ref();
+    std::vector<ref> columns;
+    std::vector<tal_t*> keys;
+    for (tal_t* part : std::span(tal_items(list) + 1, size_t(list->len) - 1)) {
+        bool reads = false;
+        if (!q_is_itemwise(part, scope.source, &reads) || !reads) return ref();
+        columns.push_back(scope.eval(part));
+        const ref& column = columns.back();
+        const bool exact = !column.failed() && tal_is_vector(column) && column->len == scope.count() &&
+                           column->type <= TAL_TIME && type_infos[column->type].cls != type_class::real &&
+                           column->type != TAL_DATETIME;
+        if (!exact) return ref(); // floats are equal when they nearly are
+        keys.push_back(column);
+    }
+    row_groups rows;
+    if (number_groups(keys.data(), int(keys.size()), scope.count(), nullptr, &rows)) return ref();
+    return std::move(rows.group);
+}
 
 } // namespace
 
@@ -235,7 +268,8 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
         const bool counts = rule.ops[0] == agg::count;
         bool reads = false;
         if (!q_is_itemwise(tree, scope->source, &reads)) {
-            column[i] = counts ? ref() : other_items(tree);
+            column[i] = rule.ops[0] == agg::distinct ? numbers_of_rows(tree, *scope) : ref();
+            if (!column[i] && !counts) column[i] = other_items(tree);
             if (!column[i]) return false;
         } else if (!reads) {
             return false;
