@@ -177,7 +177,7 @@ tal_err_t key_codes::fit(bool look_at_all) {
     for (int i = 0; i < count; ++i) {
         digit& d = digits[lowest_first[i]];
         // Groups that are a power of two apart would all need the same few lines of the cache.
-        if (i < count - 1 && d.beyond && d.range >= 512) d.range += 8;
+        if (i < count - 1 && d.beyond && d.range >= 64) d.range += 8;
         d.stride = std::max<uint64_t>(uint64_t(product), 1); // above 64 bits only a digit that is always 0 has room
         const bool beyond = __builtin_mul_overflow(product, d.range ? wide(d.range) : wide(1) << 64, &product);
         if (beyond || product > wide(1) << 64) {
