@@ -165,13 +165,26 @@ bool only_trims(std::span<const group_word> words) {
            std::all_of(words.begin() + 1, words.end() - 1, [](const group_word& w) { return w.dropped; });
 }
 
+// Where the item lies that comes first in an order. Several are looked at side by side.
+template <class Item, class Order>
+Item* first_of(std::span<Item> all, Order before) {
+    constexpr size_t lanes = 64 / sizeof(Item);
+    Item least[lanes];
+    std::fill_n(least, lanes, all[0]);
+    size_t i = 0;
+    for (; i + lanes <= all.size(); i += lanes) {
+        for (size_t k = 0; k < lanes; ++k) least[k] = before(all[i + k], least[k]) ? all[i + k] : least[k];
+    }
+    for (; i < all.size(); ++i) least[0] = before(all[i], least[0]) ? all[i] : least[0];
+    return &*std::ranges::find(all, *std::min_element(least, least + lanes, before));
+}
+
 // Moves the k items that come first in an order to the front.
 template <class Item, class Order>
 void bring_first(std::span<Item> all, int64_t k, Order before) {
     constexpr int64_t few = 2; // are found sooner one by one
     if (k > few) return std::nth_element(all.begin(), all.begin() + k, all.end(), before);
-    for (auto first = all.begin(); first < all.begin() + k; ++first)
-        std::iter_swap(first, std::min_element(first, all.end(), before));
+    for (int64_t i = 0; i < k; ++i) std::swap(all[size_t(i)], *first_of(all.subspan(size_t(i)), before));
 }
 
 // The items without those that such words drop, in any order. False, and all are there, where they have to be sorted.
