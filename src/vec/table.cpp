@@ -119,7 +119,13 @@ void tal_table_set_col_name(tal_t* table, int64_t i, int64_t name) {
 int64_t tal_table_ncols(const tal_t* table) { return is_table(table) ? names_of(table)->len : 0; }
 
 ref tal_table_names(const tal_t* table) {
-    return tal_vec_from_raw(TAL_SYM, tal_data<int64_t>(names_of(table)), tal_table_ncols(table));
+    const int64_t n = tal_table_ncols(table);
+    ref names = tal_vec_of_len(TAL_SYM, n);
+    for (int64_t k = 0; k < n && !names.failed(); ++k) {
+        const int64_t name = tal_data<int64_t>(names)[k] = tal_data<int64_t>(names_of(table))[k];
+        if (!name) names->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+    return names;
 }
 
 ref tal_table_to_dict(const tal_t* table) {

@@ -41,24 +41,33 @@ private:
     val value_of_call(tal_t* x) {
         tal_t** const part = tal_items(x);
         const int n = int(x->len) - 1;
-        const bool named = part[0] && part[0]->type == -TAL_SYM; // data that is looked into
-        if ((!named && !q_is_builtin(part[0])) || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT)) return {};
-        if (n > most_items || (named && n > 1) || level == most_levels) return {};
+        if (x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || n > most_items || level == most_levels) return {};
+        if (n > 2 || !q_is_builtin(part[0]) || part[0] == list) return value_of_form(part, n);
+        val given[2];
+        return takes(part, given, n) ? q_ask_word(part[0], given, n) : val();
+    }
+
+    bool takes(tal_t* const* part, val* given, int n) { // the last one first
         ++level;
-        val given[most_items];
         for (int i = n - 1; i >= 0; --i) {
             given[i] = value_of(part[i + 1]);
-            if (given[i].is(val::none)) return {};
+            if (given[i].is(val::none)) return false;
         }
-        --level;
-        if (!named && n <= 2 && part[0] != list) return q_ask_word(part[0], given, n);
+        return --level, true;
+    }
+
+    // A list, a choice, or data that is looked into.
+    [[gnu::noinline]] val value_of_form(tal_t* const* part, int n) {
+        const bool named = part[0] && part[0]->type == -TAL_SYM;
+        val given[most_items];
+        if ((named ? n > 1 : !q_is_builtin(part[0])) || !takes(part, given, n)) return {};
         ref kept[most_items];
         tal_t* all[most_items];
         for (int i = 0; i < n; ++i) all[i] = kept[i] = std::move(given[i]).box();
         ref answer;
         if (named) answer = item_of(value_of(part[0]), all[0]);
         else if (part[0] == list) answer = q_enlist_all(all, n);
-        else if (part[0] == choice) answer = chosen(all, n);
+        else if (part[0] == q_registry_lookup(q_glyph_sym('?'), 2)) answer = chosen(all, n);
         return !answer || answer.failed() ? val() : val(std::move(answer));
     }
 
@@ -75,8 +84,7 @@ private:
 
     q_table_scope& scope;
     int level = 0;
-    const tal_t *const list = q_registry_lookup(q_glyph_sym(','), 1), *const choice =
-                                                                          q_registry_lookup(q_glyph_sym('?'), 2);
+    const tal_t* const list = q_registry_lookup(q_glyph_sym(','), 1);
 };
 
 } // namespace

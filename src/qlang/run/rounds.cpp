@@ -24,10 +24,9 @@ bool lists_functions(const val& x) {
     return x.type() == TAL_LIST && std::all_of(tal_items(x.get()), tal_items(x.get()) + x.get()->len, is_function);
 }
 
-// Whether the function asks an argument for nothing but fields of a table's rows, so that no records are made.
-bool takes_rows(const q_code& code, int place, const q_out& table) {
-    return code.on_registers && code.on_registers->takes_rows >> place & 1 && table.word >= val::boxed &&
-           reinterpret_cast<tal_t*>(table.word)->type == TAL_TABLE && on_registers::row_of(table, {val::i64, 0}).word;
+bool has_rows(const q_out& x) {
+    return x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_TABLE &&
+           on_registers::row_of(x, {val::i64, 0}).word;
 }
 
 } // namespace
@@ -101,7 +100,7 @@ bool q_rounds::measure(const q_out* given, int all_given, const uint8_t* places,
             continue;
         }
         auto* const x = reinterpret_cast<tal_t*>(given[j].word);
-        const bool entries = !has_keys && q_keys_of(given[j]), rows = takes_rows(*code, places[j], given[j]);
+        const bool entries = !has_keys && q_keys_of(given[j]), rows = code->on_registers && has_rows(given[j]);
         const tal_t* const v = rows ? x : list_of(entries ? q_out{uintptr_t(tal_items(x)[1]), 0} : given[j]);
         has_keys |= entries;
         if (!v && !is_whole(given[j])) return false;
@@ -182,7 +181,9 @@ const q_code* q_rounds::stop() {
 
 q_out q_rounds::other_item(int place, unsigned lent) {
     tal_t* const v = from[place].get();
-    if (v->type == TAL_TABLE) return {uintptr_t(v) | on_registers::row_mark, i};
+    // Who asks a row for nothing but fields needs no record.
+    if (v->type == TAL_TABLE && code->on_registers && code->on_registers->takes_rows >> place & 1)
+        return {uintptr_t(v) | on_registers::row_mark, i};
     const q_out x = on_registers::other_item({v, i});
     if (x.word)
         return lent >> place & 1 || x.word < val::boxed ? x : q_out(val(share(reinterpret_cast<tal_t*>(x.word))));

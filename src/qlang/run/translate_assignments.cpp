@@ -66,7 +66,7 @@ bool translation::inserts(const q_node& n) {
 
 bool translation::assigns_global(const q_node& n) const {
     constexpr int free = Q_NODE_FREE | Q_NODE_GLOBAL, most = 3; // operands
-    if (!is_function || n.slot >= 0 || !n.kids || (n.flags & free) != free || n.count > most) return false;
+    if (of_globals() || n.slot >= 0 || !n.kids || (n.flags & free) != free || n.count > most) return false;
     const auto is_hole = [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; };
     return std::none_of(n.kids, n.kids + n.count, is_hole);
 }

@@ -33,6 +33,25 @@ ref q_item(tal_t* x, int64_t i) {
 
 namespace {
 
+// Whether all records have vectors of the same type as values.
+bool have_one_type(tal_t* const* records, int64_t n) {
+    const int8_t type = tal_dict_vals(records[0])->type;
+    return type > TAL_LIST && type <= TAL_TIME && type != TAL_SYM &&
+           std::all_of(records, records + n, [type](const tal_t* x) { return tal_dict_vals(x)->type == type; });
+}
+ref typed_column(tal_t* const* records, int64_t n, int64_t k) {
+    ref column = tal_vec_of_len(tal_dict_vals(records[0])->type, n);
+    if (column.failed()) return column;
+    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        for (int64_t i = 0; i < n; ++i) {
+            const tal_t* const values = tal_dict_vals(records[i]);
+            tal_data<Item>(column)[i] = tal_data<Item>(values)[k];
+            column->attrs |= values->attrs & TAL_ATTR_HAS_NULLS;
+        }
+    });
+    return column;
+}
+
 // Records with the same symbol keys as one table; nothing when the items are none.
 std::optional<ref> rows_table(tal_t* const* items, int64_t n) {
     tal_t* keys = tal_dict_keys(items[0]);
@@ -42,7 +61,13 @@ std::optional<ref> rows_table(tal_t* const* items, int64_t n) {
         if (!items[i] || items[i]->type != TAL_DICT || !tal_equal(tal_dict_keys(items[i]), keys)) return std::nullopt;
     }
     ref table = tal_table_new(keys->len);
+    const bool typed = n > 1 && have_one_type(items, n);
     for (int64_t k = 0; k < keys->len && !table.failed(); ++k) {
+        if (typed) {
+            const ref column = typed_column(items, n, k);
+            table = tal_table_add_col(std::move(table), tal_sym_at(keys, k), column);
+            continue;
+        }
         q_results cells(n);
         for (int64_t i = 0; i < n && n > 1; ++i) {
             if (!cells.add(q_item(tal_dict_vals(items[i]), k))) break;

@@ -105,34 +105,57 @@ ref q_join_item(tal_t* x, int64_t i) {
     return null_like(x);
 }
 
+// What a row has in it: atoms of which two have different types, or the items of one type. Neither for all others, which
+// may be either.
+static std::pair<bool, bool> atoms_or_one_type(tal_t* table) {
+    const int64_t columns = table ? tal_table_ncols(table) : 0;
+    if (columns < 2) return {};
+    int types = 0;
+    for (int64_t k = 0, before = 0; k < columns; ++k) {
+        const int type = tal_table_get_col_idx(table, k)->type;
+        if (type <= 0 || type > TAL_STR || type == TAL_ENUM) return {};
+        types += type != before;
+        before = type;
+    }
+    const int first = tal_table_get_col_idx(table, 0)->type;
+    return {types > 1, types == 1 && first < TAL_ENUM && first != TAL_SYM};
+}
+
+static ref items_of_row(tal_t* table, int64_t i) {
+    const int64_t columns = tal_table_ncols(table);
+    ref cells = tal_vec_of_len(tal_table_get_col_idx(table, 0)->type, columns);
+    if (cells.failed()) return cells;
+    with_width(tal_width(cells), [&]<class Item>(type_tag<Item>) {
+        for (int64_t k = 0; k < columns; ++k) {
+            const tal_t* const column = tal_table_get_col_idx(table, k);
+            tal_data<Item>(cells)[k] = tal_data<Item>(column)[i];
+            cells->attrs |= column->attrs & TAL_ATTR_HAS_NULLS;
+        }
+    });
+    return cells;
+}
+
 ref q_table_row_at(tal_t* table, int64_t i) {
     ref names = tal_table_names(table);
     if (names.failed()) return names;
-    if (names->len == 1 && i >= 0 && i < tal_table_nrows(table)) {
+    const bool is_there = i >= 0 && i < tal_table_nrows(table);
+    if (names->len == 1 && is_there)
         return tal_dict_new(std::move(names), q_collect_item(tal_table_get_col_idx(table, 0), i));
-    }
+    const auto [atoms, one_type] = atoms_or_one_type(table);
+    if (one_type && is_there) return tal_dict_new(std::move(names), items_of_row(table, i));
     ref cells = tal_list_new(names->len);
     for (int64_t k = 0; k < names->len && !cells.failed(); ++k) {
         ref cell = q_join_item(tal_table_get_col_idx(table, k), i);
         if (cell.failed()) return cell;
         tal_items(cells)[cells->len++] = cell.detach();
     }
-    if (!cells.failed()) cells = texts_packed(q_list_collapse(std::move(cells)));
+    if (!atoms && !cells.failed()) cells = texts_packed(q_list_collapse(std::move(cells)));
     return tal_dict_new(std::move(names), std::move(cells));
 }
 
 q_row_reader::q_row_reader(tal_t* table) : table(table) {
-    const int64_t columns = table ? tal_table_ncols(table) : 0;
-    if (columns < 2) return;
-    int types = 0;
-    for (int64_t k = 0, before = 0; k < columns; ++k) {
-        const int type = tal_table_get_col_idx(table, k)->type;
-        if (type <= 0 || type > TAL_STR || type == TAL_ENUM) return;
-        types += type != before;
-        before = type;
-    }
-    const int first = tal_table_get_col_idx(table, 0)->type;
-    kind = types > 1 ? atoms : first < TAL_ENUM && first != TAL_SYM ? one_type : any;
+    const auto [has_atoms, has_one_type] = atoms_or_one_type(table);
+    kind = has_atoms ? atoms : has_one_type ? one_type : any;
 }
 
 bool q_row_reader::refill(int64_t i) {
