@@ -70,9 +70,9 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool on
 ref q_groups::column(int64_t name, int64_t group) {
     const ref arranged = columns.get(name, [&] {
         ref here = *scope->column(name);
-        return here.failed() ? std::move(here) : arrange(here, numbers);
+        return here.failed() || numbers.count == 1 ? std::move(here) : arrange(here, numbers);
     });
-    if (arranged.failed()) return arranged.share();
+    if (arranged.failed() || numbers.count == 1) return arranged.share();
     return tal_vec_slice(arranged, numbers.start[group], numbers.start[group + 1] - numbers.start[group]);
 }
 
@@ -414,9 +414,15 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
         if (failure problem = answer_by_engine(phrases, by, scope, keys, values)) return problem;
         if (!keys->empty()) return {};
     }
+    // One group has the columns as they are.
+    const bool together = std::ranges::all_of(by, [&](const ref& key) {
+        bool reads = false;
+        return q_is_itemwise(key, scope.source, &reads) && !reads;
+    });
     int64_t listed = 0, lists = 0; // bytes of each row, and in how many columns
     for (const ref& phrase : phrases) {
-        const ref column = q_is_column(phrase, scope.source) ? *scope.source.column(phrase->i64) : ref();
+        const bool copied = !together && q_is_column(phrase, scope.source);
+        const ref column = copied ? *scope.source.column(phrase->i64) : ref();
         if (column && !column.failed()) listed += tal_cell_width(column), ++lists;
     }
     q_groups groups;

@@ -21,10 +21,12 @@ struct {
 } state;
 
 enum class scope { connection, everywhere };
-bool set(duck settings, scope where, std::string_view name, uint64_t bytes) {
-    const std::string text = std::to_string(bytes / megabyte) + "MiB";
-    const duck_text option = name, value = std::string_view(text);
+bool set(duck settings, scope where, std::string_view name, std::string_view text) {
+    const duck_text option = name, value = text;
     return duck_ask(duckdb.config_set_option_text, settings, &option, &value, int(where));
+}
+bool set(duck settings, scope where, std::string_view name, uint64_t bytes) {
+    return set(settings, where, name, std::to_string(bytes / megabyte) + "MiB");
 }
 
 } // namespace
@@ -40,6 +42,8 @@ failure qd_memory_can_start() {
 void qd_memory_open(duck settings) {
     state = {};
     state.settings = settings;
+    // Else what its threads have freed stays with them until they work again.
+    if (settings) set(settings, scope::everywhere, "allocator_background_threads", "true");
 }
 
 void qd_memory_heed(std::string_view sql) {
