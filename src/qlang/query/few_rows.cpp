@@ -65,6 +65,13 @@ public:
         tal_t* found = keys ? tal_table_get_col(keys, name) : nullptr;
         return found ? found : tal_table_get_col(table, name);
     }
+    bool can_be_gathered() const { // without a look at what the columns have in them
+        for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
+            const tal_t* const v = tal_table_get_col_idx(table, k);
+            if (!is_plain_column(v) && !is_column_of_texts(v)) return false;
+        }
+        return !keys;
+    }
     // An atom that a phrase names or has in it; nothing for any other value. What fails is told by who asks again.
     q_out atom(tal_t* phrase) const {
         if (phrase->type == TAL_SYM && phrase->len == 1) return {val::sym, tal_sym_at(phrase, 0)};
@@ -137,6 +144,22 @@ public:
         }
         return keep(flags), true;
     }
+    // Those, or what is left without them, of a table that can be gathered. Nothing where no texts are left of a column.
+    std::optional<ref> whole() const {
+        for (int64_t k = 0; !count && k < tal_table_ncols(table.table); ++k)
+            if (tal_table_get_col_idx(table.table, k)->type == TAL_LIST) return std::nullopt;
+        return map_columns(table.table, [this](tal_t* all) { return gather(all, row, count); });
+    }
+    void turn_round() {
+        int64_t other[few + 1], others = 0;
+        for (int64_t i = 0, k = 0; i < table.rows; ++i) {
+            other[others] = i;
+            if (k < count && row[k] == i) ++k;
+            else ++others;
+        }
+        std::copy_n(other, others, row);
+        count = others;
+    }
 
 private:
     void keep(const uint8_t* flags) {
@@ -202,17 +225,22 @@ std::optional<ref> select_few(rows_met& rows, tal_t* columns) {
     return table.failed() ? std::nullopt : std::optional(std::move(table));
 }
 
-// The same in groups.
-std::optional<ref> select_few_by(rows_met& rows, tal_t* by, tal_t* columns) {
-    constexpr size_t most = 8;
-    if (rows.table.keys || q_lacks_phrases(by) || q_lacks_phrases(columns)) return std::nullopt;
-    const q_phrases key_phrases = q_phrases_of(tal_dict_vals(by)), phrases = q_phrases_of(tal_dict_vals(columns));
-    if (phrases.size() > most || key_phrases.size() > most) return std::nullopt;
+// The same in groups: two tables, or for `exec sum n by k` two vectors.
+std::optional<ref> ask_few_by(rows_met& rows, tal_t* by, tal_t* columns) {
+    const bool named = by->type == TAL_DICT && columns->type == TAL_DICT;
+    const bool one = by->type == -TAL_SYM && (columns->type == TAL_LIST || columns->type == -TAL_SYM);
+    if (rows.table.keys || (!named && !one) || q_lacks_phrases(by) || q_lacks_phrases(columns)) return std::nullopt;
+    const auto phrases_in = [&](tal_t* clause) {
+        return named ? q_phrases_of(tal_dict_vals(clause)) : q_phrase_alone(clause);
+    };
+    const q_phrases key_phrases = phrases_in(by), phrases = phrases_in(columns);
     const q_source source{share(rows.table.table), 0, rows.table.rows};
     std::vector<ref> keys(key_phrases.size()), values(phrases.size());
     if (!q_by_few(phrases, key_phrases, {rows, source, rows.count}, keys, values)) return std::nullopt;
-    ref key = q_named_table(tal_dict_keys(by), std::move(keys)),
-        value = q_named_table(tal_dict_keys(columns), std::move(values));
+    const auto answer = [&](tal_t* clause, std::vector<ref>& all) {
+        return named ? q_named_table(tal_dict_keys(clause), std::move(all)) : std::move(all[0]);
+    };
+    ref key = answer(by, keys), value = answer(columns, values);
     if (key.failed() || value.failed()) return std::nullopt;
     return tal_dict_new(std::move(key), std::move(value));
 }
@@ -229,12 +257,7 @@ tal_t* answered_whole(const few_table& from, tal_t* const* args) {
         tal_t* const column = from.column(columns->i64);
         return is_plain_column(column) ? column : nullptr;
     }
-    if (!is_select(by) || !q_is_empty_clause(columns) || from.keys) return nullptr;
-    for (int64_t k = 0; k < tal_table_ncols(from.table); ++k) {
-        const tal_t* const v = tal_table_get_col_idx(from.table, k);
-        if (!is_plain_column(v) && !is_column_of_texts(v)) return nullptr;
-    }
-    return from.table;
+    return is_select(by) && q_is_empty_clause(columns) && from.can_be_gathered() ? from.table : nullptr;
 }
 
 } // namespace
@@ -247,8 +270,8 @@ std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
     rows_met rows(from);
     if (is_select(args[2]) && columns->type == TAL_DICT)
         return rows.meet(args[1]) ? select_few(rows, columns) : std::nullopt;
-    if (args[2] && args[2]->type == TAL_DICT && columns->type == TAL_DICT)
-        return rows.meet(args[1]) ? select_few_by(rows, args[2], columns) : std::nullopt;
+    if (args[2] && (args[2]->type == TAL_DICT || args[2]->type == -TAL_SYM))
+        return rows.meet(args[1]) ? ask_few_by(rows, args[2], columns) : std::nullopt;
     if (is_exec(args[2]) && columns->type == TAL_LIST && columns->len) {
         ref value = rows.meet(args[1]) ? q_value_of_tree(columns, rows).box() : ref();
         return !value || q_type_is_empty_list(value) ? std::nullopt : std::optional(std::move(value));
@@ -257,10 +280,7 @@ std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
     if (!whole) return std::nullopt;
     if (whole != from.table && q_is_empty_clause(args[1])) return share(whole);
     if (!rows.meet(args[1])) return std::nullopt;
-    if (whole != from.table) return gather(whole, rows.row, rows.count);
-    for (int64_t k = 0; !rows.count && k < tal_table_ncols(whole); ++k)
-        if (tal_table_get_col_idx(whole, k)->type == TAL_LIST) return std::nullopt;
-    return map_columns(whole, [&](tal_t* all) { return gather(all, rows.row, rows.count); });
+    return whole == from.table ? rows.whole() : gather(whole, rows.row, rows.count);
 }
 
 namespace {
@@ -304,7 +324,7 @@ public:
         const tal_t *names = tal_items(columns)[0], *phrases = tal_items(columns)[1];
         if (names->type != TAL_SYM || names->len != 1 || phrases->type != TAL_LIST) return;
         tal_t* const old = tal_table_get_col(table.table, tal_sym_at(names, 0));
-        if (!is_plain_column(old) || q_is_empty_clause(where) || !met.meet(where) || !met.count) return;
+        if (!is_plain_column(old) || !met.meet(where) || !met.count) return;
         for (int64_t i = 0; i < met.count; ++i) {
             items[i] = value_in(table, tal_items(phrases)[0], met.row[i]);
             if (!items[i].word || -old->type != val::type_of(items[i].word)) return;
@@ -326,7 +346,15 @@ private:
 
 } // namespace
 
+static std::optional<ref> delete_few(tal_t* value, tal_t* where) {
+    const few_table from(value);
+    rows_met rows(from);
+    if (!from.is_one() || !from.can_be_gathered() || !rows.meet(where) || !rows.count) return std::nullopt;
+    return rows.turn_round(), rows.whole();
+}
+
 std::optional<ref> q_update_few(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
+    if (columns->type == TAL_SYM && !columns->len && !q_is_empty_clause(where)) return delete_few(value, where);
     const column_change change(value, where, by, columns);
     const ref column = change.column ? tal_cow(share(change.column)) : ref();
     if (!column || column.failed() || !change.write(column)) return std::nullopt;

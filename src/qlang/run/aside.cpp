@@ -243,7 +243,9 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
         answer = val(share(entry));
     }
-    if (val parts; data && one && !answer.word && q_short_at(list, given[0], parts)) answer = std::move(parts);
+    if (val parts; data && !answer.word && n <= 2 &&
+                   (one ? q_short_at(list, given[0], parts) : q_short_cells(list, given[0], given[1], parts)))
+        answer = std::move(parts);
     if (!keep(s.to, answer)) return false;
     done_with(given[0], first, s.to), done_with(given[1], second, s.to);
     return done_with(given[2], third, s.to);

@@ -147,6 +147,14 @@ bool registers_of::keeps_part(const step& s, q_out x) {
     return x.word >= val::boxed && keep(s.to, val(share(reinterpret_cast<tal_t*>(x.word))));
 }
 
+bool registers_of::keeps_cells(const step& s, q_out x) {
+    if (x.word) return keeps_part(s, x);
+    const q_out table = at(s.a), rows = at(s.b);
+    val out;
+    if (!q_short_cells(table, rows, at((&s)[1].a), out) || !keep(s.to, std::move(out))) return false;
+    return done_with(table, s.a, s.to) && done_with(rows, s.b, s.to);
+}
+
 bool registers_of::few_items_at(const step& s, uint16_t list, uint16_t index) {
     const q_out x = get(at(list)), i = get(at(index));
     ref* const made = holder(s.to);

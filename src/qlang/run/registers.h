@@ -145,6 +145,8 @@ public:
     bool moves(const step& s);
     // An item that is a value itself.
     bool keeps_part(const step& s, q_out x);
+    // The same for a cell. Several ones of a table's column have no place of their own.
+    bool keeps_cells(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.
     bool items(const step& s);
     bool few_items_at(const step& s, uint16_t list, uint16_t index);

@@ -337,7 +337,7 @@ item_: {
 cell_: {
     const q_out x = cell_of(r(at->a), r(at->b), r(at[1].a));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
-    else if (!now->keeps_part(*at, x)) goto no_data;
+    else if (!now->keeps_cells(*at, x)) goto no_data;
     GO(at + 2);
 }
 row_: {

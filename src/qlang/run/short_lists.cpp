@@ -261,7 +261,21 @@ static bool field_of_each(const tal_t* records, const val_out& j, val& out) {
     return out = val(std::move(column)), true;
 }
 
+// What a table has under a name; null for other values.
+static tal_t* column_of_table(const val_out& x, const val_out& name) {
+    const auto* const table = reinterpret_cast<const tal_t*>(x.word);
+    const bool is_table = x.word >= val::boxed && !on_registers::is_row(x) && table->type == TAL_TABLE;
+    tal_t* const column = is_table ? q_column_of(table, name) : nullptr;
+    return is_collection(column) ? column : nullptr;
+}
+
+bool q_short_cells(const val_out& table, const val_out& rows, const val_out& name, val& out) {
+    const tal_t* const column = column_of_table(table, name);
+    return column && q_short_at({uintptr_t(column), 0}, rows, out);
+}
+
 bool q_short_column(const val_out& x, const val_out& j, val& out) {
+    if (tal_t* const column = column_of_table(x, j)) return out = val(share(column)), true;
     const tal_t* const list = short_list(x);
     if (list && j.word == val::i64 && tal_items(list)[0] && tal_items(list)[0]->type == TAL_LIST) {
         ref column = parts_in_column(list, j.payload);

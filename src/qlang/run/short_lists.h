@@ -38,6 +38,8 @@ bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val
 // `@[x;i;f]` or `@[x;i;f;y]` of a word, with three or four given (short_amends.cpp).
 bool q_short_amend(const val_out* given, int n, val& out);
 
+// `t[i;`c]` for several rows of a table.
+bool q_short_cells(const val_out& table, const val_out& rows, const val_out& name, val& out);
 bool q_short_column(const val_out& x, const val_out& j, val& out); // `x[;j]`
 bool q_short_in(const val_out& x, const val_out& y, val& out);     // `x in y` of two vectors of one type
 bool q_short_raze(val_out x, val& out);

@@ -2,6 +2,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/protected_call.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/translation.h"
 
 namespace on_registers {
@@ -101,8 +102,8 @@ bool translation::assignment(const q_node& n) {
         if (rows >= 0) emit(upserted, local(n.slot), rows);
         return rows >= 0;
     }
-    const bool acts =
-        calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || n.run == run::signal;
+    const bool acts = calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count ||
+                      run::query_in(n) || n.run == run::signal;
     if (acts) return expression(n) >= 0; // for what it does
     if (n.run == run::amend_own) return amends_by_call(n);
     if (n.slot < 0) return assigns_global(n) && changes_global(n) >= 0;
