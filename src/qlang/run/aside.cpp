@@ -345,11 +345,15 @@ int registers_of::takes_answer(const step& s, q_out given) {
     return index_of(s) + s.a;
 }
 
-const q_node* registers_of::called_word(const step& s) const {
+// How many arguments the word takes that a step calls; 0 for other steps.
+static int asked_by_word(uint16_t op) {
     using enum step_kind;
-    const bool one = s.op == step_kind::word || s.op == length || s.op == head || s.op == keys;
-    if (!one && s.op != step_kind::pair && s.op != join && s.op != same) return nullptr;
-    return code->calls[one ? s.b : (&s)[1].b].node;
+    if (op == word || op == make || op == length || op == head || op == keys) return 1;
+    return op == pair || op == make_of_two || op == join || op == same ? 2 : 0;
+}
+const q_node* registers_of::called_word(const step& s) const {
+    const int n = asked_by_word(s.op);
+    return n ? code->calls[n == 1 ? s.b : (&s)[1].b].node : nullptr;
 }
 
 // Whether a step of a statement that could begin anew goes on by itself, since it does nothing but to look at what it is
@@ -394,8 +398,7 @@ int registers_of::finish(const step& s) {
         return keep(s.to, std::move(x)) ? next + length - 1 : fails_with(val(q_err(Q_ERR_WSFULL)));
     };
     if (const q_node* word = called_word(s)) {
-        const bool one = s.op != on_registers::pair && s.op != join && s.op != same;
-        if (one) return answers(run::finish_word(*word, val(take(s.a))), 1);
+        if (asked_by_word(s.op) == 1) return answers(run::finish_word(*word, val(take(s.a))), 1);
         return answers(run::finish_pair(*word, val(take(s.a)), val(take(s.b))), 2);
     }
     const q_node& n = *code->node_of[index_of(s)];

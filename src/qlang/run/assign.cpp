@@ -473,10 +473,10 @@ static tal_t* only_key(const tal_t* x, const val& index) {
 // is done first: then this store and those that follow find them where they may write.
 static bool copy_short(tal_t*& v) {
     if (v->rc == 1 || v->type < 0 || v->len > few_items) return false;
-    val copy;
-    if (v->type == TAL_LIST && !v->attrs) copy = val(tal_cow(share(v)));
-    else q_short_part({val::i64, v->len}, {val::i64, 0}, {reinterpret_cast<uintptr_t>(v), 0}, copy);
-    return copy.is_boxed() && !copy.failed() && (owner(v) = std::move(copy).box(), true);
+    ref copy;
+    if (v->type == TAL_LIST && !v->attrs) copy = tal_cow(share(v));
+    else q_short_part(v->len, 0, {reinterpret_cast<uintptr_t>(v), 0}, copy);
+    return copy && !copy.failed() && (owner(v) = std::move(copy), true);
 }
 bool copy_shared(tal_t*& x) {
     if (x->type != TAL_DICT) return copy_short(x);

@@ -36,6 +36,7 @@ struct quick_row {
     std::string_view word;
     q_run_fn run;
     Quick quick;
+    q_short_maker make = nullptr;
 };
 
 template <class Whole, class Real>
@@ -178,7 +179,7 @@ int64_t place_among(tal_t* items, q_out y) {
 bool quick_find(q_out x, q_out y, val& out) {
     tal_t *const keys = q_keys_of(x), *const items = keys ? values_of(x) : list_of(x);
     if (!items) return false;
-    if (items->type == TAL_CHARV && !is_one(y)) return q_short_places(x, y, out);
+    if (items->type == TAL_CHARV && !is_one(y)) return q_make_short(q_short_places, x, y, out);
     const int64_t at = place_among(items, y);
     if (keys) return at >= -1 && take_item(at < 0 ? q_null_of(keys) : on_registers::other_item({keys, at}), out);
     return at >= -1 && (out = val::of(at < 0 ? items->len : at), true);
@@ -194,11 +195,17 @@ bool quick_in(q_out x, q_out y, val& out) {
     if (!items || (!is_one(x) && !q_type_is_general(items)) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
 }
-// The same for loops, where most look for a long or a symbol among its kind.
+// The same for loops, where most look for a long, a symbol or a letter among its kind, or for a text among a few.
 q_out only_in(q_out x, q_out y) {
     auto* const v = reinterpret_cast<tal_t*>(y.word);
-    const bool alike = y.word >= val::boxed &&
-                       ((x.word == val::i64 && v->type == TAL_I64) || (x.word == val::sym && v->type == TAL_SYM));
+    if (y.word < val::boxed) return only_pair<quick_in>(x, y);
+    if (x.word == val::c8 && v->type == TAL_CHARV)
+        return {val::b8, find_byte(chars_of(v), char(x.payload)) != std::string_view::npos};
+    if (x.word >= val::boxed && v->type == TAL_LIST && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV) {
+        const int64_t at = q_place_of_one(v, x);
+        return at < -1 ? only_pair<quick_in>(x, y) : q_out{val::b8, at >= 0};
+    }
+    const bool alike = (x.word == val::i64 && v->type == TAL_I64) || (x.word == val::sym && v->type == TAL_SYM);
     if (!alike) return only_pair<quick_in>(x, y);
     const int64_t near = q_near_entry_of(v, x);
     return {val::b8, (near == -2 ? tal_keys_search(v, x.payload, some_searches) : near) >= 0};
@@ -221,7 +228,10 @@ bool quick_value(q_out x, val& out) {
     tal_t* const v = q_value_of_name(q_name_of(x));
     return v && (out = val::from(v), true);
 }
-bool quick_join(q_out x, q_out y, val& out) { return q_short_join(x, y, out) || q_join_records(x, y, out); }
+bool quick_join(q_out x, q_out y, val& out) {
+    const auto join = [](const q_out& x, const q_out& y, ref& room) { return q_short_join(x, y, room); };
+    return q_make_short(join, x, y, out) || q_join_records(x, y, out);
+}
 // What data has at a place or under a key; of functions only the quick words.
 bool quick_at(q_out x, q_out y, val& out) {
     if (x.word < val::boxed) return false;
@@ -247,7 +257,10 @@ bool quick_at_path(q_out x, q_out path, val& out) {
     }
     return (list_of(x) || q_keys_of(x)) && take_item(on_registers::item_at_path(x, path), out);
 }
-bool quick_drop(q_out x, q_out y, val& out) { return q_short_drop(x, y, out) || q_without_entry(x, y, out); }
+bool quick_take(q_out x, q_out y, val& out) { return q_make_short(q_short_take, x, y, out); }
+bool quick_drop(q_out x, q_out y, val& out) {
+    return q_make_short(q_short_drop, x, y, out) || q_without_entry(x, y, out);
+}
 // `keys!values`
 bool quick_dict(q_out x, q_out y, val& out) {
     tal_t *keys = list_of(x), *values = list_of(y);
@@ -410,25 +423,35 @@ q_out call_quick_pair(const q_node& self, tal_t** locals) {
 }
 
 template <quick_pair Quick>
-constexpr auto pair_row(std::string_view word) {
-    return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>};
+constexpr auto pair_row(std::string_view word, q_short_maker make = nullptr) {
+    return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>, make};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {
-    pair_row<q_bin_number>("bin"),    pair_row<quick_dict>("!"),
-    pair_row<quick_find>("?"),        {"in", call_quick_pair<quick_in>, only_in},
-    pair_row<quick_cast>("$"),        {"~", call_quick_pair<quick_match>, only_match},
-    pair_row<quick_within>("within"), pair_row<quick_power>("xexp"),
-    pair_row<quick_bucket>("xbar"),   pair_row<q_short_take>("#"),
-    pair_row<quick_drop>("_"),        pair_row<quick_join>(","),
-    pair_row<quick_fill>("^"),        pair_row<quick_apart>("vs"),
-    pair_row<quick_together>("sv"),   pair_row<quick_search>("ss"),
-    pair_row<quick_insert>("insert"), pair_row<quick_upsert>("upsert"),
-    pair_row<quick_set>("set"),       pair_row<quick_at>("@"),
-    pair_row<quick_at_path>("."),     pair_row<quick_like>("like")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<q_bin_number>("bin"),
+                                                   pair_row<quick_dict>("!"),
+                                                   pair_row<quick_find>("?"),
+                                                   {"in", call_quick_pair<quick_in>, only_in},
+                                                   pair_row<quick_cast>("$", short_pad),
+                                                   {"~", call_quick_pair<quick_match>, only_match},
+                                                   pair_row<quick_within>("within"),
+                                                   pair_row<quick_power>("xexp"),
+                                                   pair_row<quick_bucket>("xbar"),
+                                                   pair_row<quick_take>("#", q_short_take),
+                                                   pair_row<quick_drop>("_", q_short_drop),
+                                                   pair_row<quick_join>(","),
+                                                   pair_row<quick_fill>("^"),
+                                                   pair_row<quick_apart>("vs"),
+                                                   pair_row<quick_together>("sv"),
+                                                   pair_row<quick_search>("ss"),
+                                                   pair_row<quick_insert>("insert"),
+                                                   pair_row<quick_upsert>("upsert"),
+                                                   pair_row<quick_set>("set"),
+                                                   pair_row<quick_at>("@"),
+                                                   pair_row<quick_at_path>("."),
+                                                   pair_row<quick_like>("like")};
 
 template <quick_word Quick>
-constexpr auto word_row(std::string_view word) {
-    return quick_row<q_quick_word>{word, call_quick<Quick>, only_word<Quick>};
+constexpr auto word_row(std::string_view word, q_short_maker make = nullptr) {
+    return quick_row<q_quick_word>{word, call_quick<Quick>, only_word<Quick>, make};
 }
 constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_not>("not"),
@@ -442,11 +465,11 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_floor>("floor"),
     word_row<quick_key>("key"),
     word_row<quick_til>("til"),
-    word_row<quick_string>("string"),
+    word_row<quick_string>("string", short_string),
     word_row<quick_type>("type"),
     word_row<quick_value>("value"),
-    word_row<quick_upper>("upper"),
-    word_row<quick_lower>("lower"),
+    word_row<quick_upper>("upper", short_upper),
+    word_row<quick_lower>("lower", short_lower),
     word_row<quick_trim>("trim"),
     word_row<quick_ltrim>("ltrim"),
     word_row<quick_rtrim>("rtrim"),
@@ -468,10 +491,13 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<q_short_flip>("flip"),
     word_row<q_short_reverse>("reverse")};
 
-template <class Row>
-auto quick_of(const q_node& n, const Row& rows) -> decltype(rows[0].quick) {
-    for (const auto& known : rows)
-        if (n.run == known.run) return known.quick;
+template <class Quick, size_t N>
+Quick quick_of(const q_node& n, const quick_row<Quick> (&rows)[N], q_short_maker* make = nullptr) {
+    for (const auto& known : rows) {
+        if (n.run != known.run) continue;
+        if (make) *make = known.make;
+        return known.quick;
+    }
     return nullptr;
 }
 
@@ -599,6 +625,13 @@ q_quick_pair quick_pair_of(const q_node& call) {
     const bool casts = call.run == call_quick_pair<quick_cast> && call.kids && call.kids[1]->kind == Q_RUN_CONST;
     const q_quick_pair cast = casts ? quick_cast_to(look_at(call.kids[1]->value)) : nullptr;
     return cast ? cast : quick_of(call, quick_pairs);
+}
+
+q_short_maker short_maker_of(const q_node& call) {
+    q_short_maker make = nullptr;
+    if (!quick_of(call, quick_words, &make)) quick_of(call, quick_pairs, &make);
+    const bool pads = make != short_pad || (call.kids[1]->kind == Q_RUN_CONST && call.kids[1]->value->type == -TAL_I64);
+    return pads ? make : nullptr; // other casts make atoms, mostly
 }
 
 q_out plainly(const q_node& self, tal_t** locals) {

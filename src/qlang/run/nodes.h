@@ -15,6 +15,9 @@ using q_quick_fn = bool (*)(const val& x, const val& y, val& out);
 // What words answer for numbers, and for what is only looked at in a vector; nothing when the word has to be called.
 using q_quick_word = q_out (*)(q_out x);
 using q_quick_pair = q_out (*)(q_out x, q_out y);
+// The same for an answer that is a short vector or text, made in `room`: over what lies there, where that gives way, and
+// it may be x or y. False, and nothing has changed, for what the other two are asked. A word of one argument has no use for y.
+using q_short_maker = bool (*)(const q_out& x, const q_out& y, ref& room);
 
 struct q_node;
 struct q_bare_arguments;
@@ -159,6 +162,7 @@ q_quick_word quick_way_of(const q_op_row* word);                          // of 
 q_quick_word quick_word_in_q(const q_node& call);                         // the same for what a call names now
 q_quick_word quick_word_of(const q_node& call);                           // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
+q_short_maker short_maker_of(const q_node& call);
 bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments
 q_out answer_alone(const q_node& call,
                    tal_t** args); // what such a call answers; nothing when it has to be made properly

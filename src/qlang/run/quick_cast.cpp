@@ -158,20 +158,23 @@ bool read_text(q_out kind, std::string_view text, val& out) {
     return type && (out = q_unboxed(q_tok(type, text)), !out.failed());
 }
 
-// `-6$text`
-bool pad(int64_t width, std::string_view text, val& out) {
-    constexpr int64_t most = 256;
-    if (width < -most || width > most) return false;
-    const size_t size = size_t(std::abs(width)), kept = std::min(size, text.size());
-    ref padded = tal_vec_of_len(TAL_CHARV, int64_t(size));
-    if (padded.failed()) return false;
-    char* to = std::fill_n(tal_data<char>(padded), width < 0 ? size - kept : 0, ' ');
-    to = std::copy_n(text.data() + (width < 0 ? text.size() - kept : 0), kept, to);
-    std::fill(to, tal_data<char>(padded) + size, ' ');
-    return out = val(std::move(padded)), true;
-}
-
 } // namespace
+
+bool run::short_pad(const q_out& x, const q_out& y, ref& room) {
+    constexpr int64_t most = 256;
+    const int64_t width = x.payload;
+    const auto* const v = reinterpret_cast<const tal_t*>(y.word);
+    if (x.word != val::i64 || y.word < val::boxed || v->type != TAL_CHARV || width < -most || width > most)
+        return false;
+    const std::string_view text = chars_of(v);
+    const size_t size = size_t(std::abs(width)), kept = std::min(size, text.size());
+    ref padded = q_room_for(room, TAL_CHARV, int64_t(size), y);
+    if (padded.failed()) return false;
+    char* to = std::fill_n(reinterpret_cast<char*>(padded.get() + 1), width < 0 ? size - kept : 0, ' ');
+    to = std::copy_n(text.data() + (width < 0 ? text.size() - kept : 0), kept, to);
+    std::fill(to, reinterpret_cast<char*>(padded.get() + 1) + size, ' ');
+    return room = std::move(padded), true;
+}
 
 static wish wished(q_out kind) {
     return kind.word == val::sym                        ? named(kind.payload)
@@ -190,7 +193,7 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
                    q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
         }
         if (text->type != TAL_CHARV) return false;
-        return kind.word == val::i64 ? pad(kind.payload, chars_of(text), out) : read_text(kind, chars_of(text), out);
+        return kind.word == val::i64 ? q_make_short(short_pad, kind, value, out) : read_text(kind, chars_of(text), out);
     }
     if (const wish to = wished(kind)) return cast_atom(to, value, out);
     const char letter = char(value.payload); // `"J"$"7"`

@@ -24,25 +24,39 @@ std::string_view text_of(const q_out& x, const char& letter) {
     return text(x) ? chars_of(text(x)) : std::string_view();
 }
 
+char to_upper(char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); }
+char to_lower(char c) { return char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0)); }
+
 // A short text letter by letter.
-template <class F>
-bool of_letters(q_out x, val& out, F&& f) {
+template <char (*Letter)(char)>
+bool of_letters(const q_out& x, const q_out&, ref& room) {
     constexpr int64_t most = 256;
     if (!text(x) || text(x)->len > most) return false;
-    ref made = tal_vec_of_len(TAL_CHARV, text(x)->len);
+    const std::string_view from = chars_of(text(x));
+    ref made = q_room_for(room, TAL_CHARV, int64_t(from.size())); // it may be x
     if (made.failed()) return false;
-    std::ranges::transform(chars_of(text(x)), tal_data<char>(made), f);
-    return out = val(std::move(made)), true;
+    std::ranges::transform(from, reinterpret_cast<char*>(made.get() + 1), Letter);
+    return room = std::move(made), true;
+}
+template <char (*Letter)(char)>
+bool of_text(const q_out& x, val& out) {
+    if (x.word == val::c8) return out = val(q_out{val::c8, uint8_t(Letter(char(x.payload)))}), true;
+    return q_make_short(of_letters<Letter>, x, x, out);
+}
+
+bool put_text(std::string_view text, ref& room) {
+    ref made = q_room_for(room, TAL_CHARV, int64_t(text.size()));
+    if (made.failed()) return false;
+    tal_copy(made.get() + 1, text.data(), text.size());
+    return room = std::move(made), true;
 }
 
 } // namespace
 
-bool run::quick_upper(q_out x, val& out) {
-    return of_letters(x, out, [](char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); });
-}
-bool run::quick_lower(q_out x, val& out) {
-    return of_letters(x, out, [](char c) { return char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0)); });
-}
+bool run::quick_upper(q_out x, val& out) { return of_text<to_upper>(x, out); }
+bool run::quick_lower(q_out x, val& out) { return of_text<to_lower>(x, out); }
+bool run::short_upper(const q_out& x, const q_out& y, ref& room) { return of_letters<to_upper>(x, y, room); }
+bool run::short_lower(const q_out& x, const q_out& y, ref& room) { return of_letters<to_lower>(x, y, room); }
 
 static bool keep_part(const q_out& x, std::string_view part, val& out) {
     if (part.size() > size_t(most_bytes)) return false;
@@ -53,18 +67,21 @@ bool run::quick_trim(q_out x, val& out) { return text(x) && keep_part(x, trim(ch
 bool run::quick_ltrim(q_out x, val& out) { return text(x) && keep_part(x, trim_start(chars_of(text(x)), " "), out); }
 bool run::quick_rtrim(q_out x, val& out) { return text(x) && keep_part(x, trim_end(chars_of(text(x)), " "), out); }
 
-bool run::quick_string(q_out x, val& out) {
-    x = look_at(x);
-    if (x.word >= val::boxed) return q_short_each(outside_lists<quick_string>, x, out);
-    if (x.word == val::sym) return out = val(tal_charv(tal_sym_text(x.payload))), !out.failed();
+bool run::short_string(const q_out& x, const q_out&, ref& room) {
+    if (x.word == val::sym) return put_text(tal_sym_text(x.payload), room);
     if (x.word == val::c8) {
         const char letter = char(x.payload);
-        return out = val(tal_charv({&letter, 1})), !out.failed();
+        return put_text({&letter, 1}, room);
     }
     if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
     char digits[24];
     const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;
-    return out = val(tal_charv({digits, size_t(end - digits)})), !out.failed();
+    return put_text({digits, size_t(end - digits)}, room);
+}
+bool run::quick_string(q_out x, val& out) {
+    x = look_at(x);
+    return x.word < val::boxed ? q_make_short(short_string, x, x, out)
+                               : q_short_each(outside_lists<quick_string>, x, out);
 }
 
 bool run::quick_split(q_out x, q_out y, val& out) {

@@ -48,6 +48,10 @@ q_quick_pair asked_of_text(std::string_view outer, std::string_view inner);
 bool quick_string(q_out x, val& out);
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);
+bool short_string(const q_out& x, const q_out&, ref& room); // of an atom
+bool short_upper(const q_out& x, const q_out&, ref& room);
+bool short_lower(const q_out& x, const q_out&, ref& room);
+bool short_pad(const q_out& x, const q_out& y, ref& room); // `-6$text`
 bool quick_trim(q_out x, val& out);
 bool quick_ltrim(q_out x, val& out);
 bool quick_rtrim(q_out x, val& out);

@@ -235,13 +235,26 @@ bool registers_of::grows(const step& s) {
     return true;
 }
 
+// What `make` answers lies over what the register had, where that gives way.
+template <class F>
+bool registers_of::makes(uint16_t to, F&& make) {
+    if (code->of_globals && to < code->first_constant) return false;
+    ref& room = owner_of(to);
+    return make(room) && (at(to) = {uintptr_t(room.get()), 0}, true);
+}
+bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
+    const q_out a = get(at(s.a)), b = get(at(second));
+    return makes(s.to, [&](ref& room) { return make(a, b, room); }) && done_with(a, s.a, s.to) &&
+           done_with(b, second, s.to);
+}
+
 bool registers_of::joins_few(const step& s) {
-    ref* made = holder(s.to);
-    if (!made && s.to == s.a) return grows(s);
-    const q_out a = get(at(s.a)), b = get(at(s.b));
-    if (!made || !q_short_join(a, b, *made)) return made && joins_lists(s);
-    at(s.to) = {uintptr_t(made->get()), 0};
-    return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
+    const bool to_local = s.to < code->first_constant;
+    if (to_local && s.to == s.a) return grows(s);
+    if (to_local && s.to == s.b) return false;
+    return makes(
+               s, [](const q_out& a, const q_out& b, ref& room) { return q_short_join(a, b, room); }, s.b) ||
+           (!to_local && joins_lists(s));
 }
 
 // A list beside another or a vector: what was made for the left side grows.
@@ -262,11 +275,10 @@ int registers_of::joins_all(const step& s) {
     q_out parts[most_collected];
     bool rows = false;
     for (int i = 0; i < count; ++i) parts[i] = at(register_behind(s, i)), rows |= is_row(parts[i]);
-    ref made;
-    ref* const room = holder(s.to);
-    if (!rows && q_short_join(parts, count, room ? *room : made)) {
-        if (room) at(s.to) = {uintptr_t(room->get()), 0};
-        else keep(s.to, std::move(made));
+    const auto has_other_use = [&](int i) { return register_behind(s, i) == s.to; };
+    bool apart = !rows;
+    for (int i = 0; i < count; ++i) apart = apart && !has_other_use(i);
+    if (apart && makes(s.to, [&](ref& room) { return q_short_join(parts, count, room); })) {
         for (int i = 0; i < count; ++i) done_with(parts[i], register_behind(s, i), s.to);
         return next;
     }
@@ -288,8 +300,10 @@ int registers_of::joins_all(const step& s) {
 
 bool registers_of::between(const step& s) {
     const uint16_t text = (&s)[1].a;
-    val out;
-    if (!q_short_part(at(s.a), at(s.b), at(text), out)) {
+    const q_out count = get(at(s.a)), from = get(at(s.b)), x = get(at(text));
+    const bool made = count.word == val::i64 && from.word == val::i64 &&
+                      makes(s.to, [&](ref& room) { return q_short_part(count.payload, from.payload, x, room); });
+    if (!made) {
         const q_node& call = *code->calls[(&s)[1].b].node;
         const ref x = take(text), from = take(s.b), count = take(s.a);
         tal_t* dropped[] = {from, x};
@@ -297,8 +311,7 @@ bool registers_of::between(const step& s) {
         tal_t* args[] = {count, rest};
         return rest && keep(s.to, run::answer_alone(call, args));
     }
-    const q_out x = at(text);
-    return keep(s.to, std::move(out)) && done_with(x, text, s.to);
+    return done_with(x, text, s.to);
 }
 
 bool registers_of::at_path(registers_of& all, const step& s) {

@@ -156,6 +156,10 @@ public:
     // What a word answered for a and b, or has to answer yet. They are done with.
     bool word(const step& s, q_out x);
     bool pair(const step& s, q_out x);
+    // A short vector. False leaves it to the two above.
+    template <class F>
+    bool makes(uint16_t to, F&& make);
+    bool makes(const step& s, q_short_maker make, uint16_t second);
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
     bool joins_lists(const step& s);

@@ -201,7 +201,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&pair_,      &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&pair_,      &&make_,      &&make_of_two_, &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -456,6 +456,12 @@ has_two_: {
 one_key_:
     if (r(at->to).word >= val::boxed || !is_one_key(r(at->b), r(at->a))) goto aside_;
     GO(at + 1);
+make_:
+    if (!now->makes(*at, now->code->calls[at->b].make, at->a)) goto word_;
+    GO(at + 1);
+make_of_two_:
+    if (!now->makes(*at, now->code->calls[at[1].b].make, at->b)) goto pair_;
+    GO(at + 2);
 word_: {
     const q_out x = r(at->a), out = now->code->calls[at->b].word(x);
     if (__builtin_expect(out.word - 1 < val::boxed - 1 && (x.word < val::boxed || !to_let_go(at->a)), 1))

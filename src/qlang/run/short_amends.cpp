@@ -16,8 +16,8 @@ bool q_short_amend(const val_out* given, int n, val& out) {
     if (!is_collection(list) && !q_keys_of(x)) return false;
     const q_quick_word one = n == 3 ? q_quick_word_of(word) : nullptr;
     const q_op_row* const verb = n == 4 ? q_registry_row_of(word, 2) : nullptr;
-    const bool replaces = verb && verb->calls(q_index_assign);
-    if (!one && !replaces && !q_quick(verb)) return false;
+    const bool replaces = one || (verb && verb->calls(q_index_assign)); // and no verb beside what is there
+    if (!replaces && !q_quick(verb)) return false;
     tal_t* copy = share(list).detach();
     const bool copied = run::copy_shared(copy);
     ref made(copy);

@@ -20,10 +20,8 @@ bool is_vector(const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; }
 
 // The items of a vector at places, and `missing` for those that are not there; empty where one is not, and that is nothing.
 ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& missing = {}, ref* room = nullptr) {
-    const bool fits = room && *room && v->type != TAL_SYM && q_gives_way(*room, n * tal_width(v));
-    ref made = fits ? std::move(*room) : tal_vec_like(v, n);
+    ref made = room && v->type != TAL_SYM ? q_room_for(*room, v->type, n) : tal_vec_like(v, n);
     if (made.failed()) return {};
-    if (fits) made->type = v->type, made->len = n, made->attrs = 0;
     const bool there = with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
         const auto* from = tal_data<Item>(v);
         auto* to = reinterpret_cast<Item*>(made.get() + 1);

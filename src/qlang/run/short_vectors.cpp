@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "mem/copy.h"
+#include "ops/items/few_bytes.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/entry.h"
@@ -63,17 +64,28 @@ bool q_short_not(val_out x, val& out) {
     return out = val(std::move(all)), true;
 }
 
-bool q_short_places(val_out x, val_out y, val& out) {
+bool q_short_places(const val_out& x, const val_out& y, ref& room) {
     const tal_t *all = q_plain_vector(x), *wanted = q_plain_vector(y);
     if (!all || !wanted || all->type != TAL_CHARV || wanted->type != TAL_CHARV) return false;
     if (all->len > UINT8_MAX || wanted->len > most_bytes / 8) return false;
-    std::array<uint8_t, 256> place;
-    place.fill(uint8_t(all->len));
-    for (int64_t i = all->len - 1; i >= 0; --i) place[tal_data<uint8_t>(all)[i]] = uint8_t(i);
-    ref places = tal_vec_of_len(TAL_I64, wanted->len);
+    ref places = q_room_for(room, TAL_I64, wanted->len, uintptr_t(room.get()) == x.word ? x : y);
     if (places.failed()) return false;
-    for (int64_t i = 0; i < wanted->len; ++i) tal_data<int64_t>(places)[i] = place[tal_data<uint8_t>(wanted)[i]];
-    return out = val(std::move(places)), true;
+    const std::string_view among = chars_of(all);
+    const auto* const letters = reinterpret_cast<const uint8_t*>(wanted + 1);
+    auto* const to = reinterpret_cast<int64_t*>(places.get() + 1);
+    if (constexpr int64_t few = 8; wanted->len <= few && among.size() <= few_bytes::most) {
+        const few_bytes known(among); // without a table of all letters
+        for (int64_t i = 0; i < wanted->len; ++i) {
+            const uint32_t found = known.where(char(letters[i]));
+            to[i] = found ? std::countr_zero(found) : int64_t(among.size());
+        }
+    } else {
+        std::array<uint8_t, 256> place;
+        place.fill(uint8_t(among.size()));
+        for (size_t i = among.size(); i-- > 0;) place[uint8_t(among[i])] = uint8_t(i);
+        for (int64_t i = 0; i < wanted->len; ++i) to[i] = place[letters[i]];
+    }
+    return room = std::move(places), true;
 }
 
 template <bool Descending>
@@ -191,20 +203,19 @@ template <class Part>
     }
     const int64_t width = tal_type_sizes[type];
     if (length * width > most_bytes) return false;
-    const bool fits = room && held_alone(room, uint8_t(type)) && tal_vec_capacity(room) >= length;
-    if (!fits) room = tal_vec_of_len(int8_t(type), length);
-    if (room.failed()) return false;
-    room->len = length;
-    if (room->attrs) room->attrs = 0; // whoever reads the head after that would have to wait
-    char* to = reinterpret_cast<char*>(room.get() + 1);
+    ref all = q_room_for(room, int8_t(type), length);
+    if (all.failed()) return false;
+    bool nulls = false;
+    char* to = reinterpret_cast<char*>(all.get() + 1);
     for (int64_t i = 0; i < count; ++i) {
         const bool one = part(i).word < val::boxed;
         const int64_t bytes = (one ? 1 : vector(i)->len) * width;
         tal_copy(to, one ? static_cast<const void*>(&part(i).payload) : vector(i) + 1, uint64_t(bytes));
         to += bytes;
-        if (one ? is_null(part(i)) : vector(i)->attrs) room->attrs |= TAL_ATTR_HAS_NULLS;
+        nulls = nulls || (one ? is_null(part(i)) : vector(i)->attrs);
     }
-    return true;
+    if (nulls) all->attrs |= TAL_ATTR_HAS_NULLS;
+    return room = std::move(all), true;
 }
 
 bool q_short_join(const val_out* parts, int64_t count, ref& room) {
@@ -221,16 +232,19 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     return q_short_names(names, 2, room);
 }
 
-bool q_short_part(val_out n, val_out from, val_out x, val& out) {
+bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room) {
     const tal_t* v = q_plain_vector(x);
-    if (!v || n.word != val::i64 || from.word != val::i64 || from.payload < 0 || n.payload < 1) return false;
-    if (n.payload > v->len || from.payload > v->len - n.payload) return false;
-    const size_t width = tal_width(v);
-    ref part = tal_vec_of_len(v->type, n.payload);
+    if (!v || from < 0 || n < 0 || n > v->len || from > v->len - n) return false;
+    const int64_t width = tal_type_sizes[v->type];
+    const uint8_t marks = v->attrs;
+    ref part = q_room_for(room, v->type, n); // it may be v
     if (part.failed()) return false;
-    std::memcpy(tal_data<char>(part), tal_data<char>(v) + size_t(from.payload) * width, size_t(n.payload) * width);
-    part->attrs |= v->attrs;
-    return out = val(std::move(part)), true;
+    char* const to = reinterpret_cast<char*>(part.get() + 1);
+    const char* const begin = reinterpret_cast<const char*>(v + 1) + from * width;
+    if (part.get() == v) std::memmove(to, begin, size_t(n * width));
+    else tal_copy(to, begin, uint64_t(n * width));
+    if (marks) part->attrs = marks;
+    return room = std::move(part), true;
 }
 namespace {
 
@@ -267,31 +281,43 @@ bool q_short_repeat(val_out n, val_out x, val& out) {
     return few && n.payload * v->len * tal_width(v) <= most_bytes && repeat_vector(n.payload * v->len, v, out);
 }
 
-bool q_short_take(val_out n, val_out x, val& out) {
-    const tal_t* v = q_plain_vector(x);
-    if (n.word != val::i64) return q_short_take_names(n, x, out);
-    if (x.word < val::boxed) return uint64_t(n.payload) <= few_items && repeat_atom(n.payload, x, out);
-    if (auto* list = reinterpret_cast<tal_t*>(x.word); list->type == TAL_LIST) {
-        const bool last = n.payload < 0 && n.payload >= -list->len;
-        return q_short_items(list, last ? list->len + n.payload : 0, last ? -n.payload : n.payload, out);
-    }
-    if (v && v->len && n.payload > v->len)
-        return n.payload * tal_width(v) <= most_bytes && repeat_vector(n.payload, v, out);
-    if (!v || n.payload >= 0) return q_short_part(n, {val::i64, 0}, x, out);
-    return n.payload >= -v->len && q_short_part({val::i64, -n.payload}, {val::i64, v->len + n.payload}, x, out);
+// What is no part of a vector is made as a value of its own.
+template <class F>
+static bool put_in(ref& room, F&& make) {
+    val made;
+    return make(made) && (room = std::move(made).box(), true);
 }
-bool q_short_drop(val_out n, val_out x, val& out) {
-    if (q_name_of(x) >= 0) return q_short_drop_names(x, n, out); // `d _`a`
-    if (n.word != val::i64) return x.word >= val::boxed && q_short_drop_names(n, x, out);
-    if (n.payload == INT64_MIN) return false;
-    if (auto* list = reinterpret_cast<tal_t*>(x.word); x.word >= val::boxed && list->type == TAL_LIST)
-        return std::abs(n.payload) < list->len &&
-               q_short_items(list, std::max<int64_t>(n.payload, 0), list->len - std::abs(n.payload), out);
-    const tal_t* v = q_plain_vector(x);
-    if (!v) return false;
-    if (std::abs(n.payload) >= v->len) { // nothing is left
-        ref none = tal_vec_of_len(v->type, 0);
-        return !none.failed() && (out = val(std::move(none)), true);
+bool q_short_take(const val_out& n, const val_out& x, ref& room) {
+    const int64_t count = n.payload;
+    const tal_t* const v = q_plain_vector(x);
+    if (n.word == val::i64 && v) {
+        if (uint64_t(count) <= uint64_t(v->len)) return q_short_part(count, 0, x, room);
+        if (count < 0) return count >= -v->len && q_short_part(-count, v->len + count, x, room);
     }
-    return q_short_part({val::i64, v->len - std::abs(n.payload)}, {val::i64, std::max<int64_t>(n.payload, 0)}, x, out);
+    return put_in(room, [&](val& out) {
+        if (n.word != val::i64) return q_short_take_names(n, x, out);
+        if (x.word < val::boxed) return uint64_t(count) <= few_items && repeat_atom(count, x, out);
+        if (v) return v->len && count * tal_width(v) <= most_bytes && repeat_vector(count, v, out);
+        auto* const list = reinterpret_cast<tal_t*>(x.word);
+        if (list->type != TAL_LIST) return false;
+        const bool last = count < 0 && count >= -list->len;
+        return q_short_items(list, last ? list->len + count : 0, last ? -count : count, out);
+    });
+}
+bool q_short_drop(const val_out& n, const val_out& x, ref& room) {
+    const int64_t count = n.payload;
+    const tal_t* const v = q_plain_vector(x);
+    if (n.word == val::i64 && v) {
+        if (count == INT64_MIN) return false;
+        const int64_t left = std::max<int64_t>(v->len - std::abs(count), 0);
+        return q_short_part(left, left ? std::max<int64_t>(count, 0) : 0, x, room);
+    }
+    return put_in(room, [&](val& out) {
+        if (q_name_of(x) >= 0) return q_short_drop_names(x, n, out); // `d _`a`
+        if (n.word != val::i64) return x.word >= val::boxed && q_short_drop_names(n, x, out);
+        auto* const list = reinterpret_cast<tal_t*>(x.word);
+        if (count == INT64_MIN || x.word < val::boxed || list->type != TAL_LIST) return false;
+        return std::abs(count) < list->len &&
+               q_short_items(list, std::max<int64_t>(count, 0), list->len - std::abs(count), out);
+    });
 }

@@ -22,11 +22,24 @@ inline const tal_t* q_plain_names(const val_out& x) {
     return names && !(v->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH)) ? v : nullptr;
 }
 
-// Whether so many bytes of other items can be written over those of a vector.
+// Whether so many bytes of other items can be written over those of a vector. A large one is no place for few.
 inline bool q_gives_way(const tal_t* v, int64_t bytes) {
     constexpr uint64_t marks = tal_middle_without(~TAL_ATTR_HAS_NULLS);
     const bool plain = uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM;
-    return plain && (tal_middle(v) & marks) == tal_held_once && int64_t(tal_block_bytes(v)) >= bytes;
+    if (!plain || (tal_middle(v) & marks) != tal_held_once) return false;
+    const auto room = int64_t(tal_block_bytes(v));
+    return room >= bytes && room <= 2 * most_bytes;
+}
+
+// A vector for so many items, in place of the one in `room` where that gives way: what was there is lost when the new items
+// are written, and `kept` is not written over. Whoever has made it puts it there.
+inline ref q_room_for(ref& room, int8_t type, int64_t n, const val_out& kept = {}) {
+    const int64_t bytes = n * tal_type_sizes[type];
+    if (!room || uintptr_t(room.get()) == kept.word || !q_gives_way(room, bytes)) return tal_vec_of_len(type, n);
+    if (room->type != type) room->type = type; // whoever reads the head after a store would have to wait
+    if (room->attrs) room->attrs = 0;
+    room->len = n;
+    return std::move(room);
 }
 
 // Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short
@@ -36,9 +49,9 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 bool q_short_any(val_out x, val& out);
 bool q_short_all(val_out x, val& out);
 
-bool q_short_where(val_out x, val& out);             // of booleans
-bool q_short_not(val_out x, val& out);               // of booleans
-bool q_short_places(val_out x, val_out y, val& out); // `x?y` of letters among others
+bool q_short_where(val_out x, val& out);                            // of booleans
+bool q_short_not(val_out x, val& out);                              // of booleans
+bool q_short_places(const val_out& x, const val_out& y, ref& room); // `x?y` of letters among others
 template <bool Descending>
 bool q_short_grade(val_out x, val& out); // `iasc x`, `idesc x` of numbers
 bool q_short_max(val_out x, val& out);
@@ -51,12 +64,15 @@ bool q_short_names(const val_out* parts, int64_t count, ref& joined);
 // `x,y` and `x,y,z` of one type
 bool q_short_join(const val_out& x, const val_out& y, ref& room);
 bool q_short_join(const val_out* parts, int64_t count, ref& room);
-inline bool q_short_join(val_out x, val_out y, val& out) {
-    ref joined;
-    return q_short_join(x, y, joined) && (out = val(std::move(joined)), true);
-}
 bool q_short_repeat(val_out n, val_out x, val& out); // `raze n#enlist x`
 // `n#x`, `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
-bool q_short_take(val_out n, val_out x, val& out);
-bool q_short_drop(val_out n, val_out x, val& out);
-bool q_short_part(val_out n, val_out from, val_out x, val& out);
+bool q_short_take(const val_out& n, const val_out& x, ref& room);
+bool q_short_drop(const val_out& n, const val_out& x, ref& room);
+bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room);
+
+// What one of these makes, as a value of its own.
+template <class Maker>
+bool q_make_short(Maker&& maker, const val_out& x, const val_out& y, val& out) {
+    ref made;
+    return maker(x, y, made) && (out = val(std::move(made)), true);
+}

@@ -67,9 +67,11 @@ enum step_kind : uint16_t {
     drop,     // to: a _ to, or with a b to _ a
     word,     // to: f a, with f in call b
     pair,     // to: f[a;b], with the number of the call in the step behind
-    length,   // to: count a, or as `word` does
-    head,     // to: first a, or as `word` does
-    keys,     // to: key a, borrowed, or as `word` does
+    make,     // as `word`, for one that makes short vectors
+    make_of_two, // as `pair`, likewise
+    length,      // to: count a, or as `word` does
+    head,        // to: first a, or as `word` does
+    keys,        // to: key a, borrowed, or as `word` does
     of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
             // two have to be made a list
     has_two, // to: (b;c) in key a, likewise
@@ -143,6 +145,7 @@ struct called {
         q_quick_pair pair = nullptr;
         const q_node* head; // of a call; of an iterator, its function
     };
+    q_short_maker make = nullptr;
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.
     mutable const struct step_code* last = nullptr;
     bool looks = false;     // the word looks at nothing but its arguments

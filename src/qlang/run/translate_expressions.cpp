@@ -72,8 +72,8 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > iterate) && op != word && op != length && op != head && op != pair && op != same &&
-        (op < verbs || op >= holding) && (op < by_number || op >= unlike))
+    if (calls && (op < call || op > iterate) && op != word && op != make && op != length && op != head && op != pair &&
+        op != make_of_two && op != same && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
@@ -284,8 +284,9 @@ int translation::moved_down(int to) {
     const bool computes = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
     const bool in_variable =
         s.a < first_temporary || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
-    const bool free = computes || s.op == part || s.op == word || s.op == length || s.op == head || s.op == pair ||
-                      s.op == same || ((s.op == item || s.op == cell) && in_variable);
+    const bool free = computes || s.op == part || s.op == word || s.op == make || s.op == length || s.op == head ||
+                      s.op == pair || s.op == make_of_two || s.op == same ||
+                      ((s.op == item || s.op == cell) && in_variable);
     if (!free || s.to != temporary - 1) return temporary - 1;
     s.to = uint16_t(to);
     temporary = to + 1;
@@ -374,15 +375,18 @@ int translation::value_of(const q_node& n, int want) {
         const int a = expression(*n.kids[1]);
         razed = outside;
         const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
-        const int op = inner_name(n) == "count"             ? length
+        const q_short_maker short_one = run::short_maker_of(n);
+        const int op = short_one                            ? make
+                       : inner_name(n) == "count"           ? length
                        : inner_name(n) == "first"           ? head
                        : want < 0 && inner_name(n) == "key" ? keys
                                                             : word;
         return a < 0 ? a
-                     : one_step(
-                           op, want, a,
-                           call_number(
-                               {.node = &n, .word = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));
+                     : one_step(op, want, a,
+                                call_number({.node = &n,
+                                             .word = quick ? quick : none,
+                                             .make = short_one,
+                                             .looks = run::only_looks_at_arguments(n)}));
     }
     if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
         dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
@@ -422,10 +426,18 @@ int translation::value_of(const q_node& n, int want) {
     if (n.count == 3 && run::is_repeatable(n)) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
         if (a < 0) return a;
-        const int to = one_step(is_word(n, ",") ? join : is_word(n, "~") ? same : pair, want, a, b);
+        const q_short_maker short_one = run::short_maker_of(n);
+        const int to = one_step(short_one         ? make_of_two
+                                : is_word(n, ",") ? join
+                                : is_word(n, "~") ? same
+                                                  : pair,
+                                want, a, b);
         const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
         emit(aside, 0, 0,
-             call_number({.node = &n, .pair = quick ? quick : none, .looks = run::only_looks_at_arguments(n)}));
+             call_number({.node = &n,
+                          .pair = quick ? quick : none,
+                          .make = short_one,
+                          .looks = run::only_looks_at_arguments(n)}));
         return to;
     }
     if (applies_data(n)) return applied(n, want);
