@@ -90,6 +90,21 @@ inline size_t find_last_byte(std::string_view text, char c) {
     return found ? size_t(std::bit_width(found)) - 1 : std::string_view::npos;
 }
 
+// Where a piece of one byte or more begins in a text that is as short: a bit for each place, also where two overlap.
+inline uint32_t places_in_few(std::string_view text, std::string_view piece) {
+    if (piece.size() > text.size()) return 0;
+    const few_bytes all(text);
+    const size_t behind = piece.size() - 1;
+    uint32_t found = all.where(piece.front());
+    if (behind) found &= all.where(piece.back()) >> behind;
+    if (behind < 2) return found;
+    for (uint32_t left = found; left; left &= left - 1) {
+        const auto at = size_t(std::countr_zero(left));
+        if (std::memcmp(text.data() + at + 1, piece.data() + 1, behind - 1)) found &= ~(left & -left);
+    }
+    return found;
+}
+
 inline bool same_text(std::string_view a, std::string_view b) {
     if (a.size() != b.size()) return false;
     if (a.size() > 16) return std::memcmp(a.data(), b.data(), a.size()) == 0;

@@ -67,12 +67,8 @@ size_t find_in_short(std::string_view text, size_t from, std::string_view piece)
         return t[i + 1] == piece[1] && std::memcmp(t + i + 1, piece.data() + 1, behind - 1) == 0;
     };
     if (text.size() - from <= few_bytes::most) {
-        const few_bytes all(text.substr(from));
-        for (uint32_t left = all.where(piece.front()) & all.where(piece.back()) >> behind; left; left &= left - 1) {
-            const size_t at = from + size_t(std::countr_zero(left));
-            if (behind == 1 || is_here(at)) return at;
-        }
-        return std::string_view::npos;
+        const uint32_t found = places_in_few(text.substr(from), piece);
+        return found ? from + size_t(std::countr_zero(found)) : std::string_view::npos;
     }
     const sixteen first = sixteen{} + uint8_t(piece.front()), last = sixteen{} + uint8_t(piece.back());
     const auto look = [&](size_t at) {

@@ -122,9 +122,9 @@ bool of_values(q_out x, val& out) {
 }
 bool quick_where(q_out x, val& out) { // of a dictionary, the keys of what is true
     tal_t* const keys = q_keys_of(x);
-    if (!keys) return q_short_where(x, out);
+    if (!keys) return q_make_short(q_short_where, x, x, out);
     val places;
-    const bool found = q_short_where({uintptr_t(values_of(x)), 0}, places);
+    const bool found = q_make_short(q_short_where, {uintptr_t(values_of(x)), 0}, x, places);
     return found && q_short_at({uintptr_t(keys), 0}, places.look(), out);
 }
 template <bool Last>
@@ -483,7 +483,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<of_values<q_short_sum>>("sum"),
     word_row<of_values<q_short_max>>("max"),
     word_row<of_values<q_short_min>>("min"),
-    word_row<quick_where>("where"),
+    word_row<quick_where>("where", q_short_where),
     word_row<q_short_grade<false>>("iasc"),
     word_row<q_short_grade<true>>("idesc"),
     word_row<quick_distinct>("distinct"),

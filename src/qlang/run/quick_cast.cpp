@@ -145,17 +145,40 @@ bool read_digits(std::string_view text, val& out) { // and nothing else
     }
     return out = val::of(number), true;
 }
+bool reads_text(q_out kind) { // `` `$text `` and "J"$text
+    return kind.word == val::sym ? !kind.payload : kind.word == val::c8 && kind.payload >= 'A' && kind.payload <= 'Z';
+}
 bool read_text(q_out kind, std::string_view text, val& out) {
-    if (kind.word == val::sym && tal_sym_text(kind.payload).empty()) {
+    if (kind.word == val::sym) {
         if (text.empty() || (text.front() != ' ' && text.back() != ' ')) { // nothing to trim
             const int64_t id = tal_sym_intern(text);
             return id >= 0 && (out = val::of_sym(id), true);
         }
         return out = q_unboxed(q_tok(TAL_SYM, text)), !out.failed();
     }
-    const int8_t type = kind.word != val::c8 ? 0 : kind.payload == 'J' ? TAL_I64 : kind.payload == 'F' ? TAL_F64 : 0;
+    const int8_t type = by_letter[size_t(kind.payload - 'A' + 'a')];
     if (type == TAL_I64 && read_digits(text, out)) return true;
-    return type && (out = q_unboxed(q_tok(type, text)), !out.failed());
+    if (constexpr size_t fit = 9; type == TAL_I32 && text.size() <= fit && read_digits(text, out))
+        return out = val(q_out{val::i32, out.as_i64()}), true;
+    const bool reads = type >= TAL_I16 && type != TAL_CHARV && type != TAL_SYM;
+    return reads && (out = q_unboxed(q_tok(type, text)), !out.failed());
+}
+
+// `"j"$text` and `"c"$codes`
+bool recode(wish to, const q_out& x, val& out) {
+    const tal_t* const v = q_plain_vector(x);
+    if (!v || v->len > most_bytes / 8) return false;
+    const std::span codes(tal_data<int64_t>(v), v->type == TAL_I64 ? size_t(v->len) : 0);
+    const bool letters = v->type == TAL_CHARV && (to == TAL_I64 || to == TAL_I32);
+    const bool written = v->type == TAL_I64 && to == TAL_CHARV &&
+                         std::ranges::all_of(codes, [](int64_t code) { return uint64_t(code) < 256; });
+    ref made = letters || written ? tal_vec_of_len(to, v->len) : ref();
+    if (!made || made.failed()) return false;
+    const auto* const from = tal_data<uint8_t>(v);
+    if (written) std::ranges::copy(codes, tal_data<uint8_t>(made));
+    else if (to == TAL_I64) std::copy_n(from, v->len, tal_data<int64_t>(made));
+    else std::copy_n(from, v->len, tal_data<int32_t>(made));
+    return out = val(std::move(made)), true;
 }
 
 } // namespace
@@ -192,12 +215,12 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
             return text->len <= few_items && std::ranges::none_of(items, is_list) &&
                    q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
         }
-        if (text->type != TAL_CHARV) return false;
-        return kind.word == val::i64 ? q_make_short(short_pad, kind, value, out) : read_text(kind, chars_of(text), out);
+        if (reads_text(kind)) return text->type == TAL_CHARV && read_text(kind, chars_of(text), out);
+        return kind.word == val::i64 ? q_make_short(short_pad, kind, value, out) : recode(wished(kind), value, out);
     }
     if (const wish to = wished(kind)) return cast_atom(to, value, out);
     const char letter = char(value.payload); // `"J"$"7"`
-    return value.word == val::c8 && read_text(kind, {&letter, 1}, out);
+    return value.word == val::c8 && reads_text(kind) && read_text(kind, {&letter, 1}, out);
 }
 
 q_quick_pair run::quick_cast_to(q_out x) {

@@ -157,7 +157,7 @@ bool registers_of::keeps_cells(const step& s, q_out x) {
 
 bool registers_of::few_items_at(const step& s, uint16_t list, uint16_t index) {
     const q_out x = get(at(list)), i = get(at(index));
-    ref* const made = holder(s.to);
+    ref* const made = room_at(s.to);
     const bool spare = made && uintptr_t(made->get()) != x.word && uintptr_t(made->get()) != i.word;
     val out;
     if (is_row(x) || !q_short_at(x, i, out, spare ? made : nullptr) || !keep(s.to, std::move(out))) return false;
@@ -238,14 +238,13 @@ bool registers_of::grows(const step& s) {
 // What `make` answers lies over what the register had, where that gives way.
 template <class F>
 bool registers_of::makes(uint16_t to, F&& make) {
-    if (code->of_globals && to < code->first_constant) return false;
-    ref& room = owner_of(to);
-    return make(room) && (at(to) = {uintptr_t(room.get()), 0}, true);
+    ref* const room = room_at(to);
+    return room && make(*room) && (at(to) = {uintptr_t(room->get()), 0}, true);
 }
 bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
     const q_out a = get(at(s.a)), b = get(at(second));
-    return makes(s.to, [&](ref& room) { return make(a, b, room); }) && done_with(a, s.a, s.to) &&
-           done_with(b, second, s.to);
+    if (!makes(s.to, [&](ref& room) { return make(a, b, room); })) return false;
+    return done_with(a, s.a, s.to) && (second == s.a || done_with(b, second, s.to));
 }
 
 bool registers_of::joins_few(const step& s) {

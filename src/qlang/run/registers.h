@@ -156,6 +156,9 @@ public:
     // What a word answered for a and b, or has to answer yet. They are done with.
     bool word(const step& s, q_out x);
     bool pair(const step& s, q_out x);
+    ref* room_at(uint16_t to) { // what an answer may be written over; null where others have to hear of it
+        return code->of_globals && to < code->first_constant ? nullptr : &owner_of(to);
+    }
     // A short vector. False leaves it to the two above.
     template <class F>
     bool makes(uint16_t to, F&& make);

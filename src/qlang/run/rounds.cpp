@@ -122,9 +122,9 @@ void q_rounds::find_items() {
     if (!one || ended || (scans && kind != maps)) return;
     only = taken ? uint8_t(std::countr_zero(taken)) : follows;
     const tal_t* const v = taken ? from[only].get() : nullptr;
-    if (v && (v->type == TAL_I64 || v->type == TAL_F64)) {
+    if (v && (v->type == TAL_I64 || v->type == TAL_F64 || v->type == TAL_CHARV)) {
         numbers = tal_data<int64_t>(v);
-        number_kind = v->type == TAL_I64 ? val::i64 : val::f64;
+        number_kind = val::kind_of(-v->type);
     }
     plain = !(steps->changes & stays() & ~(numbers ? 1u << only : 0)); // what stands in the registers has to stay
 }

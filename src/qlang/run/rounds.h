@@ -59,7 +59,7 @@ private:
     bool lent_to_condition = false;
     const q_code *code = nullptr, *condition_code = nullptr;
     int64_t i = 0, n = no_end;
-    const int64_t* numbers = nullptr;
+    const int64_t* numbers = nullptr; // of a vector of longs, floats or letters, which are as wide as that
     uintptr_t number_kind = val::none;
     ref f, condition;
     val now, first; // the last answer; the first value of what converges
@@ -119,15 +119,16 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
 
 [[gnu::always_inline]] inline bool q_rounds::next_item(const q_out& answer, q_out* to) {
     if (!plain || i == n || tal_interrupted()) return false;
-    const q_out item = numbers ? q_out{number_kind, numbers[i]}
-                       : taken ? on_registers::other_item({from[only].get(), i})
-                               : answer;
+    const q_out item = number_kind == val::c8 ? q_out{val::c8, reinterpret_cast<const uint8_t*>(numbers)[i]}
+                       : numbers              ? q_out{number_kind, numbers[i]}
+                       : taken                ? on_registers::other_item({from[only].get(), i})
+                                              : answer;
     if (!item.word) return false;
     if (kind != maps) {
         to[follows] = answer;
     } else {
         tal_t* const answers = all.open();
-        if (!answers || !takes_behind(answers, answer)) return false;
+        if (!answers || !takes_plain(answers, answer)) return false;
         write_behind(answers, answer);
     }
     to[only] = item;

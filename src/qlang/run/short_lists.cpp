@@ -167,12 +167,27 @@ bool each_number(int64_t n, val& out, F&& f) {
     }
     return out = val(std::move(all)), true;
 }
+// The same where they are texts or other vectors, which lie apart in a list. The first one is there already.
+template <class F>
+bool each_vector(int64_t n, val first, val& out, F&& f) {
+    ref all = tal_list_new(n);
+    for (int64_t i = 0; i < n && !all.failed(); ++i) {
+        val made = i ? f(i) : std::move(first);
+        if (!made.is_boxed() || made.type() <= TAL_LIST || made.type() > TAL_TIME) return false;
+        tal_items(all)[all->len++] = std::move(made).box().detach();
+    }
+    return !all.failed() && (out = val(std::move(all)), true);
+}
 // The same for all answers; f only looks at things, and may be asked again.
 template <class F>
 bool each_place(int64_t n, val& out, F&& f) {
     if (n < 1 || n > few_items) return false;
     val made = f(0);
     if (!made.is_boxed() && !made.is(val::none) && each_number(n, out, f)) return true;
+    if (made.is_boxed() && n < long_texts) {
+        if (each_vector(n, std::move(made), out, f)) return true;
+        made = f(0);
+    }
     q_results all(n);
     for (int64_t i = 0; i < n; ++i) {
         if (i) made = f(i);

@@ -44,15 +44,15 @@ bool q_short_shift(int64_t by, val_out x, val& out) {
     return out = val(std::move(all)), true;
 }
 
-bool q_short_where(val_out x, val& out) {
+bool q_short_where(const val_out& x, const val_out&, ref& room) {
     const tal_t* v = q_plain_vector(x);
     if (!v || v->type != TAL_B8 || v->len > few_items) return false;
     int64_t places[few_items], n = 0;
     for (int64_t i = 0; i < v->len; ++i) places[n] = i, n += tal_data<uint8_t>(v)[i] != 0;
-    ref all = tal_vec_of_len(TAL_I64, n);
+    ref all = q_room_for(room, TAL_I64, n); // it may be v
     if (all.failed()) return false;
     std::copy_n(places, n, tal_data<int64_t>(all));
-    return out = val(std::move(all)), true;
+    return room = std::move(all), true;
 }
 
 bool q_short_not(val_out x, val& out) {

@@ -49,7 +49,7 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 bool q_short_any(val_out x, val& out);
 bool q_short_all(val_out x, val& out);
 
-bool q_short_where(val_out x, val& out);                            // of booleans
+bool q_short_where(const val_out& x, const val_out&, ref& room);    // of booleans
 bool q_short_not(val_out x, val& out);                              // of booleans
 bool q_short_places(const val_out& x, const val_out& y, ref& room); // `x?y` of letters among others
 template <bool Descending>

@@ -137,16 +137,16 @@ ref q_str_split(int8_t type, std::string_view text, std::string_view separator) 
         pieces.add(text);
         return pieces.column();
     }
-    if (separator.size() == 1 && text.size() <= few_bytes::most) {
-        uint32_t ends = few_bytes(text).where(separator[0]);
+    if (!separator.empty() && text.size() <= few_bytes::most) {
+        uint64_t ends = places_in_few(text, separator);
         ref pieces = tal_list_new(std::popcount(ends) + 1);
-        for (size_t at = 0; !pieces.failed(); ends &= ends - 1) {
+        for (size_t at = 0; !pieces.failed(); ends = ends >> at << at) { // separators may overlap
             const size_t end = ends ? size_t(std::countr_zero(ends)) : text.size();
             ref one = piece(type, text.substr(at, end - at));
             if (one.failed()) return one;
             tal_items(pieces)[pieces->len++] = one.detach();
             if (!ends) break;
-            at = end + 1;
+            at = end + separator.size();
         }
         return pieces;
     }
