@@ -228,12 +228,14 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& 
         if (lists && !lists.failed()) return q_item_of_each(lists, place->i64);
     }
     const std::optional<ref> all =
-        by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
-            const ref arranged = part.arranged(0);
-            *answer = arranged.failed() ? arranged.share()
-                                        : items_in_order(arranged, part.groups,
-                                                         tal_data<int64_t>(*places) + part.first_group(), downwards);
-        });
+        by_parts({&column, 1}, groups.numbers, 1,
+                 [&, downwards = downwards](const group_part& part, std::optional<ref>* answer) {
+                     const ref arranged = part.arranged(0);
+                     *answer = arranged.failed()
+                                   ? arranged.share()
+                                   : items_in_order(arranged, part.groups,
+                                                    tal_data<int64_t>(*places) + part.first_group(), downwards);
+                 });
     if (!all || all->failed()) return std::nullopt;
     return share(tal_items(*all)[0]);
 }
