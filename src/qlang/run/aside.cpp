@@ -119,6 +119,7 @@ void registers_of::takes_arguments(int some) {
     for (; some; some &= some - 1) {
         const int i = std::countr_zero(unsigned(some));
         const uint16_t offset = register_behind((&call)[1], i);
+        if (is_row(r[i]) && code->takes_rows >> i & 1) continue;
         const auto is_kept = [&] { // also where it was made for this call
             tal_t* made = caller.owners()[offset / sizeof(q_out)];
             return uintptr_t(made) == r[i].word && is_room(made);
@@ -131,7 +132,7 @@ registers_of* registers_of::enters_applied(const step& s, bool listed) {
     const uint16_t function = (&s)[2].to, offset = (&s)[2].a;
     const q_out f = at(function), x = at(offset);
     const auto* const list = reinterpret_cast<const tal_t*>(x.word);
-    if (f.word < val::boxed || (listed && (x.word < val::boxed || !is_collection(list)))) return nullptr;
+    if (f.word < val::boxed || (listed && (x.word < val::boxed || is_row(x) || !is_collection(list)))) return nullptr;
     const int64_t n = listed ? list->len : 1;
     tal_t* const lambda = reinterpret_cast<tal_t*>(f.word);
     const q_code* const callee = n && n <= q_bare_arguments::most ? q_code_taking(lambda, int(n)) : nullptr;
@@ -233,7 +234,7 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
     if (n > 3 || (!data && !q_is_builtin(f))) return false;
     const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
     const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second), at(third)};
-    if (n == 3 && !data && std::any_of(given, given + n, is_row)) return false;
+    if (std::any_of(given, given + n, is_row)) return false;
     q_out answer = !data ? q_quick_answer(f, given, n)
                    : one ? item_of(list, given[0])
                          : cell_of(list, given[0], given[1]);

@@ -168,6 +168,9 @@ bool registers_of::items(const step& s) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
     if (few_items_at(s, s.a, s.b)) return true;
+    if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word)
+        return keep(s.to, q_table_row_at(table_of(row), row.payload)) && done_with(x, s.a, s.to) &&
+               done_with(i, s.b, s.to);
     if (!is_collection(list)) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
         return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));

@@ -33,7 +33,26 @@ void translation::keep_rows(int arguments) {
         rows_of_globals |= s.a >= most_locals;
         s.op = row, add(rows, s.to);
     }
+    for (size_t i = 0; i < steps.size(); ++i)
+        if (steps[i].op == call || steps[i].op == call_itself) give_rows(i);
     read_fields();
+}
+
+// `f t i`, where t is a local that stays as it is: f may ask for nothing but fields of the row.
+void translation::give_rows(size_t call) {
+    const step &at = steps[call], &behind = steps[call + 1];
+    const auto stays_whole = [this](int slot) {
+        return std::ranges::find(assigned, slot) == assigned.end() && std::ranges::find(grows, slot) == grows.end();
+    };
+    for (int k = 0; k < arguments_of(at); ++k) {
+        const uint16_t given = register_behind(behind, k);
+        if (given < first_temporary) continue;
+        size_t made = call;
+        while (made-- && (steps[made].op == aside || steps[made].op == own || steps[made].to != given)) {
+        }
+        if (made < call && steps[made].op == item && steps[made].a < most_locals && stays_whole(steps[made].a))
+            steps[made].op = row;
+    }
 }
 
 void translation::read_fields() {

@@ -76,7 +76,8 @@ private:
     const q_node* razed = nullptr;    // what an iterator answers there
     std::vector<uint8_t> rows;        // locals that hold rows of tables
     bool rows_of_globals = false;
-    void read_fields();         // of such rows
+    void read_fields(); // of such rows
+    void give_rows(size_t call);
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
         read;                   // that the statement has looked at so far
