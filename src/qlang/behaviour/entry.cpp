@@ -128,12 +128,13 @@ std::optional<int64_t> word_among(const tal_t* items, val_out x) {
 // The row of a table whose cells are these atoms, one for each column.
 int64_t place_of_row(const tal_t* table, tal_t* cells) {
     const tal_t* const columns = tal_items(table)[1];
-    const int64_t n = columns->len, rows = tal_table_nrows(table);
-    if (!is_collection(cells) || cells->len != n || rows > few) return unknown;
+    const int64_t n = columns->len;
+    if (!is_collection(cells) || cells->len != n) return unknown;
     uint64_t met = ~uint64_t(0); // a bit for each row
     for (int64_t k = 0; k < n; ++k) {
         const tal_t* const v = tal_items(columns)[k];
-        if (v->type < TAL_I16 || v->type > TAL_TIME || v->type == TAL_CHARV || v->type == TAL_F32 || is_real(v))
+        if (v->type < TAL_I16 || v->type > TAL_TIME || v->type == TAL_CHARV || v->type == TAL_F32 || is_real(v) ||
+            v->len > few)
             return unknown;
         const auto own = [&]<class Word>(type_tag<Word>) { return int64_t(tal_data<Word>(cells)[k]); };
         const std::optional<int64_t> wanted = cells->type == v->type ? with_key_words(cells, own)
@@ -141,10 +142,10 @@ int64_t place_of_row(const tal_t* table, tal_t* cells) {
                                                   ? word_among(v, {uintptr_t(tal_items(cells)[k]), 0})
                                                   : std::nullopt;
         if (!wanted) return unknown;
-        with_key_words(v, [&met, v, rows, like = *wanted]<class Word>(type_tag<Word>) {
+        with_key_words(v, [&met, v, like = *wanted]<class Word>(type_tag<Word>) {
             const Word* const items = tal_data<Word>(v);
             uint64_t here = 0;
-            for (int64_t i = 0; i < rows; ++i) here |= uint64_t(items[i] == like) << i;
+            for (int64_t i = 0, rows = v->len; i < rows; ++i) here |= uint64_t(items[i] == like) << i;
             met &= here;
         });
     }
@@ -178,9 +179,10 @@ int64_t q_far_entry_of(tal_t* keys, val_out key) {
     if (key.word == val::i64 && keys->type == TAL_I64) return tal_keys_search(keys, key.payload);
     if (q_is_word_of(keys, key)) return tal_keys_find(keys, key.payload);
     if (keys->type == TAL_TABLE) {
-        if (tal_table_ncols(keys) > 1 && key.word >= val::boxed)
-            return place_of_row(keys, reinterpret_cast<tal_t*>(key.word));
-        if (tal_table_ncols(keys) == 1) keys = tal_table_get_col_idx(keys, 0);
+        const tal_t* const columns = tal_items(keys)[1];
+        if (columns->type != TAL_LIST) return unknown; // they lie elsewhere
+        if (columns->len > 1 && key.word >= val::boxed) return place_of_row(keys, reinterpret_cast<tal_t*>(key.word));
+        if (columns->len == 1) keys = tal_items(columns)[0];
     }
     return q_place_of_one(keys, key, few_searches);
 }
