@@ -353,7 +353,8 @@ static bool raze_names(tal_t* const* parts, int64_t n, val& out) {
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
     if (q_plain_names(x) || q_plain_vector(x)) return out = val(share(reinterpret_cast<tal_t*>(x.word))), true;
-    if (x.word < val::boxed || list->type != TAL_LIST || !list->len || list->len > few_items) return false;
+    if (ref one; x.word < val::boxed) return x.word && q_short_join(&x, 1, one) && (out = val(std::move(one)), true);
+    if (list->type != TAL_LIST || !list->len || list->len > few_items) return false;
     tal_t* const* const parts = tal_items(list);
     if (parts[0] && std::abs(parts[0]->type) == TAL_SYM) return raze_names(parts, list->len, out);
     int64_t length = 0;

@@ -144,10 +144,26 @@ static int64_t count_true(const uint8_t* all, int64_t n) {
     return int64_t(sums * 0x0101010101010101 >> 56);
 }
 
+// Of vectors: item by item.
+static bool sum_of_vectors(const tal_t* list, val& out) {
+    const auto part = [list](int64_t i) { return val_out{uintptr_t(tal_items(list)[i]), 0}; };
+    const auto is_plain = [](const tal_t* v) { return v && (v->type == TAL_I64 || v->type == TAL_F64) && !v->attrs; };
+    if (list->len < 2 || list->len > few_items || !std::all_of(tal_items(list), tal_items(list) + list->len, is_plain))
+        return false;
+    ref sums[2];
+    val_out sum = part(0);
+    for (int64_t i = 1; i < list->len; ++i) {
+        if (!q_short_verb(tal_op::add, sum, part(i), sums[i & 1])) return false;
+        sum = {uintptr_t(sums[i & 1].get()), 0};
+    }
+    return out = val(std::move(sums[(list->len - 1) & 1])), true;
+}
+
 bool q_short_sum(val_out x, val& out) {
     if (x.word < val::boxed) return out = val(x), true; // one item is its sum
-    if (const auto* list = reinterpret_cast<const tal_t*>(x.word); list->type == TAL_LIST && !list->len)
-        return out = val::of(int64_t{0}), true; // as each answers for no items
+    if (const auto* list = reinterpret_cast<const tal_t*>(x.word); list->type == TAL_LIST)
+        return list->len ? sum_of_vectors(list, out)
+                         : (out = val::of(int64_t{0}), true); // as each answers for no items
     const tal_t* v = q_plain_vector(x);
     if (!v || v->attrs || v->len > few_items) return false;
     const auto sum_of = [v]<class Item>(type_tag<Item>) {
