@@ -33,8 +33,12 @@ bool registers_of::takes_field(const step& s) {
 
 q_out registers_of::last_value(uint16_t offset) {
     if (offset >= code->first_constant || is_row(at(offset))) return val(take(offset));
-    ref value = std::exchange(owner(local(offset / sizeof(q_out))), share(&q_empty_list));
-    at(offset) = {uintptr_t(&q_empty_list), 0};
+    const int slot = offset / int(sizeof(q_out));
+    tal_t*& place = value_of(slot);
+    ref value = place ? ref(std::exchange(place, nullptr)) : share(reinterpret_cast<tal_t*>(at(offset).word));
+    if (code->function) owns_none_at(slot);
+    else place = &q_empty_list; // nodes look at it, too
+    set(at(offset), uintptr_t(&q_empty_list), 0);
     return val(std::move(value));
 }
 // In `s:f[s;i]`, and where a function answers `f[s;i]`, f may change s where it lies: if it fails, nobody sees s again but
@@ -45,6 +49,15 @@ q_out registers_of::given(const step& call, uint16_t offset) {
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
+// `x:y` and `x+:y` of a global, where y is a number: what it answers, or nothing where that takes more.
+static val counts(const q_node& n, const q_out& y) {
+    if (n.count != 1 || y.word >= val::boxed || (n.value && !n.quick)) return {};
+    tal_t** const place = q_global_place(n, nullptr);
+    val next(y);
+    const bool plain = place && (n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place));
+    return plain ? val(q_set_slot(*place, std::move(next))) : val();
+}
+
 // The register of an index that the node doesn't have may hold anything.
 val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
     tal_t** const place = q_global_place(n, nullptr);
@@ -52,13 +65,8 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
     if (!place || is_row(y) || (levels > 0 && is_row(i)) || (levels > 1 && is_row(j)) || y.word == uintptr_t(*place))
         return {};
     const q_quick_verb* const verb = q_quick(n.row);
-    if (levels == 0 && y.word < val::boxed && (verb || !n.value)) {
-        const val given(y);
-        val next;
-        const bool plain = verb ? verb->fn(val::from(*place), given, next) : is_plain(*place) && (next = val(y), true);
-        return plain ? val(q_set_slot(*place, std::move(next))) : val();
-    }
-    if (levels == 0 && !n.value && is_plain(*place) && is_plain(reinterpret_cast<tal_t*>(y.word))) {
+    if (levels == 0 && !n.value && y.word >= val::boxed && is_plain(*place) &&
+        is_plain(reinterpret_cast<tal_t*>(y.word))) {
         owner(*place) = share(reinterpret_cast<tal_t*>(y.word));
         return val(share(*place));
     }
@@ -87,6 +95,11 @@ bool registers_of::changes_global(const step& s) {
     const step& behind = (&s)[1];
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;
+    val out = counts(n, at(s.to));
+    if (out.is_number()) {
+        if (!(n.flags & Q_NODE_UNUSED)) set(at(behind.to), out.look().word, out.bits());
+        return true;
+    }
     const bool adds_one = what.enlists && n.run == run::extend, one_key = what.enlists && !adds_one;
     const auto in_place = [&]() -> val {
         if (adds_one) return adds_to_global(n, s.to);
@@ -94,7 +107,7 @@ bool registers_of::changes_global(const step& s) {
         const bool one = x && at(s.to).word < val::boxed && is_one_key({uintptr_t(*x), 0}, at(s.a));
         return one_key && !one ? val() : changed_in_place(n, at(s.to), at(s.a), at(s.b));
     };
-    val out = in_place();
+    if (out.is(val::none)) out = in_place();
     if (!out.is(val::none) && (n.flags & Q_NODE_UNUSED) && was_made(s.to)) let_go_of(s.to); // the variable has it alone
     if (out.is(val::none)) {
         enter_frames();
@@ -116,70 +129,26 @@ bool registers_of::changes_global(const step& s) {
 void registers_of::takes_arguments(int some) {
     registers_of& caller = this[-1];
     const step& call = *caller.waits;
-    for (; some; some &= some - 1) {
+    const auto is_taken_so = [&](int i) { return is_row(r[i]) && code->takes_rows >> i & 1; };
+    const int given_away = (&call)[1].a & 1 ? some : some & temporary_arguments(call);
+    for (int both = some & ~given_away; both; both &= both - 1) { // which the caller has still
+        const int i = std::countr_zero(unsigned(both));
+        if (is_taken_so(i)) continue;
+        if (is_row(r[i])) r[i] = {uintptr_t(q_table_row_at(table_of(r[i]), r[i].payload).detach()), 0};
+        else tal_retain(reinterpret_cast<tal_t*>(r[i].word));
+        owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
+        marks |= owns | uint32_t(first_owned) << i;
+    }
+    for (some = given_away; some; some &= some - 1) {
         const int i = std::countr_zero(unsigned(some));
         const uint16_t offset = register_behind((&call)[1], i);
-        if (is_row(r[i]) && code->takes_rows >> i & 1) continue;
+        if (is_taken_so(i)) continue;
         const auto is_kept = [&] { // also where it was made for this call
             tal_t* made = caller.owners()[offset / sizeof(q_out)];
             return uintptr_t(made) == r[i].word && is_room(made);
         };
         if (code->changes >> i & 1 || !is_kept()) give(i, caller.given(call, offset));
     }
-}
-
-registers_of* registers_of::enters_applied(const step& s, bool listed) {
-    const uint16_t function = (&s)[2].to, offset = (&s)[2].a;
-    const q_out f = at(function), x = at(offset);
-    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
-    if (f.word < val::boxed || (listed && (x.word < val::boxed || is_row(x) || !is_collection(list)))) return nullptr;
-    const int64_t n = listed ? list->len : 1;
-    tal_t* const lambda = reinterpret_cast<tal_t*>(f.word);
-    const q_code* const callee = n && n <= q_bare_arguments::most ? q_code_taking(lambda, int(n)) : nullptr;
-    if (!callee || !callee->on_registers || !may_call()) return nullptr;
-    q_out items[q_bare_arguments::most];
-    for (int i = 0; listed && i < n; ++i)
-        if (items[i] = item_of(x, {val::i64, i}); !items[i].word) return nullptr;
-    registers_of* const made = behind(this, *callee->on_registers);
-    for (int i = 0; listed && i < n; ++i)
-        made->give(i,
-                   items[i].word < val::boxed ? items[i] : q_out(val(share(reinterpret_cast<tal_t*>(items[i].word)))));
-    if (!listed) made->give(0, x.word < val::boxed ? x : given(s, offset));
-    made->lambda = lambda;
-    waits = &s;
-    return made;
-}
-
-registers_of* registers_of::enters_inner(const step& s, tal_t* f) {
-    if (!f) return nullptr;
-    if (q_carrier(f) == Q_PROJECTION) return enters_projection(s, f);
-    const bool one = q_applies(f);
-    return arguments_of(s) == 2 && (one || q_applies_list(f)) ? enters_applied(s, !one) : nullptr;
-}
-
-registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
-    tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
-    tal_t* const inner = slots[Q_PROJ_FN];
-    const int places = int(f->len) - Q_PROJ_ARGS;
-    const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, places) : nullptr;
-    if (!callee || !callee->on_registers || f->bytes[2] || !may_call()) return nullptr;
-    const unsigned open = q_open_places(f);
-    if (std::popcount(open) != arguments_of(s) || at((&s)[2].to).word == uintptr_t(&__tal_null))
-        return nullptr; // as in `f[]`
-    registers_of* made = behind(this, *callee->on_registers);
-    for (int i = 0, used = 0; i < places; ++i) {
-        if (open >> i & 1) {
-            const uint16_t offset = register_behind((&s)[1], used++);
-            made->give(i, at(offset).word < val::boxed ? get(at(offset)) : given(s, offset));
-        } else {
-            tal_t* const held = slots[Q_PROJ_ARGS + i];
-            if (is_plain_long(held)) set(made->r[i], val::i64, held->i64);
-            else made->give(i, val::from(held));
-        }
-    }
-    made->lambda = inner;
-    waits = &s;
-    return made;
 }
 
 int registers_of::finds(const step& s) {
@@ -284,6 +253,7 @@ int registers_of::calls(const step& s, tal_t* f) {
     }
     const bool held = s.op == call_held || s.op == call_field;
     const q_out local = held ? at(function.to) : q_out{};
+    if (!what.node) return takes_answer(s, q_call_any(f, all.all, arguments_of(s)));
     if (what.head == what.node->kids[0]) return takes_answer(s, run::call_given(*what.node, local, all));
     return takes_answer(s, run::call_for_item(*what.node, what.head, arguments_of(s), local, all));
 }
@@ -510,6 +480,7 @@ int registers_of::only_nodes(int next) {
 }
 
 int registers_of::after_failure(const step* now) {
+    if (!code->function) return answer = q_failed_call(answer, lambda), left;
     bool ends;
     enter_frames();
     val instead = q_after_failure(answer, &ends);

@@ -282,6 +282,19 @@ bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer) {
     return true;
 }
 
+q_out q_call_any(tal_t* f, q_out* given, int n) {
+    q_out answer = n == 3 ? q_quick_answer(f, given, n) : q_out{};
+    if (answer.word) {
+        for (int i = 0; i < n; ++i) val unused(given[i]);
+        return answer;
+    }
+    if (q_call_function(f, given, n, &answer)) return answer;
+    ref items[3];
+    tal_t* args[3];
+    for (int i = 0; i < n; ++i) args[i] = items[i] = val(given[i]).box();
+    return q_unboxed(q_apply_row(f, q_registry_row_of(f, n), args, n));
+}
+
 int64_t q_distance_of(const tal_t* f) {
     if (!f || q_carrier(f) != Q_PROJECTION || q_fn_is_restricted(f)) return 0;
     const q_op_row* row = q_is_builtin(q_slot(f, Q_PROJ_FN)) ? q_fn_row(f) : nullptr;

@@ -7,7 +7,8 @@
 // Calls any function whose arguments, one at least, are all there; they are consumed. False, and nothing has happened,
 // where that is not plain: it has to be applied then. The caller holds f.
 bool q_call_function(tal_t* f, q_out* given, int n, q_out* answer);
-// The same for verbs, where memory that ends below is an error.
+q_out q_call_any(tal_t* f, q_out* given, int n); // the same, applied where it has to be
+// The first for verbs, where memory that ends below is an error.
 bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer);
 
 // What an iterator makes of a function, without that value: `f/` or, where `whole` is such a word, `f each`.

@@ -6,6 +6,7 @@
 #include "qlang/run/each_at_once.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/number_rounds.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
 #include "qlang/run/short_lists.h"
@@ -43,22 +44,16 @@ static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* g
         iter != Q_OVER && iter != Q_SCAN && (f->type == (n == 1 ? TAL_UNARY : TAL_BINARY) || (n == 2 && q_applies(f)));
     return !each || n > 2 || vector ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
 }
-static q_out call_any(tal_t* f, q_out* given, int n) {
-    q_out answer = n == 3 ? q_quick_answer(f, given, n) : q_out{};
-    if (answer.word) {
-        for (int i = 0; i < n; ++i) val unused(given[i]);
-        return answer;
-    }
-    if (q_call_function(f, given, n, &answer)) return answer;
-    ref items[3];
-    tal_t* args[3];
-    for (int i = 0; i < n; ++i) args[i] = items[i] = val(given[i]).box();
-    return q_unboxed(q_apply_row(f, q_registry_row_of(f, n), args, n));
-}
-
 void registers_of::end_rounds() {
     rounds().~q_rounds();
     marks &= ~uint32_t(has_rounds);
+}
+
+// `functions@\:x`
+static bool calls_each(const tal_t* word, const q_out& x) {
+    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
+    return q_applies(word) && x.word >= val::boxed && !is_row(x) && list->type == TAL_LIST && list->len &&
+           q_is_fn(tal_items(list)[0]);
 }
 
 // A quick word, with one or two arguments, under an iterator that takes few items: the step behind, or 0.
@@ -106,8 +101,20 @@ int registers_of::iterates(const step& s) {
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
+    const bool applies = word && arguments_of(s) == 2 && calls_each(f, at(register_behind(function, 0)));
     const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
-    if (const int next = word || quick ? looks_at_each(s, quick, word ? f : nullptr) : 0) return next;
+    if (const int next = (word && !applies) || quick ? looks_at_each(s, quick, word ? f : nullptr) : 0) return next;
+    if (callee && callee->computes) {
+        q_out given[q_bare_arguments::most];
+        const int n = arguments_of(s);
+        for (int i = 0; i < n; ++i) given[i] = get(at(register_behind(function, i)));
+        val answer;
+        if (std::none_of(given, given + n, is_row) &&
+            q_iterate_numbers(what.iter, *callee, given, n, what.held, answer) && keep(s.to, std::move(answer))) {
+            for (int i = 0; i < n; ++i) done_with(given[i], register_behind(function, i), s.to);
+            return index_of(s) + s.a;
+        }
+    }
     if (is_lambda && what.iter == Q_EACH && arguments_of(s) == 1) {
         const uint16_t only = register_behind(function, 0);
         const q_out x = at(only);
@@ -189,7 +196,7 @@ int registers_of::next_round(const step& s, registers_of* last) {
         works_on(s);
         tal_t* const f = all.function();
         const bool known = q_code_taking(f, callee->params) == callee;
-        all.take(known ? q_enter_few(f, *callee, given) : call_any(f, given.all, callee->params));
+        all.take(known ? q_enter_few(f, *callee, given) : q_call_any(f, given.all, callee->params));
     }
     if (last) last->end();
     val answer = all.result();

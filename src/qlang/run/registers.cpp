@@ -101,7 +101,7 @@ void registers_of::enter_frames_before() {
     }
     while (last != this) {
         last->works_on(*last->waits);
-        (++last)->enter_frame();
+        if ((++last)->code->function) last->enter_frame(); // compositions have none
     }
 }
 
@@ -493,10 +493,14 @@ ref registers_of::take(uint16_t offset) {
 void registers_of::hand_over(uint16_t offset) {
     tal_t*& held = place(offset);
     auto* const value = reinterpret_cast<tal_t*>(at(offset).word);
-    ref given = held == value ? ref(std::exchange(held, nullptr)) : share(value);
+    const bool own = held == value;
+    if (own) held = nullptr, owns_none_at(offset / int(sizeof(q_out)));
+    ref given = own ? ref(value) : share(value);
     end();
     registers_of& caller = this[-1];
-    if (!caller.is_unused(*caller.waits)) caller.keep(caller.waits->to, std::move(given));
+    if (caller.is_unused(*caller.waits)) return;
+    if (caller.code->of_globals) caller.keep(caller.waits->to, std::move(given));
+    else caller.own_value(caller.waits->to, std::move(given));
 }
 
 bool registers_of::keep(uint16_t to, q_out given) {
@@ -507,11 +511,14 @@ bool registers_of::keep(uint16_t to, ref value) {
     if (value.failed()) return false;
     if (code->of_globals && to < code->first_constant && !loop_globals::takes(value)) return false;
     const q_out x = look_at(value);
-    set(at(to), x.word, x.payload);
-    if (x.word < val::boxed) return true;
+    if (x.word < val::boxed) set(at(to), x.word, x.payload);
+    else own_value(to, std::move(value));
+    return true;
+}
+void registers_of::own_value(uint16_t to, ref value) {
+    set(at(to), uintptr_t(value.get()), 0);
     owns_at(to / int(sizeof(q_out)));
     owner(place(to)) = std::move(value);
-    return true;
 }
 
 } // namespace on_registers

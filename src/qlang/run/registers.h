@@ -249,9 +249,10 @@ public:
     val adds_to_global(const q_node& n, uint16_t row); // `x,:enlist y`, likewise
     // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
     bool takes_field(const step& s);
-    // Begins the function that a projection has, or that `@` or `.` calls; null where it has to be called properly.
+    // Begins what a projection or composition has in it, or what `@` or `.` calls; null where it has to be called properly.
     registers_of* enters_inner(const step& s, tal_t* f);
     registers_of* enters_projection(const step& s, tal_t* f);
+    registers_of* enters_composition(const step& s, tal_t* f);
     registers_of* enters_applied(const step& s, bool listed); // the second argument is a list of what it takes
     // The steps that the statement has for functions, where one stands in the place of data; 0 for all else.
     int begins_as_calls(const step& s);
@@ -304,6 +305,10 @@ private:
     void let_go(int first);      // from this register on
     uint32_t let_go_but_rooms(); // the marks for what is left
     void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
+    void owns_none_at(int slot) {
+        if (slot < near_owned) marks &= ~(uint32_t(first_owned) << slot);
+        if (marks < owns_far) marks &= ~uint32_t(owns);
+    }
     // Where a local's value lies, which may change there.
     tal_t*& local(int slot) {
         owns_at(slot);
@@ -371,6 +376,8 @@ private:
     class taken;
     bool keep(uint16_t to, q_out given);
     bool keep(uint16_t to, ref value);
+    // One that is no number.
+    void own_value(uint16_t to, ref value);
     tal_t*& place(uint16_t offset) { // that owns the value of a register
         const int slot = offset / int(sizeof(q_out));
         return offset < code->first_constant ? value_of(slot) : owners()[slot];

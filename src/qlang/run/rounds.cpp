@@ -20,7 +20,7 @@ bool is_whole(const q_out& x) {
 }
 
 bool lists_functions(const val& x) {
-    const auto is_function = [](const tal_t* item) { return item && q_is_fn(item); };
+    const auto is_function = [](const tal_t* item) { return item && (q_carrier(item) == Q_LAMBDA || q_is_fn(item)); };
     return x.type() == TAL_LIST && std::all_of(tal_items(x.get()), tal_items(x.get()) + x.get()->len, is_function);
 }
 
@@ -38,11 +38,42 @@ static bool agree(const val& x, const val& y) {
         return a == b || (!far_apart(a, b) && ((a != a && b != b) || tolerant_equal(a, b)));
     }
     if (!x.is_boxed() && !y.is_boxed()) return x.type() == y.type() && x.bits() == y.bits();
+    if (x.is_boxed() != y.is_boxed() && (x.is_boxed() ? x : y).type() >= 0) return false; // an atom, and none
     const ref left = x.copy().box(), right = y.copy().box();
     return q_match_rec(left, right);
 }
 
 const q_code q_rounds::of_any_function{.params = 1};
+
+// Vectors and lists, and atoms beside them: most calls, which are over soon.
+bool q_rounds::begin_few(tal_t* function, q_out* given, unsigned mask, unsigned holds) {
+    const q_out* next = given + std::popcount(holds);
+    unsigned items = 0;
+    for (int place = 0; place < count; ++place) {
+        if (holds >> place & 1) continue;
+        const q_out& x = *next++;
+        const bool whole = !(mask & 1);
+        mask >>= 1;
+        if (!x.word) return false;
+        if (whole || x.word < val::boxed) continue;
+        const auto* const v = reinterpret_cast<const tal_t*>(x.word);
+        if (v->type < 0) continue;
+        if ((v->type != TAL_LIST && !val::kind_of(-v->type)) || (items && v->len != n)) return false;
+        n = v->len, items |= 1u << place;
+    }
+    if (!items) return false;
+    f = share(function);
+    q_out *held = given, *open = given + std::popcount(holds);
+    while (from.count < count) from.add(std::exchange(holds >> from.count & 1 ? *held++ : *open++, q_out{}));
+    taken = uint8_t(items);
+    return begin_maps(function), true;
+}
+
+void q_rounds::begin_maps(tal_t* function) {
+    answers.emplace(n);
+    applies = q_applies(function) && (taken & 1) && lists_functions(from[0]);
+    find_items();
+}
 
 bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_out* given, int all_given,
                      unsigned holds) {
@@ -54,6 +85,7 @@ bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_ou
     code = &lambda;
     count = uint8_t(lambda.params);
     scans = iter == Q_SCAN;
+    if (!over && begin_few(function, given, mask, holds)) return true;
     uint8_t places[most], *next = places;
     for (int place = 0; place < count; ++place)
         if (!(holds >> place & 1)) *next++ = uint8_t(place);
@@ -83,10 +115,10 @@ bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_ou
         keys = share(tal_items(list.get())[0]);
         list = val(share(tal_items(list.get())[1]));
     }
-    kind = over ? folds : maps;
-    if (kind == maps || scans) all = q_results(n);
-    applies = kind == maps && q_applies(function) && (taken & 1) && lists_functions(from[0]);
-    if (over && open != rank) now = item(places[1], 0), ++i, keep();
+    if (!over) return begin_maps(function), true;
+    kind = folds;
+    if (scans) answers.emplace(n);
+    if (open != rank) now = item(places[1], 0), ++i, keep();
     find_items();
     return true;
 }
@@ -130,6 +162,7 @@ void q_rounds::find_items() {
 }
 
 void q_rounds::begin_one(q_out* given, int count_given) {
+    if (scans) answers.emplace(0);
     if (count_given == 1) {
         kind = converges;
         now = val(std::exchange(given[0], q_out{}));
@@ -167,8 +200,9 @@ bool q_rounds::begin_one(tal_t* function, bool scan, q_out* given, int count_giv
 }
 
 const q_code* q_rounds::next_function(q_out* to) {
-    f = val(to[0]).box();
-    to[0] = to[1];
+    f = share(tal_items(from[0].get())[i]);
+    to[0] = taken >> 1 & 1 ? item(1, 0) : q_out(from[1].copy());
+    ++i;
     failure problem;
     const q_code* known = q_carrier(f) == Q_LAMBDA ? q_lambda_code(f, &problem) : nullptr;
     return known && known->params == 1 ? known : &of_any_function;
@@ -193,7 +227,7 @@ q_out q_rounds::other_item(int place, unsigned lent) {
 }
 
 void q_rounds::keep() {
-    if (scans && !ended && !all.add(now.copy())) ended = true;
+    if (scans && !ended && !answers->add(now.copy())) ended = true;
 }
 
 void q_rounds::take_other(q_out given) {
@@ -202,7 +236,7 @@ void q_rounds::take_other(q_out given) {
         now = std::move(answer);
         ended = true;
     } else if (kind == maps) {
-        ended = !all.add(std::move(answer));
+        ended = !answers->add(std::move(answer));
     } else if (kind == converges) {
         ended = agree(answer, now) || agree(answer, first);
         if (!ended) now = std::move(answer), keep();
@@ -224,7 +258,7 @@ void q_rounds::take_other(q_out given) {
 val q_rounds::result() {
     if (now.failed()) return std::move(now);
     if (kind != maps && !scans) return std::move(now);
-    ref answers = all.done();
-    if (keys && !answers.failed()) answers = tal_dict_new(std::move(keys), std::move(answers));
-    return q_unboxed(std::move(answers));
+    ref all = answers->done();
+    if (keys && !all.failed()) all = tal_dict_new(std::move(keys), std::move(all));
+    return q_unboxed(std::move(all));
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "qlang/behaviour/number_items.h"
 #include "qlang/run/lambda.h"
@@ -33,13 +34,15 @@ public:
     // After a number, the next item for steps whose registers serve again, where nothing else changes there. False for all
     // that takes more.
     bool next_item(const q_out& answer, q_out* to);
+    // The same after a value that the function is given next: its place, where the register shall own it, or -1.
+    int next_after_value(const q_out& answer, q_out* to);
 
     tal_t* function() const { return asks ? condition.get() : f.get(); }
     tal_t* asked() const { return kind == lasts ? condition.get() : nullptr; } // the condition
     bool is_asking() const { return asks; }
     void take(q_out answer);
     void raze() { // that is what becomes of the answers
-        if (!keys) all.join();
+        if (answers && !keys) answers->join();
     }
     val result(); // or the error that ended it
 
@@ -73,17 +76,20 @@ private:
         ~places() { std::destroy_n(all, count); }
         places(const places&) = delete;
         void begin(int n) { std::uninitialized_value_construct_n(all, count = n); }
+        void add(q_out x) { new (&all[count++]) val(x); }
         val& operator[](int place) { return all[place]; }
-    } from;   // lists, and what stands whole beside their items
-    val made; // an item that had to be
-    q_results all{0};
-    ref keys; // of a dictionary that is taken apart
+    } from;                           // lists, and what stands whole beside their items
+    val made;                         // an item that had to be
+    std::optional<q_results> answers; // of what maps or scans
+    ref keys;                         // of a dictionary that is taken apart
 
     const q_code* stop();
     const q_code* next_function(q_out* to);
     q_out item(int place, unsigned lent);
     q_out other_item(int place, unsigned lent);
     void take_other(q_out answer);
+    bool begin_few(tal_t* f, q_out* given, unsigned mask, unsigned holds);
+    void begin_maps(tal_t* f);
     bool measure(const q_out* given, int n, const uint8_t* places, unsigned mask);
     void begin_one(q_out* given, int n);
     void find_items();
@@ -108,13 +114,14 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
     if (__builtin_expect(ended || tal_interrupted(), 0)) return stop();
     if (asks) return to[0] = given(now, 0), condition_code;
     if (i == n) return nullptr;
+    if (__builtin_expect(applies, 0)) return next_function(to);
     for (int place = 0; place < count; ++place) {
         if (taken >> place & 1) to[place] = item(place, lent);
         else if (place != follows) to[place] = given(from[place], place);
         else to[place] = kind == converges ? given(now, place) : q_out(std::move(now));
     }
     ++i;
-    return __builtin_expect(applies, 0) ? next_function(to) : code;
+    return code;
 }
 
 [[gnu::always_inline]] inline bool q_rounds::next_item(const q_out& answer, q_out* to) {
@@ -126,13 +133,23 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
     if (!item.word) return false;
     if (kind != maps) {
         to[follows] = answer;
-    } else {
-        tal_t* const answers = all.open();
-        if (!answers || !takes_plain(answers, answer)) return false;
-        write_behind(answers, answer);
+    } else if (tal_t* const so_far = answers->open(); so_far && takes_behind(so_far, answer)) {
+        write_behind(so_far, answer);
+    } else if (i != 1 || !answers->add(val(answer))) { // the first one says what they are
+        return false;
     }
     to[only] = item;
     return ++i, true;
+}
+
+[[gnu::always_inline]] inline int q_rounds::next_after_value(const q_out& answer, q_out* to) {
+    if (!plain || kind == maps || i == n || tal_interrupted() || q_is_error(answer)) return -1;
+    if (taken) {
+        const q_out item = numbers ? q_out{number_kind, numbers[i]} : on_registers::other_item({from[only].get(), i});
+        if (!item.word) return -1;
+        to[only] = item;
+    }
+    return ++i, follows;
 }
 
 [[gnu::always_inline]] inline void q_rounds::take(q_out answer) {

@@ -637,6 +637,11 @@ leave_number:
             GO(at + at->a);
         }
         x = now->last_value(at->a);
+        if (const int place = now->is_plain_round() ? now[-1].rounds().next_after_value(x, now->r) : -1; place >= 0) {
+            now->begin_plain_round();
+            now->give(place, x);
+            GO(now->code->steps);
+        }
     }
     goto leave;
 left:
@@ -725,7 +730,7 @@ turn: // a loop begins anew
     if (next == registers_of::failed) goto failed;
     GO(now->code->steps + next);
 failed:
-    if (!now->code->function) return now->answer;
+    if (!now->code->function && !(now->marks & registers_of::called)) return now->answer;
     next = now->after_failure(at);
     if (next == registers_of::left) goto left;
     GO(now->code->steps + next);

@@ -137,8 +137,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     for (size_t i = 0; i < made.steps.size(); ++i) {
         if (made.steps[i].op < call || made.steps[i].op > iterate) continue;
         step &call = made.steps[i], &behind = made.steps[i + 1];
-        for (int k = 0; k < arguments_of(call); ++k)
-            if (register_behind(behind, k) >= place(first_temporary)) call.b |= uint16_t(256 << k);
+        for (int k = 0; k < arguments_of(call); ++k) // but for those that are lent
+            if (register_behind(behind, k) >= place(first_temporary)) call.b ^= uint16_t(256 << k);
         const size_t distance = made.steps.size() + 1 - i + behind.b * call_width;
         behind.a = uint16_t((behind.a != 0) | distance << 1);
     }

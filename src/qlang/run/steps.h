@@ -17,6 +17,8 @@
 //   registers.h, registers.cpp       what steps do that meet other values
 //   register_changes.cpp             and those that change them where they lie
 //   rounds.h, iterated.cpp           `f/x`, `f each x`: what comes between the calls of f, which are steps like any
+//   number_rounds.h                  the same for a few numbers and nothing but arithmetic, which needs no steps
+//   inner_calls.cpp                  projections and compositions, whose functions are entered, too
 //   function_values.h, computed.h    call what has no steps, and run one node whose operands are there
 //   aside.cpp                        back to the nodes, and on
 //   global_loop.h, global_loop.cpp   loops that stand in no function

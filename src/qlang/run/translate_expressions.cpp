@@ -84,11 +84,28 @@ bool translation::arguments(const q_node* const* kids, int first, int count, int
         from[i] = given.kind == Q_RUN_CONST ? constant(look_at(given.value)) // also `::`, in `f[]`
                                             : kept(expression(given), kids, first + i);
         if (from[i] < 0) return false;
+        from[i] = with_list(from[i]);
     }
     return true;
 }
 
-int translation::call_steps(int op, const called& what, int f, const int* from, int count, int want) {
+int translation::with_list(int x) const {
+    if (x < first_temporary || of_globals()) return x;
+    size_t last = steps.size() - 1;
+    while (steps[last].op == aside) --last;
+    const step& s = steps[last];
+    const bool lies_there = (s.op == item || s.op == cell) && s.to == x && s.a < most_locals;
+    return lies_there ? x | (s.a + 1) << 8 : x;
+}
+
+int translation::call_steps(int op, const called& what, int f, const int* given, int count, int want) {
+    int from[q_bare_arguments::most + 1] = {};
+    std::transform(given, given + count, from, [](int x) { return x & 255; });
+    int lent = 0; // items that stay where they are while the function runs
+    for (int i = 0; i < count && op <= call_field; ++i) {
+        const int list = (given[i] >> 8) - 1;
+        if (list >= 0 && std::find(from, from + count, list) == from + count) lent |= 256 << i;
+    }
     const bool word = q_is_builtin(what.node->value); // which may ask for it by name
     const int own = what.head->kind == Q_RUN_LOCAL ? what.head->slot : -1;
     const auto is_alone = [=](int x) { return x != own && std::count(from, from + count, x) == 1; };
@@ -98,7 +115,7 @@ int translation::call_steps(int op, const called& what, int f, const int* from, 
         (want >= 0 && want < most_locals ? is_alone(want)
                                          : what.node == answered && std::none_of(from, from + count, has_other_use));
     if (of_globals()) want = -1; // not every value can go there at once
-    const int to = one_step(op, want, 2 + (count + 1) / 2, count);
+    const int to = one_step(op, want, 2 + (count + 1) / 2, count | lent);
     emit(aside, f, last_use, call_number(what));
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
     return to;

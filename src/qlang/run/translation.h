@@ -202,8 +202,10 @@ private:
     static uint8_t add_held(const q_node& part, std::vector<const q_node*>& args); // a bit for each by its place
     int iterates(const q_node& n, const iteration& what, int want);
     static q_quick_word quick_fold(const iteration& what);
-    bool arguments(const q_node* const* kids, int first, int count, int* from); // from the last to the first
-    int call_steps(int op, const called& what, int f, const int* from, int count, int want);
+    // From the last to the first, for `call_steps`.
+    bool arguments(const q_node* const* kids, int first, int count, int* from);
+    int with_list(int x) const; // a register, and above its byte 1 more than the local in which its value lies
+    int call_steps(int op, const called& what, int f, const int* given, int count, int want);
 
     // A verb whose other operand is a small number, which the step has itself; null for all others. `op` is the one to
     // take with the number on the right.

@@ -1,0 +1,116 @@
+// Steps that call what is made of other functions: projections, compositions, and `@` or `.` with a function on its left.
+// What those have in them is entered as if it had been called itself.
+#include <bit>
+
+#include "qlang/run/function_values.h"
+#include "qlang/run/lambda.h"
+#include "qlang/run/registers.h"
+
+namespace on_registers {
+
+namespace {
+
+// What a composition of a function with so many arguments does, as steps of its own:
+//
+//   x y .. inner outer            x: inner[x;y;..] | x: outer x | leave x
+struct composed {
+    step steps[12] = {};
+    called calls[2] = {};
+    step_code code = {};
+
+    composed(int arguments) { // NOLINT: one for each number
+        const auto place = [](int i) { return uint16_t(i * int(sizeof(q_out))); };
+        step* next = steps;
+        const auto call = [&](int number, int given) {
+            step& now = *next;
+            const int length = 2 + (given + 1) / 2;
+            const auto distance = uint16_t(reinterpret_cast<step*>(calls + number) - next);
+            now = {call_held, place(0), uint16_t(length), uint16_t(given | ((256 << given) - 256))};
+            next[1] = {aside, place(arguments + number), uint16_t(distance << 1 | 1), uint16_t(number)};
+            for (int i = 0; i < given; i += 2) next[2 + i / 2] = {aside, place(i), place(i + 1), 0};
+            next += length;
+        };
+        call(0, arguments), call(1, 1);
+        *next = {leave, 0, place(0), 0};
+        code.steps = steps;
+        code.calls = calls;
+        code.count = int(next + 1 - steps);
+        code.end = code.behind = place(arguments + 3);
+        code.may_call = true;
+    }
+    composed(const composed&) = delete;
+};
+const composed by_arguments[q_bare_arguments::most] = {1, 2, 3, 4, 5, 6, 7, 8};
+
+} // namespace
+
+registers_of* registers_of::enters_applied(const step& s, bool listed) {
+    const uint16_t function = (&s)[2].to, offset = (&s)[2].a;
+    const q_out f = at(function), x = at(offset);
+    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
+    if (f.word < val::boxed || (listed && (x.word < val::boxed || is_row(x) || !is_collection(list)))) return nullptr;
+    const int64_t n = listed ? list->len : 1;
+    tal_t* const lambda = reinterpret_cast<tal_t*>(f.word);
+    const q_code* const callee = n && n <= q_bare_arguments::most ? q_code_taking(lambda, int(n)) : nullptr;
+    if (!callee || !callee->on_registers || !may_call()) return nullptr;
+    q_out items[q_bare_arguments::most];
+    for (int i = 0; listed && i < n; ++i)
+        if (items[i] = item_of(x, {val::i64, i}); !items[i].word) return nullptr;
+    registers_of* const made = behind(this, *callee->on_registers);
+    for (int i = 0; listed && i < n; ++i)
+        made->give(i,
+                   items[i].word < val::boxed ? items[i] : q_out(val(share(reinterpret_cast<tal_t*>(items[i].word)))));
+    if (!listed) made->give(0, x.word < val::boxed ? x : given(s, offset));
+    made->lambda = lambda;
+    waits = &s;
+    return made;
+}
+
+registers_of* registers_of::enters_inner(const step& s, tal_t* f) {
+    if (!f) return nullptr;
+    if (q_carrier(f) == Q_PROJECTION) return enters_projection(s, f);
+    if (q_carrier(f) == Q_COMPOSITION) return enters_composition(s, f);
+    const bool one = q_applies(f);
+    return arguments_of(s) == 2 && (one || q_applies_list(f)) ? enters_applied(s, !one) : nullptr;
+}
+
+registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
+    tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
+    tal_t* const inner = slots[Q_PROJ_FN];
+    const int places = int(f->len) - Q_PROJ_ARGS;
+    const q_code* callee = places <= q_bare_arguments::most ? q_code_taking(inner, places) : nullptr;
+    if (!callee || !callee->on_registers || f->bytes[2] || !may_call()) return nullptr;
+    const unsigned open = q_open_places(f);
+    if (std::popcount(open) != arguments_of(s) || at((&s)[2].to).word == uintptr_t(&__tal_null))
+        return nullptr; // as in `f[]`
+    registers_of* made = behind(this, *callee->on_registers);
+    for (int i = 0, used = 0; i < places; ++i) {
+        if (open >> i & 1) {
+            const uint16_t offset = register_behind((&s)[1], used++);
+            made->give(i, at(offset).word < val::boxed ? get(at(offset)) : given(s, offset));
+        } else {
+            tal_t* const held = slots[Q_PROJ_ARGS + i];
+            if (is_plain_long(held)) set(made->r[i], val::i64, held->i64);
+            else made->give(i, val::from(held));
+        }
+    }
+    made->lambda = inner;
+    waits = &s;
+    return made;
+}
+
+registers_of* registers_of::enters_composition(const step& s, tal_t* f) {
+    const int n = arguments_of(s);
+    if (q_fn_is_restricted(f) || !may_call() || at((&s)[2].to).word == uintptr_t(&__tal_null)) return nullptr;
+    registers_of* const made = behind(this, by_arguments[n - 1].code);
+    for (int i = 0; i < n; ++i) {
+        const uint16_t offset = register_behind((&s)[1], i);
+        made->give(i, at(offset).word < val::boxed ? get(at(offset)) : given(s, offset));
+    }
+    for (int i : {0, 1}) set(made->r[n + i], uintptr_t(q_slot(f, 1 - i)), 0);
+    made->lambda = f;
+    waits = &s;
+    return made;
+}
+
+} // namespace on_registers
