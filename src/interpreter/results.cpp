@@ -70,7 +70,8 @@ bool results::loosen() {
 
 bool results::add(ref item) {
     const bool is_list = out && out->type == TAL_LIST && out->len < room && (out->len & 1023);
-    if (is_list && item && !item.failed()) return tal_items(out)[out->len++] = item.detach(), true; // most texts
+    if (is_list && !problem && item && !item.failed()) // most texts
+        return tal_items(out)[out->len++] = item.detach(), true;
     if (problem) return false;
     if (!item || item.failed()) {
         problem = item ? std::move(item) : tal_error("type", nullptr);

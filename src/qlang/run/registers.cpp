@@ -245,9 +245,11 @@ bool registers_of::makes(uint16_t to, F&& make) {
     return room && make(*room) && (at(to) = {uintptr_t(room->get()), 0}, true);
 }
 bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
-    const q_out a = get(at(s.a)), b = get(at(second));
-    if (!makes(s.to, [&](ref& room) { return make(a, b, room); })) return false;
-    return done_with(a, s.a, s.to) && (second == s.a || done_with(b, second, s.to));
+    if (!makes(s.to, [&](ref& room) { return make(at(s.a), at(second), room); })) return false;
+    for (const uint16_t offset : {s.a, second}) // what was made for this step alone
+        if (offset >= code->first_temporary && offset != s.to && at(offset).word >= val::boxed && was_made(offset))
+            let_go_of(offset);
+    return true;
 }
 
 bool registers_of::joins_few(const step& s) {
