@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "mem/copy.h"
 #include "mem/last_owner.h"
 #include "mem/pages.h"
 #include "ops/items/kernels.h"
@@ -252,10 +253,28 @@ bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
     return true;
 }
 
+// `x:y,x`: where x has room for both, its items move up and y lies before them.
+static bool put_before(tal_t* x, const q_out& y) {
+    const tal_t* const several = q_plain_vector(y);
+    const int type = several ? several->type : y.word < val::boxed ? -val::type_of(y.word) : 0;
+    const int64_t n = several ? several->len : 1, width = tal_type_sizes[x->type > 0 ? x->type : 0];
+    if (type <= 0 || type != x->type || !q_gives_way(x, (x->len + n) * width)) return false;
+    char* const items = reinterpret_cast<char*>(x + 1);
+    std::memmove(items + n * width, items, size_t(x->len * width));
+    tal_copy(items, several ? static_cast<const void*>(several + 1) : &y.payload, uint64_t(n * width));
+    x->len += n;
+    if (several ? several->attrs != 0 : is_null_atom(y)) x->attrs |= TAL_ATTR_HAS_NULLS;
+    return true;
+}
+
 bool registers_of::joins_few(const step& s) {
     const bool to_local = s.to < code->first_constant;
     if (to_local && s.to == s.a) return grows(s);
-    if (to_local && s.to == s.b) return false;
+    if (to_local && s.to == s.b) {
+        const q_out x = get(at(s.to)), y = get(at(s.a));
+        const bool own = x.word >= val::boxed && x.word == uintptr_t(local(s.to / sizeof(q_out)));
+        return own && put_before(reinterpret_cast<tal_t*>(x.word), y) && done_with(y, s.a, s.to);
+    }
     return makes(
                s, [](const q_out& a, const q_out& b, ref& room) { return q_short_join(a, b, room); }, s.b) ||
            (!to_local && joins_lists(s));
