@@ -78,6 +78,7 @@ private:
         void begin(int n) { std::uninitialized_value_construct_n(all, count = n); }
         void add(q_out x) { new (&all[count++]) val(x); }
         val& operator[](int place) { return all[place]; }
+        const val& operator[](int place) const { return all[place]; }
     } from;                           // lists, and what stands whole beside their items
     val made;                         // an item that had to be
     std::optional<q_results> answers; // of what maps or scans
@@ -86,6 +87,7 @@ private:
     const q_code* stop();
     const q_code* next_function(q_out* to);
     q_out item(int place, unsigned lent);
+    q_out next_there(const q_out& answer) const;
     q_out other_item(int place, unsigned lent);
     void take_other(q_out answer);
     bool begin_few(tal_t* f, q_out* given, unsigned mask, unsigned holds);
@@ -124,12 +126,17 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
     return code;
 }
 
+// In the one place that changes: the answer itself, where nothing is taken apart.
+[[gnu::always_inline]] inline q_out q_rounds::next_there(const q_out& answer) const {
+    return number_kind == val::c8 ? q_out{val::c8, reinterpret_cast<const uint8_t*>(numbers)[i]}
+           : numbers              ? q_out{number_kind, numbers[i]}
+           : taken                ? on_registers::other_item({from[only].get(), i})
+                                  : answer;
+}
+
 [[gnu::always_inline]] inline bool q_rounds::next_item(const q_out& answer, q_out* to) {
     if (!plain || i == n || tal_interrupted()) return false;
-    const q_out item = number_kind == val::c8 ? q_out{val::c8, reinterpret_cast<const uint8_t*>(numbers)[i]}
-                       : numbers              ? q_out{number_kind, numbers[i]}
-                       : taken                ? on_registers::other_item({from[only].get(), i})
-                                              : answer;
+    const q_out item = next_there(answer);
     if (!item.word) return false;
     if (kind != maps) {
         to[follows] = answer;
@@ -145,7 +152,7 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
 [[gnu::always_inline]] inline int q_rounds::next_after_value(const q_out& answer, q_out* to) {
     if (!plain || kind == maps || i == n || tal_interrupted() || q_is_error(answer)) return -1;
     if (taken) {
-        const q_out item = numbers ? q_out{number_kind, numbers[i]} : on_registers::other_item({from[only].get(), i});
+        const q_out item = next_there(answer);
         if (!item.word) return -1;
         to[only] = item;
     }
