@@ -129,7 +129,7 @@ inline constexpr int64_t bytes_ahead = 2048; // of what is copied
 // processor to see that it reads on and on, so it is told what comes next. Of rows that lie far apart that is each item.
 template <class Item>
 void copy_rows(const Item* from, const int64_t* rows, int64_t n, Item* to) {
-    constexpr int64_t ahead = bytes_ahead / sizeof(Item), line = 64 / sizeof(Item), items_ahead = 32;
+    constexpr int64_t ahead = bytes_ahead / sizeof(Item), line = 64 / sizeof(Item), items_ahead = 128;
     int64_t i = 0;
     if (n > items_ahead && std::abs(rows[n - 1] - rows[0]) > n * line) {
         for (; i < n - items_ahead; ++i) {
