@@ -7,15 +7,18 @@
 #include "ops/index/kinds.h"
 #include "ops/keys/deal_rows.h"
 #include "ops/rows/hash.h"
+#include "ops/rows/pieces.h"
 
 namespace {
 
+// Of a column in a file there may be only the count of questions, as its header has no room for that.
 struct bucket_data {
     tal_t* start; // by bucket, one more than there are: where its rows begin; ints
     tal_t* rows;  // ascending in each bucket; ints
     tal_t* alike; // by bucket: whether its rows are known to hold one value; bytes
     int64_t entered;
     int shift;
+    uint8_t asked = 0; // before there are any rows
 
     int64_t of(uint64_t word) const { return int64_t(hash_u64(word) >> shift); }
     std::span<const uint32_t> in(int64_t bucket) const {
@@ -84,23 +87,38 @@ std::vector<uint64_t> words_of(const tal_t* values) {
 
 } // namespace
 
-void index_on_value(tal_t* v, const tal_t* values) {
-    constexpr int64_t worth_it = 1 << 16, most_values = 64;
-    constexpr uint8_t questions = 12;
-    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
-    if (v->len < worth_it || (v->attrs & fixed) || (tal_has_index(v) && !index_gives_way(v)) ||
-        tal_mmod(v) != TAL_MMOD_HEAP || tal_parallel_flag || (!tal_is_atom(values) && values->len > most_values) ||
-        !index_asked_for_value(v, questions) || !are_few(v, words_of(values)) || !tal_vm_has_room_for_search(v->len))
-        return;
-    ref index = build(v);
-    if (index.failed()) return;
-    tal_vec_detach_index(v);
+static void put_index(tal_t* v, ref index) {
+    if (tal_has_index(v)) owner(v->index) = ref();
     v->index = index.detach();
     v->attrs |= TAL_ATTR_INDEX;
 }
 
+static bool asked_often(tal_t* v) {
+    constexpr uint8_t questions = 12;
+    if (tal_mmod(v) == TAL_MMOD_HEAP) return index_asked_for_value(v, questions);
+    if (!tal_has_index(v)) {
+        ref count = new_index(index_kind::buckets, 3, v->len, bucket_data{});
+        if (count.failed()) return false;
+        put_index(v, std::move(count));
+    }
+    if (!index_of_kind(v, index_kind::buckets)) return false;
+    uint8_t& asked = index_data<bucket_data>(v->index).asked;
+    return ++asked >= questions && !(asked = 0);
+}
+
+void index_on_value(tal_t* v, const tal_t* values) {
+    constexpr int64_t worth_it = 1 << 16, most_values = 64;
+    constexpr uint8_t fixed = TAL_ATTR_SLICE | TAL_ATTR_NOREF | TAL_ATTR_SORTED;
+    if (v->len < worth_it || (v->attrs & fixed) || (tal_has_index(v) && !index_gives_way(v)) || is_in_pieces(v) ||
+        tal_parallel_flag || (!tal_is_atom(values) && values->len > most_values) || !asked_often(v) ||
+        !are_few(v, words_of(values)) || !tal_vm_has_room_for_search(v->len))
+        return;
+    if (ref index = build(v); !index.failed()) put_index(v, std::move(index));
+}
+
 std::optional<ref> index_bucket_rows(const tal_t* v, const tal_t* values, int64_t limit) {
     const bucket_data& d = index_data<bucket_data>(tal_vec_index(v));
+    if (!d.rows) return std::nullopt;
     const std::vector<uint64_t> words = words_of(values);
     int64_t most = 0;
     for (const uint64_t word : words) {

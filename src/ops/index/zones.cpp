@@ -200,8 +200,8 @@ bool index_asked_for_value(tal_t* v, uint8_t times) {
 }
 
 bool index_gives_way(const tal_t* v) {
-    if (const tal_t* narrow = index_of_kind(v, index_kind::narrow))
-        return !index_data<tal_t*>(narrow); // without positions
+    for (const index_kind counting : {index_kind::narrow, index_kind::buckets}) // as long as there is nothing else
+        if (const tal_t* index = index_of_kind(v, counting)) return !index_data<tal_t*>(index);
     const tal_t* index = index_of_kind(v, index_kind::zone);
     return index && index_data<zone_data>(index).gives_way;
 }
