@@ -209,33 +209,32 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope) {
 }
 
 std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {
-    const auto [items, place, downwards] = place_in(phrase, scope.source);
-    const std::optional<ref> places = items ? numbers_of(place, scope, groups) : std::nullopt;
+    const place_in_order wanted = place_in(phrase, scope.source);
+    const std::optional<ref> places = wanted.items ? numbers_of(wanted.place, scope, groups) : std::nullopt;
     if (!places || places->failed() || (*places)->type != TAL_I64 || (*places)->len != groups.count())
         return std::nullopt;
-    const ref column = scope.eval(items);
+    const ref column = scope.eval(wanted.items);
     if (column.failed() || !tal_is_vector(column) || column->type > TAL_TIME || column->len != scope.count())
         return std::nullopt;
     const type_class cls = type_infos[column->type].cls;
     if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character ||
         cls == type_class::boolean || cls == type_class::byte)
         return std::nullopt;
-    if (place->type == -TAL_I64 && place->i64 >= 0 && place->i64 < few_wanted) {
+    if (wanted.place->type == -TAL_I64 && wanted.place->i64 >= 0 && wanted.place->i64 < few_wanted) {
         row_groups few;
-        const extremes first{place->i64 + 1, downwards};
+        const extremes first{wanted.place->i64 + 1, wanted.downwards};
         const ref likely = likely_extremes(column, groups.numbers, first, &few);
         const ref lists = likely && !likely.failed() ? extremes_by_group(likely, few, first) : ref();
-        if (lists && !lists.failed()) return q_item_of_each(lists, place->i64);
+        if (lists && !lists.failed()) return q_item_of_each(lists, wanted.place->i64);
     }
     const std::optional<ref> all =
-        by_parts({&column, 1}, groups.numbers, 1,
-                 [&, downwards = downwards](const group_part& part, std::optional<ref>* answer) {
-                     const ref arranged = part.arranged(0);
-                     *answer = arranged.failed()
-                                   ? arranged.share()
-                                   : items_in_order(arranged, part.groups,
-                                                    tal_data<int64_t>(*places) + part.first_group(), downwards);
-                 });
+        by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
+            const ref arranged = part.arranged(0);
+            *answer = arranged.failed()
+                          ? arranged.share()
+                          : items_in_order(arranged, part.groups, tal_data<int64_t>(*places) + part.first_group(),
+                                           wanted.downwards);
+        });
     if (!all || all->failed()) return std::nullopt;
     return share(tal_items(*all)[0]);
 }
