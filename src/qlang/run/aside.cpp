@@ -319,7 +319,7 @@ int registers_of::takes_answer(const step& s, q_out given) {
 // How many arguments the word takes that a step calls; 0 for other steps.
 static int asked_by_word(uint16_t op) {
     using enum step_kind;
-    if (op == word || op == make || op == length || op == head || op == keys) return 1;
+    if (calls_word(op)) return 1;
     return op == pair || op == make_of_two || op == join || op == same ? 2 : 0;
 }
 const q_node* registers_of::called_word(const step& s) const {

@@ -545,6 +545,14 @@ q_quick_word quick_word_in_q(const q_node& call) {
     return code ? code->quick : nullptr;
 }
 
+q_quick_pair quick_fold_of(const q_node& call) {
+    if (call.count != 2 || call.kids[1]->flags || !q_quick_of(*call.kids[1])) return nullptr;
+    const q_op_row* const in_q = word_in_q(call);
+    const bool built_in = !in_q && call.row && q_is_builtin(call.value);
+    const char* const name = in_q ? in_q->name : built_in ? call.row->monadic.name : nullptr;
+    return name ? q_short_fold_of(name, *call.kids[1]->row->dyadic.op) : nullptr;
+}
+
 bool calls_word(const q_node& call) {
     return quick_word_of(call) || quick_pair_of(call) || call.run == call_word<1> || call.run == call_word<2>;
 }

@@ -163,7 +163,8 @@ q_quick_word quick_word_in_q(const q_node& call);                         // the
 q_quick_word quick_word_of(const q_node& call);                           // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);
 q_short_maker short_maker_of(const q_node& call);
-bool is_repeatable(const q_node& call); // of a word that does nothing but to look at its one or two arguments
+q_quick_pair quick_fold_of(const q_node& call); // of a word on what a verb makes, as `sum x*y`; null for all others
+bool is_repeatable(const q_node& call);         // of a word that does nothing but to look at its one or two arguments
 q_out answer_alone(const q_node& call,
                    tal_t** args); // what such a call answers; nothing when it has to be made properly
 q_out signal(const q_node&, tal_t**);

@@ -60,6 +60,11 @@ T* whole(tal_t* v) {
     default: return {kind, tal_data<int64_t>(v)[i]};
     }
 }
+inline bool differ_in_length(const q_out& x, const q_out& y) { // so that `x~y` is false
+    const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
+    const bool boxed = x.word >= val::boxed && y.word >= val::boxed && !is_row(x) && !is_row(y);
+    return boxed && is_collection(v) && is_collection(w) && v->len != w->len;
+}
 // A dictionary that is no namespace, or a keyed table.
 inline bool is_plain_dict(tal_t* x) {
     return x->type == TAL_DICT && (tal_items(x)[1]->type == TAL_TABLE || q_keys_of({uintptr_t(x), 0}));
@@ -105,6 +110,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
         if (lies_whole(v, TAL_LIST)) { // a row
             tal_t* const part = whole<tal_t*>(v)[i];
             if (part && part->type >= 0) return {uintptr_t(part), 0};
+            if (part && part->type == -TAL_I64 && !part->attrs) return {val::i64, part->i64};
         }
         if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};

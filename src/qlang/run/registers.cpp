@@ -158,10 +158,10 @@ bool registers_of::keeps_cells(const step& s, q_out x) {
 
 bool registers_of::few_items_at(const step& s, uint16_t list, uint16_t index) {
     const q_out x = get(at(list)), i = get(at(index));
-    ref* const made = room_at(s.to);
-    const bool spare = made && uintptr_t(made->get()) != x.word && uintptr_t(made->get()) != i.word;
-    val out;
-    if (is_row(x) || !q_short_at(x, i, out, spare ? made : nullptr) || !keep(s.to, std::move(out))) return false;
+    ref* const room = room_at(s.to);
+    if (is_row(x)) return false;
+    if (room && q_short_pick(x, i, *room)) at(s.to) = {uintptr_t(room->get()), 0};
+    else if (val out; !q_short_at(x, i, out) || !keep(s.to, std::move(out))) return false;
     return done_with(x, list, s.to) && done_with(i, index, s.to);
 }
 
@@ -191,11 +191,13 @@ bool registers_of::part(const step& s) {
 }
 
 bool registers_of::verb(tal_op op, const step& s) {
-    if (ref& made = owner_of(s.to); q_short_verb(op, at(s.a), at(s.b), made)) {
-        const q_out a = at(s.a), b = at(s.b);
-        at(s.to) = {uintptr_t(made.get()), 0};
-        return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
-    }
+    ref& made = owner_of(s.to);
+    if (!q_short_verb(op, at(s.a), at(s.b), made)) return verb_itself(op, s);
+    const q_out a = get(at(s.a)), b = get(at(s.b));
+    set(at(s.to), uintptr_t(made.get()), 0);
+    return done_with(a, s.a, s.to) && done_with(b, s.b, s.to);
+}
+bool registers_of::verb_itself(tal_op op, const step& s) {
     taken left(*this, s.a), right(*this, s.b);
     ref &x = left.value, &y = right.value;
     const bool plain = is_plain(x) && is_plain(y) && (tal_is_vector(x) || tal_is_vector(y));
@@ -218,6 +220,12 @@ bool registers_of::word(const step& s, q_out x) {
 
 bool registers_of::pair(const step& s, q_out x) {
     return x.word ? answers(s, s.b, x) : pair_itself(s, code->calls[(&s)[1].b]);
+}
+
+bool registers_of::folds(const step& s) {
+    const on_registers::called& word = code->calls[(&s)[1].b];
+    return (q_is_builtin(word.node->value) || quick_by_name(*word.node)) &&
+           answers(s, s.b, word.pair(at(s.a), at(s.b)));
 }
 
 // `x:x,y`, which leaves the old value no other use.
@@ -484,9 +492,7 @@ static q_out answer_looking(const called& word, const q_out& x, const q_out& y) 
 
 bool registers_of::word_itself(const step& s, const on_registers::called& word) {
     const q_out a = get(at(s.a));
-    const q_quick_word in_q = run::quick_word_in_q(*word.node);
-    const q_out out = in_q ? in_q(a) : answer_looking(word, a, {});
-    if (out.word) return keep(s.to, out) && done_with(a, s.a, s.to);
+    if (const q_out out = answer_looking(word, a, {}); out.word) return keep(s.to, out) && done_with(a, s.a, s.to);
     enter_frames();
     taken x(*this, s.a);
     tal_t* args[] = {x.value};

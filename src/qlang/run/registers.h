@@ -152,6 +152,7 @@ public:
     bool few_items_at(const step& s, uint16_t list, uint16_t index);
     bool part(const step& s);
     bool verb(tal_op op, const step& s);
+    bool verb_itself(tal_op op, const step& s);
     bool verb_beside(tal_op op, const step& s); // with the number that the step has itself
     // What a word answered for a and b, or has to answer yet. They are done with.
     bool word(const step& s, q_out x);
@@ -163,6 +164,12 @@ public:
     template <class F>
     bool makes(uint16_t to, F&& make);
     bool makes(const step& s, q_short_maker make, uint16_t second);
+    // The quick way of a word that is written in q, if its name still means that.
+    q_quick_word quick_by_name(const q_node& call) {
+        if (!call.value && call.kids[0]->cell.epoch != q_env_epoch) enter_frames(); // it may have one in a namespace
+        return run::quick_word_in_q(call);
+    }
+    bool folds(const step& s); // where that is quick; nothing has changed where it is not
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
     bool joins_lists(const step& s);

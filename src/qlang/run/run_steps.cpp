@@ -201,7 +201,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&pair_,      &&make_,      &&make_of_two_, &&length_,    &&head_,      &&keys_,      &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -462,6 +462,14 @@ make_:
 make_of_two_:
     if (!now->makes(*at, now->code->calls[at[1].b].make, at->b)) goto pair_;
     GO(at + 2);
+by_name_: {
+    const q_quick_word quick = now->quick_by_name(*now->code->calls[at->b].node);
+    const q_out out = quick ? quick(r(at->a)) : q_out{};
+    if (out.word - 1 >= val::boxed - 1) goto word_;
+    if (r(at->a).word >= val::boxed && to_let_go(at->a)) now->let_go_of(at->a);
+    set(r(at->to), out.word, out.payload);
+    GO(at + 1);
+}
 word_: {
     const q_out x = r(at->a), out = now->code->calls[at->b].word(x);
     if (__builtin_expect(out.word - 1 < val::boxed - 1 && (x.word < val::boxed || !to_let_go(at->a)), 1))
@@ -469,6 +477,9 @@ word_: {
     else if (!now->word(*at, out)) goto aside_;
     GO(at + 1);
 }
+folded_:
+    if ((r(at->a).word | r(at->b).word) < val::boxed || !now->folds(*at)) GO(at + 3);
+    GO(now->code->steps + at[2].b);
 pair_: {
     const q_out x = r(at->a), y = r(at->b), out = now->code->calls[at[1].b].pair(x, y);
     const bool plain = (x.word < val::boxed || !to_let_go(at->a)) && (y.word < val::boxed || !to_let_go(at->b));
@@ -481,6 +492,12 @@ join_:
     GO(at + 2);
 same_: {
     const uintptr_t x = r(at->a).word, y = r(at->b).word;
+    if (differ_in_length(r(at->a), r(at->b))) {
+        if (to_let_go(at->a)) now->let_go_of(at->a);
+        if (to_let_go(at->b)) now->let_go_of(at->b);
+        set(r(at->to), val::b8, false);
+        GO(at + 2);
+    }
     if (x >= val::boxed || y >= val::boxed || x == val::f64 || y == val::f64) goto pair_;
     set(r(at->to), val::b8, x == y && r(at->a).payload == r(at->b).payload);
     GO(at + 2);

@@ -19,8 +19,8 @@ tal_t* short_list(const val_out& x) {
 bool is_vector(const tal_t* v) { return v && uint8_t(v->type) <= TAL_TIME; }
 
 // The items of a vector at places, and `missing` for those that are not there; empty where one is not, and that is nothing.
-ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& missing = {}, ref* room = nullptr) {
-    ref made = room && v->type != TAL_SYM ? q_room_for(*room, v->type, n) : tal_vec_like(v, n);
+ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& missing = {}) {
+    ref made = tal_vec_like(v, n);
     if (made.failed()) return {};
     const bool there = with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
         const auto* from = tal_data<Item>(v);
@@ -32,7 +32,7 @@ ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& mi
         }
         return true;
     });
-    made->attrs |= missing.word ? uint8_t(TAL_ATTR_HAS_NULLS) : v->attrs & TAL_ATTR_HAS_NULLS;
+    if (missing.word || tal_may_have_nulls(v)) made->attrs |= TAL_ATTR_HAS_NULLS;
     return there ? std::move(made) : ref();
 }
 // The same of a list of vectors.
@@ -46,7 +46,32 @@ ref parts_at(tal_t* list, const int64_t* places, int64_t n) {
 
 } // namespace
 
-bool q_short_at(const val_out& x, const val_out& i, val& out, ref* room) {
+bool q_short_pick(const val_out& x, const val_out& i, ref& room) {
+    const tal_t *const v = q_plain_vector(x), *const places = reinterpret_cast<const tal_t*>(i.word);
+    if (!v || i.word < val::boxed || !is_plain_of(places, TAL_I64)) return false;
+    const int64_t n = places->len, *const at = reinterpret_cast<const int64_t*>(places + 1);
+    if (uint64_t(n - 1) >= uint64_t(few_items)) return false;
+    bool beyond = false;
+    for (int64_t k = 0; k < n; ++k) beyond |= uint64_t(at[k]) >= uint64_t(v->len);
+    if (beyond) return false;
+    tal_t* const old = room;
+    const bool spare = old && old != v && old != places, wide = tal_width(v) == 8;
+    if (spare && wide && old->len == n && old->rc == 1 && is_plain_of(old, v->type)) { // as in most loops
+        for (int64_t k = 0; k < n; ++k)
+            reinterpret_cast<int64_t*>(old + 1)[k] = reinterpret_cast<const int64_t*>(v + 1)[at[k]];
+        if (v->attrs) q_set_kind(old, v->type, v->attrs);
+        return true;
+    }
+    q_items_over made(room, spare && q_gives_way(old, n * tal_width(v)), v->type, n);
+    if (made.failed()) return false;
+    with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
+        Item* const to = made.items<Item>();
+        for (int64_t k = 0; k < n; ++k) to[k] = reinterpret_cast<const Item*>(v + 1)[at[k]];
+    });
+    return made.done(v->type, n, v->attrs);
+}
+
+bool q_short_at(const val_out& x, const val_out& i, val& out) {
     auto* const list = reinterpret_cast<tal_t*>(x.word);
     if (x.word < val::boxed) return false;
     if (list->type == TAL_DICT) return q_short_entries(x, i, out);
@@ -56,7 +81,7 @@ bool q_short_at(const val_out& x, const val_out& i, val& out, ref* room) {
         const tal_t* const places = q_plain_vector(index);
         if (!places || places->type != TAL_I64 || !places->len || places->len > few_items) return ref();
         const auto* all = tal_data<int64_t>(places);
-        return v ? items_at(v, all, places->len, {}, room) : parts_at(list, all, places->len);
+        return v ? items_at(v, all, places->len) : parts_at(list, all, places->len);
     };
     ref made;
     if (tal_t* const several = short_list(i)) {

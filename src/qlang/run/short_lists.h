@@ -9,10 +9,13 @@
 template <class F>
 ref q_short_list(int64_t n, F&& item) {
     ref list = tal_list_new(n);
-    for (int64_t i = 0; i < n && !list.failed(); ++i) {
+    if (list.failed()) return list;
+    auto** const items = reinterpret_cast<tal_t**>(list.get() + 1);
+    for (int64_t i = 0; i < n; ++i) {
         ref made = item(i);
         if (made.failed()) return made;
-        tal_items(list)[list->len++] = made.detach();
+        items[i] = made.detach();
+        list->len = i + 1;
     }
     return list;
 }
@@ -24,9 +27,10 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 bool q_short_entries(val_out dict, val_out keys, val& out);
 bool q_short_take_names(val_out names, val_out dict, val& out); // `` `a`b#d ``
 bool q_short_drop_names(val_out names, val_out dict, val& out); // `` `a _ d ``, `` `a`b _ d ``
-// `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above. The answer may be written over
-// `room`, if that is none of the two.
-bool q_short_at(const val_out& x, const val_out& i, val& out, ref* room = nullptr);
+// `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above.
+bool q_short_at(const val_out& x, const val_out& i, val& out);
+// The same of two vectors, written over `room` where that has the size and is none of the two.
+bool q_short_pick(const val_out& x, const val_out& i, ref& room);
 
 bool q_short_join_lists(const val_out& x, const val_out& y, val& out); // `x,y` where both are such lists
 

@@ -60,7 +60,8 @@ bool q_short_not(val_out x, val& out) {
     if (!v || v->type != TAL_B8 || v->len > few_items) return false;
     ref all = tal_vec_of_len(TAL_B8, v->len);
     if (all.failed()) return false;
-    for (int64_t i = 0; i < v->len; ++i) tal_data<uint8_t>(all)[i] = !tal_data<uint8_t>(v)[i];
+    const auto* const from = tal_data<uint8_t>(v);
+    std::transform(from, from + v->len, tal_data<uint8_t>(all), [](uint8_t x) { return !x; });
     return out = val(std::move(all)), true;
 }
 

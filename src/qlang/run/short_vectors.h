@@ -2,16 +2,25 @@
 // Each answers false for other values, which go the general way to the same answer.
 #pragma once
 
+#include <cstring>
+
 #include "interpreter/machine.h"
 
 constexpr int64_t few_items = 64;
 constexpr int64_t most_bytes = 4096; // of what is made by copying: a longer one is better changed where it lies
 
+// The header's middle without the count.
+inline uint32_t tal_kind(const tal_t* v) {
+    uint32_t kind;
+    std::memcpy(&kind, &v->order, sizeof kind);
+    return kind;
+}
+
 // A vector whose items lie in it, without a mark on them but that of nulls; null for symbols and all other values.
 inline const tal_t* q_plain_vector(const val_out& x) {
     constexpr auto marks = uint32_t(tal_middle_without(~TAL_ATTR_HAS_NULLS)); // not the count
     const auto* v = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word < val::boxed || uint32_t(tal_middle(v)) & marks) return nullptr;
+    if (x.word < val::boxed || tal_kind(v) & marks) return nullptr;
     return uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM ? v : nullptr;
 }
 
@@ -22,11 +31,16 @@ inline const tal_t* q_plain_names(const val_out& x) {
     return names && !(v->attrs & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH)) ? v : nullptr;
 }
 
+// Whether it is a vector of this type without any mark.
+inline bool is_plain_of(const tal_t* v, int8_t type) {
+    constexpr auto looked_at = uint32_t(tal_middle_type | tal_middle_without(~0));
+    return (tal_kind(v) & looked_at) == uint32_t(uint8_t(type)) << 16;
+}
 // Whether so many bytes of other items can be written over those of a vector. A large one is no place for few.
 inline bool q_gives_way(const tal_t* v, int64_t bytes) {
-    constexpr uint64_t marks = tal_middle_without(~TAL_ATTR_HAS_NULLS);
+    constexpr auto marks = uint32_t(tal_middle_without(~TAL_ATTR_HAS_NULLS));
     const bool plain = uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM;
-    if (!plain || (tal_middle(v) & marks) != tal_held_once) return false;
+    if (!plain || v->rc != 1 || tal_kind(v) & marks) return false;
     const auto room = int64_t(tal_block_bytes(v));
     return room >= bytes && room <= 2 * most_bytes;
 }
@@ -41,10 +55,42 @@ inline ref q_room_for(ref& room, int8_t type, int64_t n, const val_out& kept = {
     room->len = n;
     return std::move(room);
 }
+// What such a vector then is. Mostly it is that already; else one store says so, as who reads more at once than was stored
+// has to wait.
+inline void q_set_kind(tal_t* v, int8_t type, uint8_t attrs) {
+    const uint32_t kind = uint32_t(uint8_t(type)) << 16 | uint32_t(attrs) << 8 | v->order;
+    if (tal_kind(v) != kind) std::memcpy(&v->order, &kind, sizeof kind);
+}
+
+// Where the items of an answer go: over those of the vector that was there, or into a new one that takes its place.
+class q_items_over {
+public:
+    q_items_over(ref& room, bool over, int8_t type, int64_t n)
+        : room(room), made(over ? ref() : tal_vec_of_len(type, n)), v(over ? room : made) {}
+    bool failed() const { return made.failed(); }
+    template <class Item>
+    Item* items() const {
+        return reinterpret_cast<Item*>(v + 1);
+    }
+    bool done(int8_t type, int64_t n, uint8_t attrs) {
+        q_set_kind(v, type, attrs);
+        v->len = n;
+        if (made) room = std::move(made);
+        return true;
+    }
+
+private:
+    ref &room, made;
+    tal_t* const v;
+};
 
 // Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short
 // list (short_verbs.cpp). The answer is written over `room` where that has the size; it may be one of the two.
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
+
+// What a word says of the answer of a verb, as `sum x*y` (short_folds.cpp): nothing for other values. Null for other words.
+using q_short_fold = val_out (*)(val_out x, val_out y);
+q_short_fold q_short_fold_of(std::string_view word, tal_op op);
 
 bool q_short_any(val_out x, val& out);
 bool q_short_all(val_out x, val& out);

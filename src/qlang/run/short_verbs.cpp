@@ -6,42 +6,35 @@
 #include "ops/rows/texts.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
+#include "qlang/run/short_operands.h"
 #include "qlang/run/whole_numbers.h"
+
+using namespace short_items;
 
 namespace {
 
-// One side of a verb: an atom has no step from item to item.
-struct operand {
-    const void* items = nullptr; // null for what is no short vector and no number
-    uintptr_t kind = val::none;
-    int64_t count = -1; // of an atom
-    bool nulls = false; // there may be some
-
-    explicit operand(const val_out& x) {
-        if (x.word < val::boxed) {
-            items = &x.payload;
-            kind = x.word;
-            nulls = kind == val::f64 ? std::isnan(std::bit_cast<double>(x.payload)) : x.payload == INT64_MIN;
-        } else if (const tal_t* v = q_plain_vector(x); v && uint64_t(v->len - 1) < uint64_t(few_items)) {
-            items = v + 1;
-            kind = val::kind_of(-v->type);
-            count = v->len;
-            nulls = v->attrs;
-        }
-    }
-};
-template <class Item>
-struct side {
-    const Item* items;
-    int64_t step;
-
-    explicit side(const operand& x) : items(static_cast<const Item*>(x.items)), step(x.count >= 0) {}
-    explicit side(const Item* items) : items(items), step(1) {}
-    Item operator[](int64_t i) const { return items[i * step]; }
-};
-
 // Whether the items of a vector can give way to others as wide.
 bool takes_over(const tal_t* v, size_t width) { return q_gives_way(v, 0) && type_infos[v->type].width == width; }
+
+// Writes f of each two items, and answers the marks that a vector of them has.
+template <class Out, class A, class B, class F>
+[[gnu::always_inline]] inline uint8_t write_all(int64_t n, const side<A>& a, const side<B>& b, typename Out::item* out,
+                                                F&& f) {
+    using item = typename Out::item;
+    bool nulls = false;
+    const auto write = [&](int64_t a_step, int64_t b_step) {
+        const A* x = a.items;
+        const B* y = b.items;
+        for (item *at = out, *const end = out + n; at != end; ++at, x += a_step, y += b_step) {
+            const item answer = *at = f(*x, *y);
+            if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(answer);
+        }
+    };
+    constexpr bool bytes = sizeof(A) == 1 && sizeof(B) == 1 && Out::code == TAL_B8;
+    if (bytes && n >= 16 && a.step) b.step ? write(1, 1) : write(1, 0); // many at a time
+    else write(a.step, b.step);
+    return nulls ? TAL_ATTR_HAS_NULLS : 0;
+}
 
 // Where an answer goes: over what was there, or into a new vector. It may be an operand, so that wider items would be written
 // over those that come next.
@@ -56,28 +49,67 @@ struct target {
 template <class Out, class A, class B, class F>
 bool write_items(int64_t n, const target& to, const side<A>& a, const side<B>& b, F&& f) {
     using item = typename Out::item;
-    ref& room = to.room;
-    ref made = to.serves(n, sizeof(item)) ? std::move(room) : tal_vec_of_len(Out::code, n);
+    q_items_over made(to.room, to.serves(n, sizeof(item)), Out::code, n);
     if (made.failed()) return false;
-    made->type = Out::code;
-    made->len = n;
-    bool nulls = false;
-    auto* const out = reinterpret_cast<item*>(made.get() + 1);
-    const auto write = [&](int64_t a_step, int64_t b_step) {
-        const A* x = a.items;
-        const B* y = b.items;
-        for (item *at = out, *const end = out + n; at != end; ++at, x += a_step, y += b_step) {
-            const item answer = *at = f(*x, *y);
-            if constexpr (Out::code != TAL_B8) nulls |= Out::is_null(answer);
-        }
-    };
-    constexpr bool bytes = sizeof(A) == 1 && sizeof(B) == 1 && Out::code == TAL_B8;
-    if (bytes && n >= 16 && a.step) b.step ? write(1, 1) : write(1, 0); // many at a time
-    else write(a.step, b.step);
-    made->attrs = nulls ? TAL_ATTR_HAS_NULLS : 0;
-    room = std::move(made);
-    return true;
+    return made.done(Out::code, n, write_all<Out>(n, a, b, made.template items<item>(), f));
 }
+
+// ---- both sides of one kind, as most are ----
+
+// In the place of marks: floats are nearly the same, which is the same. Nothing is written.
+constexpr uint8_t near = 0xff;
+
+struct alike_loop {
+    uint8_t (*write)(int64_t n, const void* x, int64_t x_step, const void* y, int64_t y_step, void* to) = nullptr;
+    int8_t type = 0; // of the answer, whose items are no wider
+    bool takes_nulls = true;
+};
+template <tal_op Op, class T>
+uint8_t write_alike(int64_t n, const void* x, int64_t x_step, const void* y, int64_t y_step, void* to) {
+    using item = typename T::item;
+    using out = std::conditional_t<is_compare(Op), type_row<TAL_B8>,
+                                   std::conditional_t<Op == tal_op::div, type_row<TAL_F64>, T>>;
+    const side<item> a(static_cast<const item*>(x), x_step), b(static_cast<const item*>(y), y_step);
+    if constexpr (is_compare(Op) && std::is_floating_point_v<item>) {
+        for (int64_t i = 0; i < n; ++i)
+            if (a[i] != b[i] && !far_apart(a[i], b[i])) return near;
+    }
+    return write_all<out>(n, a, b, static_cast<typename out::item*>(to),
+                          [](item p, item q) { return answer_for<Op>(p, q); });
+}
+template <tal_op Op>
+constexpr alike_loop loop_for(uintptr_t kind) {
+    const int8_t type = int8_t(-val::type_of(kind));
+    if (kind == val::none || kind == val::sym) return {};
+    if constexpr (is_compare(Op)) {
+        if (kind == val::f64) return {write_alike<Op, type_row<TAL_F64>>, TAL_B8, false};
+        switch (type_infos[size_t(type)].width) {
+        case 1: return {write_alike<Op, type_row<TAL_U8>>, TAL_B8};
+        case 2: return {write_alike<Op, type_row<TAL_I16>>, TAL_B8};
+        case 4: return {write_alike<Op, type_row<TAL_I32>>, TAL_B8};
+        default: return {write_alike<Op, type_row<TAL_I64>>, TAL_B8};
+        }
+    }
+    if (kind == val::i64)
+        return {write_alike<Op, type_row<TAL_I64>>, int8_t(Op == tal_op::div ? int(TAL_F64) : type), false};
+    if constexpr (Op <= tal_op::div) {
+        if (kind == val::f64) return {write_alike<Op, type_row<TAL_F64>>, type, false};
+    } else if (kind == val::b8) {
+        return {write_alike<Op, type_row<TAL_B8>>, type};
+    }
+    return {};
+}
+constexpr auto alike_loops = [] {
+    std::array<std::array<alike_loop, val::boxed>, size_t(tal_op::fill) + 1> all{};
+    const auto set = [&all]<tal_op... Op>(std::integer_sequence<tal_op, Op...>) {
+        for (uintptr_t kind = 0; kind < val::boxed; ++kind) ((all[size_t(Op)][kind] = loop_for<Op>(kind)), ...);
+    };
+    using enum tal_op;
+    set(std::integer_sequence<tal_op, tal_op::add, sub, mul, div, eq, ne, lt, le, gt, ge, min2, max2>{});
+    return all;
+}();
+
+// ---- others ----
 
 template <class Out, class A, class B>
 bool compute(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
@@ -88,6 +120,9 @@ bool compute(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     case tal_op::sub: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) - wide(q)); });
     case tal_op::mul: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) * wide(q)); });
     default: break;
+    }
+    if constexpr (std::is_same_v<item, double>) {
+        if (op == tal_op::div) return write_items<Out>(n, room, a, b, [](A p, B q) { return wide(p) / wide(q); });
     }
     if constexpr (std::is_same_v<item, int64_t> && std::is_same_v<A, B>) { // by one number above 0
         if (b.step || b[0] <= 0) return false;
@@ -103,10 +138,6 @@ template <class A, class B>
 bool compare(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     using truth = type_row<TAL_B8>;
     using item = std::common_type_t<A, B>;
-    if constexpr (std::is_floating_point_v<A>) { // nearly the same is the same
-        for (int64_t i = 0; i < n; ++i)
-            if (a[i] != b[i] && !far_apart(a[i], b[i])) return false;
-    }
     switch (op) {
     case tal_op::eq: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) == item(q); });
     case tal_op::ne: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) != item(q); });
@@ -118,14 +149,6 @@ bool compare(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     }
 }
 
-template <class Out>
-bool choose(tal_op op, const operand& x, const operand& y, int64_t n, const target& room) {
-    using item = typename Out::item;
-    const side<item> a(x), b(y);
-    if (op == tal_op::min2) return write_items<Out>(n, room, a, b, [](item p, item q) { return std::min(p, q); });
-    return write_items<Out>(n, room, a, b, [](item p, item q) { return std::max(p, q); });
-}
-
 // The items as longs; false where one is a null or not far enough from its type's ends.
 bool widen(const operand& x, int64_t n, uint64_t limit, int64_t* to) {
     const auto copy = [&]<class Item>(side<Item> from) {
@@ -133,7 +156,7 @@ bool widen(const operand& x, int64_t n, uint64_t limit, int64_t* to) {
         for (int64_t i = 0; i < n; ++i) to[i] = from[i], bits |= uint64_t(to[i]) + limit;
         return bits < 2 * limit;
     };
-    if (x.count < 0) return copy(side<int64_t>(x));
+    if (!x.count) return copy(side<int64_t>(x));
     switch (type_infos[-val::type_of(x.kind)].width) {
     case 1: return copy(side<uint8_t>(x));
     case 2: return copy(side<int16_t>(x));
@@ -151,7 +174,7 @@ bool count_both(const operand& x, const operand& y, int64_t n, const target& roo
                                           : small<Op>[x.kind * val::boxed + y.kind] & ~kind_bits;
     int64_t a[few_items], b[few_items];
     if (!kind || !widen(x, n, limit, a) || !widen(y, n, limit, b)) return false;
-    if (Op == tal_op::mod && (y.count >= 0 || *b <= 0 || limit > INT32_MAX)) return false;
+    if (Op == tal_op::mod && (y.count || *b <= 0 || limit > INT32_MAX)) return false;
     const auto make = [](int64_t p, int64_t q) -> int64_t {
         if constexpr (Op == tal_op::add) return p + q;
         if constexpr (Op == tal_op::sub) return p - q;
@@ -268,31 +291,14 @@ static bool on_values(tal_op op, const val_out& x, const val_out& y, ref& room) 
     return !made.failed() && (room = std::move(made), true);
 }
 
-bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
+[[gnu::noinline]] static bool on_unlike(tal_op op, const val_out& x, const val_out& y, ref& made) {
     const operand a(x), b(y);
-    if (!a.items || !b.items) return on_parts(op, x, y, made) || on_values(op, x, y, made);
+    if (!a.kind || !b.kind) return on_parts(op, x, y, made) || on_values(op, x, y, made);
     const target room{made, made && (uintptr_t(made.get()) == x.word || uintptr_t(made.get()) == y.word)};
-    const int64_t n = std::max(a.count, b.count);
-    if (n < 0 || (a.count >= 0 && b.count >= 0 && a.count != b.count)) return false;
-    const bool longs = a.kind == val::i64 && b.kind == val::i64, alike = a.kind == b.kind && a.kind != val::none;
+    const int64_t n = count_of(a, b);
+    if (!n) return false;
+    const bool longs = a.kind == val::i64 && b.kind == val::i64;
     using real = type_row<TAL_F64>;
-    if (op <= tal_op::mul && alike && !a.nulls && !b.nulls) { // most
-        if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
-        if (a.kind == val::f64) return compute<real>(op, side<double>(a), side<double>(b), n, room);
-    }
-    if (is_compare(op) && alike && a.kind != val::sym) {
-        if (a.kind == val::f64) return !a.nulls && !b.nulls && compare(op, side<double>(a), side<double>(b), n, room);
-        switch (type_infos[-val::type_of(a.kind)].width) {
-        case 1: return compare(op, side<uint8_t>(a), side<uint8_t>(b), n, room);
-        case 2: return compare(op, side<int16_t>(a), side<int16_t>(b), n, room);
-        case 4: return compare(op, side<int32_t>(a), side<int32_t>(b), n, room);
-        default: return compare(op, side<int64_t>(a), side<int64_t>(b), n, room);
-        }
-    }
-    if (op == tal_op::min2 || op == tal_op::max2) {
-        if (a.kind == val::b8 && alike) return choose<type_row<TAL_B8>>(op, a, b, n, room);
-        return longs && !a.nulls && !b.nulls && choose<type_row<TAL_I64>>(op, a, b, n, room);
-    }
     if (a.nulls || b.nulls) return false;
     if (a.kind == val::b8 && b.kind == val::i64) { // booleans are counted
         const side<uint8_t> flags(a);
@@ -310,6 +316,24 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
     if (a.kind == val::f64 && b.kind == val::i64) return compute<real>(op, side<double>(a), side<int64_t>(b), n, room);
     if (a.kind == val::i64 && b.kind == val::f64) return compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
     return count_both(op, a, b, n, room);
+}
+
+bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
+    const operand a(x), b(y);
+    const alike_loop& loop = alike_loops[size_t(op)][a.kind];
+    const int64_t n = count_of(a, b);
+    const bool alike = a.kind == b.kind && loop.write && n && (loop.takes_nulls || !(a.nulls | b.nulls));
+    if (__builtin_expect(!alike, 0)) return on_unlike(op, x, y, made);
+    const auto write = [&](void* to) { return loop.write(n, a.items, a.count != 0, b.items, b.count != 0, to); };
+    if (tal_t* const v = made; v && v->len == n && v->rc == 1 && is_plain_of(v, loop.type)) { // as in most loops
+        const uint8_t marks = write(v + 1);
+        if (__builtin_expect(marks, 0)) return marks != near && (q_set_kind(v, loop.type, marks), true);
+        return true;
+    }
+    q_items_over all(made, made && q_gives_way(made, n * type_infos[size_t(loop.type)].width), loop.type, n);
+    if (all.failed()) return false;
+    const uint8_t marks = write(all.items<void>());
+    return marks != near && all.done(loop.type, n, marks);
 }
 
 bool q_short_any(val_out x, val& out) { return some<true>(x, out); }

@@ -129,9 +129,9 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
-        const bool counts = s.op == aside || s.op == global || s.op == space || s.op == word || s.op == make ||
-                            s.op == length || s.op == head || s.op == keys || s.op == collect || s.op == answer ||
-                            s.op == chain || s.op == insert || s.op == drop || calls || s.op >= by_number;
+        const bool counts = s.op == aside || s.op == global || s.op == space || calls_word(s.op) || s.op == collect ||
+                            s.op == answer || s.op == chain || s.op == insert || s.op == drop || calls ||
+                            s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {

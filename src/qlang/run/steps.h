@@ -68,12 +68,15 @@ enum step_kind : uint16_t {
     upserted, // to: to upsert a
     drop,     // to: a _ to, or with a b to _ a
     word,     // to: f a, with f in call b
-    pair,     // to: f[a;b], with the number of the call in the step behind
+    by_name,  // the same for a word that is written in q, as `all` is: what its name means now may have a quick way
     make,     // as `word`, for one that makes short vectors
-    make_of_two, // as `pair`, likewise
-    length,      // to: count a, or as `word` does
-    head,        // to: first a, or as `word` does
-    keys,        // to: key a, borrowed, or as `word` does
+    length,   // to: count a, or as `word` does
+    head,     // to: first a, or as `word` does
+    keys,     // to: key a, borrowed, or as `word` does
+    folded,   // to: f a op b, with f in the call of the step behind, and on at the step that the one behind that names;
+              // goes on behind that where a op b has to be made
+    pair,     // to: f[a;b], with the number of the call in the step behind
+    make_of_two, // as `pair`, for one that makes short vectors
     of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
             // two have to be made a list
     has_two, // to: (b;c) in key a, likewise
@@ -128,6 +131,8 @@ static_assert(int(tal_op::mod) == 5 && int(tal_op::fill) == 17 && int(tal_op::ge
 struct step {
     uint16_t op, to, a, b;
 };
+
+constexpr bool calls_word(int op) { return op >= word && op <= keys; } // with one argument
 
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }

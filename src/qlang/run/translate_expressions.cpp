@@ -72,8 +72,8 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
-    if (calls && (op < call || op > iterate) && op != word && op != make && op != length && op != head && op != pair &&
-        op != make_of_two && op != same && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
+    if (calls && (op < call || op > iterate) && (!calls_word(op) || op == keys) && op != pair && op != make_of_two &&
+        op != same && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
@@ -301,9 +301,8 @@ int translation::moved_down(int to) {
     const bool computes = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
     const bool in_variable =
         s.a < first_temporary || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
-    const bool free = computes || s.op == part || s.op == word || s.op == make || s.op == length || s.op == head ||
-                      s.op == pair || s.op == make_of_two || s.op == same ||
-                      ((s.op == item || s.op == cell) && in_variable);
+    const bool free = computes || s.op == part || (calls_word(s.op) && s.op != keys) || s.op == pair ||
+                      s.op == make_of_two || s.op == same || ((s.op == item || s.op == cell) && in_variable);
     if (!free || s.to != temporary - 1) return temporary - 1;
     s.to = uint16_t(to);
     temporary = to + 1;
@@ -384,6 +383,7 @@ int translation::value_of(const q_node& n, int want) {
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
             return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
         }
+        if (const q_quick_pair both = run::quick_fold_of(n)) return word_on_verb(n, both, want);
         if (counts_local(n)) {
             for (const measured& known : lengths)
                 if (known.slot == n.kids[1]->slot) return known.at;
@@ -391,19 +391,7 @@ int translation::value_of(const q_node& n, int want) {
         const q_node* const outside = std::exchange(razed, inner_name(n) == "raze" ? n.kids[1] : nullptr);
         const int a = expression(*n.kids[1]);
         razed = outside;
-        const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
-        const q_short_maker short_one = run::short_maker_of(n);
-        const int op = short_one                            ? make
-                       : inner_name(n) == "count"           ? length
-                       : inner_name(n) == "first"           ? head
-                       : want < 0 && inner_name(n) == "key" ? keys
-                                                            : word;
-        return a < 0 ? a
-                     : one_step(op, want, a,
-                                call_number({.node = &n,
-                                             .word = quick ? quick : none,
-                                             .make = short_one,
-                                             .looks = run::only_looks_at_arguments(n)}));
+        return a < 0 ? a : called_word(n, a, want);
     }
     if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
         dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
@@ -490,6 +478,37 @@ int translation::value_of(const q_node& n, int want) {
         return list;
     }
     return -1;
+}
+
+int translation::called_word(const q_node& n, int x, int want) {
+    const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
+    const q_short_maker short_one = run::short_maker_of(n);
+    const int op = short_one                            ? make
+                   : inner_name(n) == "count"           ? length
+                   : inner_name(n) == "first"           ? head
+                   : want < 0 && inner_name(n) == "key" ? keys
+                   : quick || q_is_builtin(n.value)     ? word
+                                                        : by_name;
+    const bool looks = run::only_looks_at_arguments(n);
+    return one_step(op, want, x,
+                    call_number({.node = &n, .word = quick ? quick : none, .make = short_one, .looks = looks}));
+}
+
+int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
+    const q_node& verb = *n.kids[1];
+    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
+    const int b = kept(expression(*verb.kids[2]), verb.kids + 1), a = b < 0 ? b : expression(*verb.kids[1]);
+    if (a < 0) return a;
+    emit(folded, to, a, b);
+    emit(aside, 0, 0, call_number({.node = &n, .pair = both}));
+    const int on = emit(aside);
+    const size_t first = steps.size();
+    const int made = one_step(verbs + int(*verb.row->dyadic.op), -1, a, b);
+    done_by(verb, first);
+    called_word(n, made, to);
+    steps[size_t(on)].b = here();
+    if (points.back().changed < 0) temporary = want < 0 ? to + 1 : before; // nothing else has a use any more
+    return to;
 }
 
 int translation::paired(const q_node& list, int op, int dict, int to, int* on) {

@@ -242,6 +242,8 @@ private:
     bool keeps_old(int slot);
     int collected(const q_node* const* items, int count, int want);
     int chained(const q_node& n, int want); // `a,b,c`; -1 for fewer
+    int called_word(const q_node& n, int x, int want);
+    int word_on_verb(const q_node& n, q_quick_pair both, int want); // `sum x*y`
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
     static const q_node* opposite(const q_node& n);
     static tal_op opposite(tal_op op);
