@@ -40,7 +40,8 @@ void translation::keep_rows(int arguments) {
 
 // `f t i`, where t is a local that stays as it is: f may ask for nothing but fields of the row.
 void translation::give_rows(size_t call) {
-    const step &at = steps[call], &behind = steps[call + 1];
+    step& at = steps[call];
+    const step& behind = steps[call + 1];
     const auto stays_whole = [this](int slot) {
         return std::ranges::find(assigned, slot) == assigned.end() && std::ranges::find(grows, slot) == grows.end();
     };
@@ -50,8 +51,10 @@ void translation::give_rows(size_t call) {
         size_t made = call;
         while (made-- && (steps[made].op == aside || steps[made].op == own || steps[made].to != given)) {
         }
-        if (made < call && steps[made].op == item && steps[made].a < most_locals && stays_whole(steps[made].a))
+        if (made < call && steps[made].op == item && steps[made].a < most_locals && stays_whole(steps[made].a)) {
             steps[made].op = row;
+            at.b &= uint16_t(~(256 << k)); // not lent as other items are: who wants a record has to ask for it
+        }
     }
 }
 
