@@ -311,8 +311,11 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     const auto* const flag = tal_data<uint8_t>(flags);
     const row_set among = row_set::all(scope.count()).keep(flag);
     q_scope chosen(scope.source, scope.rows().keep(flag));
+    tal_t* const within = tal_items(phrase)[1]; // `count distinct v where c` has a word more
     const ref group = among.column(groups.numbers.group),
-              of_all = tal_list_of(share(tal_items(phrase)[0]), items.share());
+              argument =
+                  total.args[0] == within ? items.share() : tal_list_of(share(tal_items(within)[0]), items.share()),
+              of_all = tal_list_of(share(tal_items(phrase)[0]), argument.share());
     if (!chosen.count() || group.failed() || of_all.failed()) return std::nullopt;
 
     engine_phrases known;
