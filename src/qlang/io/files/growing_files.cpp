@@ -90,8 +90,10 @@ struct q_growing::kept {
             }
             for (size_t i = 0; i < files.size(); ++i) {
                 q_growing_file& f = now.files[i];
-                f.sum = q_checksum(f.sum, files[i].more.data(), files[i].more.size());
-                f.size += int64_t(files[i].more.size());
+                const byte_span more = files[i].more;
+                f.sum = files[i].sum ? q_checksum_joined(f.sum, *files[i].sum, int64_t(more.size()))
+                                     : q_checksum(f.sum, more.data(), more.size());
+                f.size += int64_t(more.size());
                 f.attribute = files[i].attribute;
             }
             ++now.turn;

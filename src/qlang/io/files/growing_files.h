@@ -15,9 +15,10 @@ public:
     struct file {
         const tal_file* open = nullptr;
         q_growth_note::member who;
-        q_growing_file is;     // before anything is added
-        byte_span more;        // what is added
-        uint8_t attribute = 0; // afterwards
+        q_growing_file is;                // before anything is added
+        byte_span more;                   // what is added
+        uint8_t attribute = 0;            // afterwards
+        std::optional<uint32_t> sum = {}; // of what is added, where that was taken while it was written
     };
     explicit q_growing(std::string note = "")
         : note(std::move(note)) {} // of a table; a file that grows by itself has its own

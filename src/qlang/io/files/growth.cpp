@@ -29,6 +29,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "runtime/held_back.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -113,11 +114,18 @@ failure q_file_growth::write() {
         const bool needed = g.is_vector() || marked != g.before;
         if (needed && tal_file_write_at(g.file, marked.data(), marked.size(), g.head_at)) return io_error();
     }
-    for (const grown& g : files) {
+    for (grown& g : files) {
+        if (g.length > g.size && ftruncate(g.file.get(), g.size) != 0) return io_error();
+        // Items may lie in other files, and memory may not keep them for the checksum: each part is read once for both.
+        constexpr size_t part = 4 << 20;
         const byte_span more = g.more();
-        const bool whole = (g.length <= g.size || ftruncate(g.file.get(), g.size) == 0) &&
-                           !tal_file_fill(g.file, more.data(), more.size(), g.size);
-        if (!whole) return io_error();
+        g.sum = 0;
+        for (size_t at = 0; at < more.size(); at += part) {
+            const byte_span some = more.subspan(at, std::min(part, more.size() - at));
+            if (at && tal_interrupted()) return q_err(Q_ERR_STOP);
+            if (tal_file_fill(g.file, some.data(), some.size(), g.size + int64_t(at))) return io_error();
+            g.sum = q_checksum(g.sum, some.data(), some.size());
+        }
     }
     if (failure damage = q_damage()) return damage;
     for (size_t i = files.size(); i-- > 0;) {
@@ -144,6 +152,7 @@ failure q_file_growth::keep() {
     }
     failure problem = growing.begin(parts, [&] { return look_through(); });
     if (!problem) problem = write();
+    for (size_t i = 0; i < files.size(); ++i) parts[i].sum = files[i].sum;
     if (!problem) problem = growing.added(parts);
     if (!problem) files.clear();
     return problem;
@@ -184,9 +193,10 @@ failure q_column_fits(const q_data_file& f, int64_t rows, bool unfinished, const
 
 bool q_stays_sorted(const q_data_file& f, int64_t rows, tal_t* more) {
     if (f.kind != q_data_file::vector || rows == 0) return false;
-    const ref last = f.item(rows - 1), both = last.failed() ? last.share() : tal_vec_concat(last, more),
-              sorted = both.failed() ? both.share() : q_attr_set_letter('s', both);
-    return !sorted.failed();
+    const ref last = f.item(rows - 1), first = tal_vec_slice(more, 0, std::min<int64_t>(more->len, 1));
+    if (last.failed() || first.failed()) return false;
+    const ref border = tal_vec_concat(last, first);
+    return !border.failed() && !q_attr_set_letter('s', border).failed() && !q_attr_set_letter('s', more).failed();
 }
 
 failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {

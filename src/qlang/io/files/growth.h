@@ -44,6 +44,7 @@ private:
         std::string before, after;
         ref value; // what is added: the items of this, or `own`
         std::string own;
+        uint32_t sum = 0;      // of what is added
         bool has_ends = false; // of the texts in the file before it
         byte_span more() const;
         bool is_vector() const { return before.size() == size_t(q_vector_head_bytes); }

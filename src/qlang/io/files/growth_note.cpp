@@ -61,8 +61,8 @@ std::string real_path(const tal_file& file) {
 } // namespace
 
 uint32_t q_checksum(uint32_t before, const void* bytes, size_t n) { return libdeflate_crc32(before, bytes, n); }
-uint32_t q_checksum_behind(uint32_t before, uint32_t both, int64_t n) {
-    return both ^ uint32_t(crc32_combine(before, 0, n));
+uint32_t q_checksum_joined(uint32_t first, uint32_t last, int64_t n) {
+    return last ^ uint32_t(crc32_combine(first, 0, n));
 }
 
 bool q_growing_file::see_last(const tal_file& file) {

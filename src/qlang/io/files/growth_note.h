@@ -112,8 +112,9 @@ private:
 };
 
 uint32_t q_checksum(uint32_t before, const void* bytes, size_t n);
-uint32_t q_checksum_behind(uint32_t before, uint32_t both,
-                           int64_t n); // of the last n bytes, from those of all and the first
+// Of all bytes, from those of the first and of the last n; and of the last n, from those of the first and of all.
+uint32_t q_checksum_joined(uint32_t first, uint32_t last, int64_t n);
+inline uint32_t q_checksum_behind(uint32_t first, uint32_t all, int64_t n) { return q_checksum_joined(first, all, n); }
 
 // After the machine has started anew, how much of a file counts; nothing when all of it does.
 std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file);
