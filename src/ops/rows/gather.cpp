@@ -9,6 +9,7 @@
 #include <cstring>
 #include <optional>
 
+#include "mem/limits.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/column.h"
 #include "ops/rows/item_source.h"
@@ -53,6 +54,50 @@ bool pick_some(const column_in_pieces& from, int64_t len, const Row* rows, int64
     return beyond;
 }
 
+// In the order of the column or not, as far as a few of them tell.
+template <class Row>
+bool seem_to_ascend(const Row* rows, int64_t n) {
+    constexpr int64_t looks = 16;
+    for (int64_t i = 1; i < looks; ++i)
+        if (rows[n / looks * (i - 1)] > rows[n / looks * i]) return false;
+    return true;
+}
+
+// How many items of a column memory can keep while these rows are read. All, where no page would be read again.
+template <class Item, class Row>
+int64_t items_that_stay(const tal_t* column, const Row* rows, int64_t n) {
+    constexpr int64_t page = 4096, least = 64 << 20;
+    const int64_t bytes = column->len * int64_t(sizeof(Item));
+    const bool comes_again = tal_mmod(owner_of(column)) == TAL_MMOD_MAPPED && !is_in_pieces(column) && bytes > least &&
+                             n > bytes / page && !seem_to_ascend(rows, n);
+    if (!comes_again) return column->len;
+    const auto free = int64_t(std::min<uint64_t>(tal_available_memory(), INT64_MAX));
+    const int64_t room = free - n * int64_t(sizeof(Item)); // the answer is still to be written
+    return std::max(room / 2, least) / int64_t(sizeof(Item));
+}
+
+// Of a file that memory can't keep, one range after the other: else each row would wait for the disk.
+template <class Item, class Row>
+std::optional<bool> pick_by_range(const tal_t* column, int64_t range, const Row* rows, int64_t n, Item null, Item* to) {
+    const Item* const from = tal_data<Item>(column);
+    const auto len = uint64_t(column->len);
+    std::atomic<bool> missing = false;
+    for (uint64_t low = 0; low < len; low += uint64_t(range)) {
+        const uint64_t size = std::min(uint64_t(range), len - low);
+        const auto part = [&, low](uint32_t, int64_t start, int64_t end) {
+            bool beyond = false;
+            for (int64_t i = start; i < end; ++i) {
+                const auto at = uint64_t(rows[i]);
+                if (at - low < size) to[i] = from[at];
+                else if (low == 0 && at >= len) to[i] = null, beyond = true;
+            }
+            if (beyond) missing.store(true, std::memory_order_relaxed);
+        };
+        if (!parallel_range(n, part)) return std::nullopt;
+    }
+    return missing.load();
+}
+
 // All of them; nothing when it was interrupted.
 template <class Item, class Row>
 std::optional<bool> pick(const tal_t* column, const Row* rows, int64_t n, Item null, Item* to) {
@@ -67,6 +112,8 @@ std::optional<bool> pick(const tal_t* column, const Row* rows, int64_t n, Item n
         return pick_some<Item>(tal_data<Item>(column), column->len, rows, start, end, null, to);
     };
     if (n <= some) return pick_these(0, n);
+    if (const int64_t range = items_that_stay<Item>(column, rows, n); range < column->len)
+        return pick_by_range(column, range, rows, n, null, to);
     std::atomic<bool> missing = false;
     const auto part = [&](uint32_t, int64_t start, int64_t end) {
         if (pick_these(start, end)) missing.store(true, std::memory_order_relaxed);
@@ -89,11 +136,9 @@ Item null_item(const tal_t* v) {
 // Whether the items can be read where these rows lie; in the order of the rows they always can. The answer is there already.
 template <class Row>
 bool can_read(const tal_t* column, const Row* rows, int64_t n) {
-    constexpr int64_t few = 1 << 12, looks = 16;
+    constexpr int64_t few = 1 << 12;
     if (n < few || tal_mmod(owner_of(column)) != TAL_MMOD_MAPPED) return true;
-    bool ascends = true;
-    for (int64_t i = 1; i < looks; ++i) ascends = ascends && rows[n / looks * (i - 1)] <= rows[n / looks * i];
-    return ascends || has_room_to_stay([=] { return bytes_to_fill(owner_of(column)); });
+    return seem_to_ascend(rows, n) || has_room_to_stay([=] { return bytes_to_fill(owner_of(column)); });
 }
 
 template <class Row>
