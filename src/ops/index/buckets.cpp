@@ -87,12 +87,6 @@ std::vector<uint64_t> words_of(const tal_t* values) {
 
 } // namespace
 
-static void put_index(tal_t* v, ref index) {
-    if (tal_has_index(v)) owner(v->index) = ref();
-    v->index = index.detach();
-    v->attrs |= TAL_ATTR_INDEX;
-}
-
 static bool asked_often(tal_t* v) {
     constexpr uint8_t questions = 12;
     if (tal_mmod(v) == TAL_MMOD_HEAP) return index_asked_for_value(v, questions);
@@ -113,7 +107,10 @@ void index_on_value(tal_t* v, const tal_t* values) {
         tal_parallel_flag || (!tal_is_atom(values) && values->len > most_values) || !asked_often(v) ||
         !are_few(v, words_of(values)) || !tal_vm_has_room_for_search(v->len))
         return;
-    if (ref index = build(v); !index.failed()) put_index(v, std::move(index));
+    ref index = build(v);
+    if (index.failed()) return;
+    if (tal_has_index(v)) owner(v->index) = ref();
+    put_index(v, std::move(index));
 }
 
 std::optional<ref> index_bucket_rows(const tal_t* v, const tal_t* values, int64_t limit) {

@@ -371,8 +371,7 @@ void index_on_search(tal_t* v, int64_t values) {
     ref index = index_build(v, index_mark::search);
     if (index.failed()) return;
     tal_vec_detach_index(v);
-    v->index = index.detach();
-    v->attrs |= TAL_ATTR_INDEX;
+    put_index(v, std::move(index));
 }
 
 index_mark mark_of_index(const tal_t* index) { return data_of(index).mark; }

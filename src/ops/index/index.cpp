@@ -48,8 +48,7 @@ ref index_attach_built(ref&& v, ref index) {
     ref out = tal_cow(std::move(v));
     if (out.failed()) return out;
     tal_vec_detach_index(out);
-    out->index = index.detach();
-    out->attrs |= TAL_ATTR_INDEX;
+    put_index(out, std::move(index));
     return out;
 }
 

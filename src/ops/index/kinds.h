@@ -43,6 +43,12 @@ ref new_index(index_kind kind, uint8_t owned, int64_t rows, const Data& data) {
     return ref(index);
 }
 
+// A vector without one has this index from then on.
+inline void put_index(tal_t* v, ref index) {
+    v->index = index.detach();
+    v->attrs |= TAL_ATTR_INDEX;
+}
+
 ref index_of_runs(const tal_t* v, ref runs); // the index of a parted vector of which a file tells (runs.h)
 
 // Counts a question for values. True after so many, where zones are of no help.

@@ -40,8 +40,7 @@ tal_t* index_narrow(tal_t* v) {
     if (!tal_has_index(v)) {
         ref index = new_index(index_kind::narrow, 1, v->len, narrow_data{nullptr, 0});
         if (index.failed()) return nullptr;
-        v->index = index.detach();
-        v->attrs |= TAL_ATTR_INDEX;
+        put_index(v, std::move(index));
     }
     const tal_t* index = index_of_kind(v, index_kind::narrow);
     if (!index) return nullptr;

@@ -25,8 +25,7 @@ static ref promised(ref&& v, index_mark mark, ref runs) {
     if (index.failed()) return index;
     index_data<promise>(index).runs = runs.detach();
     tal_vec_detach_index(v);
-    v->index = index.detach();
-    v->attrs |= TAL_ATTR_INDEX;
+    put_index(v, std::move(index));
     return std::move(v);
 }
 
@@ -48,8 +47,7 @@ void index_keep_promise(tal_t* v) {
     ref index = runs ? index_of_runs(v, std::move(runs)) : index_build(v, *mark);
     take_off(v);
     if (index.failed()) return; // the file has changed where nobody looked, or there is no memory
-    v->index = index.detach();
-    v->attrs |= TAL_ATTR_INDEX;
+    put_index(v, std::move(index));
 }
 
 const index_kind_row promised_kind{

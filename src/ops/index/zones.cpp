@@ -172,8 +172,7 @@ static bool can_have_zones(const tal_t* v) {
 static void keep_zones(tal_t* v, ref index) {
     index_data<zone_data>(index).gives_way = true;
     v->spare = 0;
-    v->index = index.detach();
-    v->attrs |= TAL_ATTR_INDEX;
+    put_index(v, std::move(index));
 }
 
 void index_on_range(tal_t* v) {

@@ -40,6 +40,9 @@ std::optional<ref> q_by_neighbours(tal_t* phrase, q_scope& scope, const q_groups
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups);
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope); // the same for all rows in force
 
+// The same for words that look at nothing but the items of a column, as `distinct v` and `avg 1_-1_asc v`.
+std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_groups& groups);
+
 // `2#desc v` and `3 sublist asc v`: the items that are sorted, and which are wanted. Nothing for other phrases.
 struct q_sorted_items {
     tal_t* items;

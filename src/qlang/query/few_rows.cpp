@@ -371,5 +371,4 @@ bool q_update_few_here(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
     return change.column && table->rc == 1 && tal_items(table)[1]->rc == 1 && change.write(change.column);
 }
 [[maybe_unused]] static const bool installed =
-    (q_rows_of_few = q_select_few, q_end_of_few = end_of_few, q_end_row_of_few = end_row_of_few,
-     q_update_own = q_update_few_here, true);
+    (q_end_of_few = end_of_few, q_end_row_of_few = end_row_of_few, q_update_own = q_update_few_here, true);

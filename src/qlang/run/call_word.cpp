@@ -34,8 +34,8 @@ using quick_pair = bool (*)(q_out x, q_out y, val& out);
 template <class Quick>
 struct quick_row {
     std::string_view word;
-    q_run_fn run;
-    Quick quick;
+    q_run_fn run = nullptr;
+    Quick quick = nullptr;
     q_short_maker make = nullptr;
 };
 
@@ -426,28 +426,29 @@ template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word, q_short_maker make = nullptr) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>, make};
 }
-constexpr quick_row<q_quick_pair> quick_pairs[] = {pair_row<q_bin_number>("bin"),
-                                                   pair_row<quick_dict>("!"),
-                                                   pair_row<quick_find>("?"),
-                                                   {"in", call_quick_pair<quick_in>, only_in},
-                                                   pair_row<quick_cast>("$", short_pad),
-                                                   {"~", call_quick_pair<quick_match>, only_match},
-                                                   pair_row<quick_within>("within"),
-                                                   pair_row<quick_power>("xexp"),
-                                                   pair_row<quick_bucket>("xbar"),
-                                                   pair_row<quick_take>("#", q_short_take),
-                                                   pair_row<quick_drop>("_", q_short_drop),
-                                                   pair_row<quick_join>(","),
-                                                   pair_row<quick_fill>("^"),
-                                                   pair_row<quick_apart>("vs"),
-                                                   pair_row<quick_together>("sv"),
-                                                   pair_row<quick_search>("ss"),
-                                                   pair_row<quick_insert>("insert"),
-                                                   pair_row<quick_upsert>("upsert"),
-                                                   pair_row<quick_set>("set"),
-                                                   pair_row<quick_at>("@"),
-                                                   pair_row<quick_at_path>("."),
-                                                   pair_row<quick_like>("like")};
+constexpr quick_row<q_quick_pair> quick_pairs[] = { // by their names
+    pair_row<q_bin_number>("bin"),
+    pair_row<quick_dict>("!"),
+    pair_row<quick_find>("?"),
+    {"in", call_quick_pair<quick_in>, only_in},
+    pair_row<quick_cast>("$", short_pad),
+    {"~", call_quick_pair<quick_match>, only_match},
+    pair_row<quick_within>("within"),
+    pair_row<quick_power>("xexp"),
+    pair_row<quick_bucket>("xbar"),
+    pair_row<quick_take>("#", q_short_take),
+    pair_row<quick_drop>("_", q_short_drop),
+    pair_row<quick_join>(","),
+    pair_row<quick_fill>("^"),
+    pair_row<quick_apart>("vs"),
+    pair_row<quick_together>("sv"),
+    pair_row<quick_search>("ss"),
+    pair_row<quick_insert>("insert"),
+    pair_row<quick_upsert>("upsert"),
+    pair_row<quick_set>("set"),
+    pair_row<quick_at>("@"),
+    pair_row<quick_at_path>("."),
+    pair_row<quick_like>("like")};
 
 template <quick_word Quick>
 constexpr auto word_row(std::string_view word, q_short_maker make = nullptr) {
@@ -492,13 +493,10 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<q_short_reverse>("reverse")};
 
 template <class Quick, size_t N>
-Quick quick_of(const q_node& n, const quick_row<Quick> (&rows)[N], q_short_maker* make = nullptr) {
-    for (const auto& known : rows) {
-        if (n.run != known.run) continue;
-        if (make) *make = known.make;
-        return known.quick;
-    }
-    return nullptr;
+const quick_row<Quick>& row_of(const q_node& n, const quick_row<Quick> (&rows)[N]) {
+    static constexpr quick_row<Quick> none{};
+    const auto* const known = std::ranges::find(rows, n.run, &quick_row<Quick>::run);
+    return known == std::end(rows) ? none : *known;
 }
 
 } // namespace
@@ -628,16 +626,15 @@ q_out answer_alone(const q_node& call, tal_t** args) {
     return q_unboxed(std::move(answer));
 }
 
-q_quick_word quick_word_of(const q_node& call) { return quick_of(call, quick_words); }
+q_quick_word quick_word_of(const q_node& call) { return row_of(call, quick_words).quick; }
 q_quick_pair quick_pair_of(const q_node& call) {
     const bool casts = call.run == call_quick_pair<quick_cast> && call.kids && call.kids[1]->kind == Q_RUN_CONST;
     const q_quick_pair cast = casts ? quick_cast_to(look_at(call.kids[1]->value)) : nullptr;
-    return cast ? cast : quick_of(call, quick_pairs);
+    return cast ? cast : row_of(call, quick_pairs).quick;
 }
 
 q_short_maker short_maker_of(const q_node& call) {
-    q_short_maker make = nullptr;
-    if (!quick_of(call, quick_words, &make)) quick_of(call, quick_pairs, &make);
+    const q_short_maker one = row_of(call, quick_words).make, make = one ? one : row_of(call, quick_pairs).make;
     const bool pads = make != short_pad || (call.kids[1]->kind == Q_RUN_CONST && call.kids[1]->value->type == -TAL_I64);
     return pads ? make : nullptr; // other casts make atoms, mostly
 }

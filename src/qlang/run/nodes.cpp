@@ -468,7 +468,6 @@ private:
         }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made))
             made->run = q_is_query_of_join(*made) ? run::query_of_join : run::query;
-        if (made->run == run::query) made->number = run::may_have_few_rows(*made);
         return made;
     }
 

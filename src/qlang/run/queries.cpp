@@ -52,11 +52,8 @@ bool run::is_end_of_query(const q_node& n, int64_t* end) {
         std::ranges::find_if(words, [&](auto* name) { return n.value == q_registry_lookup_name(name, 1); });
     *end = word - words;
     const q_node& query = *n.kids[1];
-    return word != std::end(words) && query.run == run::query && query.number;
-}
-
-bool run::may_have_few_rows(const q_node& n) {
-    return n.count == 5 && n.value == q_registry_lookup(q_glyph_sym('?'), 2);
+    return word != std::end(words) && query.run == run::query && query.count == 5 &&
+           query.value == q_registry_lookup(q_glyph_sym('?'), 2);
 }
 
 bool run::is_plain_update(const q_node& n) {
@@ -74,14 +71,7 @@ const q_node* run::query_in(const q_node& n) {
 }
 
 val run::answer_query(const q_node& n, tal_t** args) {
-    if (n.run == query) {
-        if (n.number && args[0] && !tal_interrupted()) {
-            q_works(n);
-            std::optional<ref> few = q_catch_full([&] { return q_rows_of_few(args, 4); });
-            if (few && !few->failed()) return q_unboxed(std::move(*few));
-        }
-        return rows_of(n, args);
-    }
+    if (n.run == query) return rows_of(n, args);
     const q_node& query = *n.kids[1];
     if (!tal_interrupted()) {
         q_works(query);

@@ -5,8 +5,7 @@
 
 namespace run {
 
-q_out query(const q_node&, tal_t**); // with a number where few rows are asked in a quicker way
-bool may_have_few_rows(const q_node& query);
+q_out query(const q_node&, tal_t**);
 q_out end_of_query(const q_node&, tal_t**); // `first select from t where id=k`: no table is made of the rows
 // Whether a call of one argument is such a node, which has the end as its number.
 bool is_end_of_query(const q_node& call, int64_t* end);
@@ -31,9 +30,6 @@ enum class q_end { first, last, count };
 inline val (*q_end_of_few)(tal_t* const* args, q_end end) = nullptr;
 // The number of the first or last row where that is one of the table's own; -1 for all else.
 inline int64_t (*q_end_row_of_few)(tal_t* const* args, q_end end) = nullptr;
-
-// What a query of few rows answers; nothing for any other, and where it fails. Installed likewise.
-inline std::optional<ref> (*q_rows_of_few)(tal_t* const* args, int64_t n) = nullptr;
 
 // The same for few rows of a table that nobody else holds. Installed likewise.
 inline bool (*q_update_own)(tal_t* table, tal_t* where, tal_t* by, tal_t* columns) = nullptr;

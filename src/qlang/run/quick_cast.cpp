@@ -191,12 +191,12 @@ bool run::short_pad(const q_out& x, const q_out& y, ref& room) {
         return false;
     const std::string_view text = chars_of(v);
     const size_t size = size_t(std::abs(width)), kept = std::min(size, text.size());
-    ref padded = q_room_for(room, TAL_CHARV, int64_t(size), y);
+    q_items_over padded(room, TAL_CHARV, int64_t(size), y);
     if (padded.failed()) return false;
-    char* to = std::fill_n(reinterpret_cast<char*>(padded.get() + 1), width < 0 ? size - kept : 0, ' ');
+    char* to = std::fill_n(padded.items<char>(), width < 0 ? size - kept : 0, ' ');
     to = std::copy_n(text.data() + (width < 0 ? text.size() - kept : 0), kept, to);
-    std::fill(to, reinterpret_cast<char*>(padded.get() + 1) + size, ' ');
-    return room = std::move(padded), true;
+    std::fill(to, padded.items<char>() + size, ' ');
+    return padded.done();
 }
 
 static wish wished(q_out kind) {

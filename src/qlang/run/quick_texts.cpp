@@ -33,10 +33,8 @@ bool of_letters(const q_out& x, const q_out&, ref& room) {
     constexpr int64_t most = 256;
     if (!text(x) || text(x)->len > most) return false;
     const std::string_view from = chars_of(text(x));
-    ref made = q_room_for(room, TAL_CHARV, int64_t(from.size())); // it may be x
-    if (made.failed()) return false;
-    std::ranges::transform(from, reinterpret_cast<char*>(made.get() + 1), Letter);
-    return room = std::move(made), true;
+    q_items_over made(room, TAL_CHARV, int64_t(from.size())); // it may be x
+    return !made.failed() && (std::ranges::transform(from, made.items<char>(), Letter), made.done());
 }
 template <char (*Letter)(char)>
 bool of_text(const q_out& x, val& out) {
@@ -45,10 +43,8 @@ bool of_text(const q_out& x, val& out) {
 }
 
 bool put_text(std::string_view text, ref& room) {
-    ref made = q_room_for(room, TAL_CHARV, int64_t(text.size()));
-    if (made.failed()) return false;
-    tal_copy(made.get() + 1, text.data(), text.size());
-    return room = std::move(made), true;
+    q_items_over made(room, TAL_CHARV, int64_t(text.size()));
+    return !made.failed() && (tal_copy(made.items<char>(), text.data(), text.size()), made.done());
 }
 
 } // namespace

@@ -62,13 +62,13 @@ bool q_short_pick(const val_out& x, const val_out& i, ref& room) {
         if (v->attrs) q_set_kind(old, v->type, v->attrs);
         return true;
     }
-    q_items_over made(room, spare && q_gives_way(old, n * tal_width(v)), v->type, n);
+    q_items_over made(room, v->type, n, spare && q_gives_way(old, n * tal_width(v)));
     if (made.failed()) return false;
     with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
         Item* const to = made.items<Item>();
         for (int64_t k = 0; k < n; ++k) to[k] = reinterpret_cast<const Item*>(v + 1)[at[k]];
     });
-    return made.done(v->type, n, v->attrs);
+    return made.done(v->attrs);
 }
 
 bool q_short_at(const val_out& x, const val_out& i, val& out) {

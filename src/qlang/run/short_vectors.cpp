@@ -49,10 +49,8 @@ bool q_short_where(const val_out& x, const val_out&, ref& room) {
     if (!v || v->type != TAL_B8 || v->len > few_items) return false;
     int64_t places[few_items], n = 0;
     for (int64_t i = 0; i < v->len; ++i) places[n] = i, n += tal_data<uint8_t>(v)[i] != 0;
-    ref all = q_room_for(room, TAL_I64, n); // it may be v
-    if (all.failed()) return false;
-    std::copy_n(places, n, tal_data<int64_t>(all));
-    return room = std::move(all), true;
+    q_items_over all(room, TAL_I64, n); // it may be v
+    return !all.failed() && (std::copy_n(places, n, all.items<int64_t>()), all.done());
 }
 
 bool q_short_not(val_out x, val& out) {
@@ -69,11 +67,11 @@ bool q_short_places(const val_out& x, const val_out& y, ref& room) {
     const tal_t *all = q_plain_vector(x), *wanted = q_plain_vector(y);
     if (!all || !wanted || all->type != TAL_CHARV || wanted->type != TAL_CHARV) return false;
     if (all->len > UINT8_MAX || wanted->len > most_bytes / 8) return false;
-    ref places = q_room_for(room, TAL_I64, wanted->len, uintptr_t(room.get()) == x.word ? x : y);
+    q_items_over places(room, TAL_I64, wanted->len, uintptr_t(room.get()) == x.word ? x : y);
     if (places.failed()) return false;
     const std::string_view among = chars_of(all);
     const auto* const letters = reinterpret_cast<const uint8_t*>(wanted + 1);
-    auto* const to = reinterpret_cast<int64_t*>(places.get() + 1);
+    auto* const to = places.items<int64_t>();
     if (constexpr int64_t few = 8; wanted->len <= few && among.size() <= few_bytes::most) {
         const few_bytes known(among); // without a table of all letters
         for (int64_t i = 0; i < wanted->len; ++i) {
@@ -86,7 +84,7 @@ bool q_short_places(const val_out& x, const val_out& y, ref& room) {
         for (size_t i = among.size(); i-- > 0;) place[uint8_t(among[i])] = uint8_t(i);
         for (int64_t i = 0; i < wanted->len; ++i) to[i] = place[letters[i]];
     }
-    return room = std::move(places), true;
+    return places.done();
 }
 
 template <bool Descending>
@@ -220,10 +218,10 @@ template <class Part>
     }
     const int64_t width = tal_type_sizes[type];
     if (length * width > most_bytes) return false;
-    ref all = q_room_for(room, int8_t(type), length);
+    q_items_over all(room, int8_t(type), length);
     if (all.failed()) return false;
     bool nulls = false;
-    char* to = reinterpret_cast<char*>(all.get() + 1);
+    char* to = all.template items<char>();
     for (int64_t i = 0; i < count; ++i) {
         const bool one = part(i).word < val::boxed;
         const int64_t bytes = (one ? 1 : vector(i)->len) * width;
@@ -231,8 +229,7 @@ template <class Part>
         to += bytes;
         nulls = nulls || (one ? is_null(part(i)) : vector(i)->attrs);
     }
-    if (nulls) all->attrs |= TAL_ATTR_HAS_NULLS;
-    return room = std::move(all), true;
+    return all.done(nulls ? TAL_ATTR_HAS_NULLS : 0);
 }
 
 bool q_short_join(const val_out* parts, int64_t count, ref& room) {
@@ -253,15 +250,13 @@ bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room) {
     const tal_t* v = q_plain_vector(x);
     if (!v || from < 0 || n < 0 || n > v->len || from > v->len - n) return false;
     const int64_t width = tal_type_sizes[v->type];
-    const uint8_t marks = v->attrs;
-    ref part = q_room_for(room, v->type, n); // it may be v
+    q_items_over part(room, v->type, n); // it may be v
     if (part.failed()) return false;
-    char* const to = reinterpret_cast<char*>(part.get() + 1);
-    const char* const begin = reinterpret_cast<const char*>(v + 1) + from * width;
-    if (part.get() == v) std::memmove(to, begin, size_t(n * width));
+    char* const to = part.items<char>();
+    const char *const items = reinterpret_cast<const char*>(v + 1), *const begin = items + from * width;
+    if (to == items) std::memmove(to, begin, size_t(n * width));
     else tal_copy(to, begin, uint64_t(n * width));
-    if (marks) part->attrs = marks;
-    return room = std::move(part), true;
+    return part.done(v->attrs);
 }
 namespace {
 

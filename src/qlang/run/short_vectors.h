@@ -45,34 +45,29 @@ inline bool q_gives_way(const tal_t* v, int64_t bytes) {
     return room >= bytes && room <= 2 * most_bytes;
 }
 
-// A vector for so many items, in place of the one in `room` where that gives way: what was there is lost when the new items
-// are written, and `kept` is not written over. Whoever has made it puts it there.
-inline ref q_room_for(ref& room, int8_t type, int64_t n, const val_out& kept = {}) {
-    const int64_t bytes = n * tal_type_sizes[type];
-    if (!room || uintptr_t(room.get()) == kept.word || !q_gives_way(room, bytes)) return tal_vec_of_len(type, n);
-    if (room->type != type) room->type = type; // whoever reads the head after a store would have to wait
-    if (room->attrs) room->attrs = 0;
-    room->len = n;
-    return std::move(room);
-}
-// What such a vector then is. Mostly it is that already; else one store says so, as who reads more at once than was stored
-// has to wait.
+// What a vector is whose items were written over. Mostly it is that already; else one store says so, as who reads more at
+// once than was stored has to wait.
 inline void q_set_kind(tal_t* v, int8_t type, uint8_t attrs) {
     const uint32_t kind = uint32_t(uint8_t(type)) << 16 | uint32_t(attrs) << 8 | v->order;
     if (tal_kind(v) != kind) std::memcpy(&v->order, &kind, sizeof kind);
 }
 
-// Where the items of an answer go: over those of the vector that was there, or into a new one that takes its place.
+// Where the items of an answer go: over those of the vector in `room`, where that gives way, or into a new one that takes its
+// place. Until `done` it is still what it was, but for its items.
 class q_items_over {
 public:
-    q_items_over(ref& room, bool over, int8_t type, int64_t n)
-        : room(room), made(over ? ref() : tal_vec_of_len(type, n)), v(over ? room : made) {}
+    q_items_over(ref& room, int8_t type, int64_t n, bool over)
+        : room(room), made(over ? ref() : tal_vec_of_len(type, n)), v(over ? room : made), n(n), type(type) {}
+    // `kept` is not written over.
+    q_items_over(ref& room, int8_t type, int64_t n, const val_out& kept = {})
+        : q_items_over(room, type, n,
+                       room && uintptr_t(room.get()) != kept.word && q_gives_way(room, n * tal_type_sizes[type])) {}
     bool failed() const { return made.failed(); }
     template <class Item>
     Item* items() const {
         return reinterpret_cast<Item*>(v + 1);
     }
-    bool done(int8_t type, int64_t n, uint8_t attrs) {
+    bool done(uint8_t attrs = 0) {
         q_set_kind(v, type, attrs);
         v->len = n;
         if (made) room = std::move(made);
@@ -82,6 +77,8 @@ public:
 private:
     ref &room, made;
     tal_t* const v;
+    const int64_t n;
+    const int8_t type;
 };
 
 // Arithmetic on longs and floats without nulls, comparisons of any two that are alike, and both for each vector of a short

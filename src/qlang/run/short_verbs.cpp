@@ -49,9 +49,9 @@ struct target {
 template <class Out, class A, class B, class F>
 bool write_items(int64_t n, const target& to, const side<A>& a, const side<B>& b, F&& f) {
     using item = typename Out::item;
-    q_items_over made(to.room, to.serves(n, sizeof(item)), Out::code, n);
+    q_items_over made(to.room, Out::code, n, to.serves(n, sizeof(item)));
     if (made.failed()) return false;
-    return made.done(Out::code, n, write_all<Out>(n, a, b, made.template items<item>(), f));
+    return made.done(write_all<Out>(n, a, b, made.template items<item>(), f));
 }
 
 // ---- both sides of one kind, as most are ----
@@ -111,42 +111,39 @@ constexpr auto alike_loops = [] {
 
 // ---- others ----
 
+// f of the verb that it is, where that is one of these; else false.
+template <tal_op... Op, class F>
+bool with_verb(tal_op op, F&& f) {
+    bool done = false;
+    (void)((op == Op && (done = f(std::integral_constant<tal_op, Op>()), true)) || ...);
+    return done;
+}
+
 template <class Out, class A, class B>
 bool compute(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     using item = typename Out::item;
-    using wide = std::conditional_t<std::is_integral_v<item>, uint64_t, double>;
-    switch (op) {
-    case tal_op::add: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) + wide(q)); });
-    case tal_op::sub: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) - wide(q)); });
-    case tal_op::mul: return write_items<Out>(n, room, a, b, [](A p, B q) { return item(wide(p) * wide(q)); });
-    default: break;
-    }
-    if constexpr (std::is_same_v<item, double>) {
-        if (op == tal_op::div) return write_items<Out>(n, room, a, b, [](A p, B q) { return wide(p) / wide(q); });
-    }
+    const auto by = [&]<tal_op Op>(std::integral_constant<tal_op, Op>) {
+        return write_items<Out>(n, room, a, b, [](A p, B q) { return answer_for<Op>(item(p), item(q)); });
+    };
+    using enum tal_op;
+    if constexpr (std::is_same_v<item, double>) return with_verb<add, sub, mul, div>(op, by);
+    if (op <= mul) return with_verb<add, sub, mul>(op, by);
     if constexpr (std::is_same_v<item, int64_t> && std::is_same_v<A, B>) { // by one number above 0
         if (b.step || b[0] <= 0) return false;
         const auto floor = [](item p, item q) { return p / q - (p % q < 0); };
-        if (op == tal_op::idiv) return write_items<Out>(n, room, a, b, floor);
-        if (op == tal_op::mod)
-            return write_items<Out>(n, room, a, b, [floor](item p, item q) { return p - floor(p, q) * q; });
+        if (op == idiv) return write_items<Out>(n, room, a, b, floor);
+        if (op == mod) return write_items<Out>(n, room, a, b, [floor](item p, item q) { return p - floor(p, q) * q; });
     }
     return false;
 }
 
 template <class A, class B>
 bool compare(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
-    using truth = type_row<TAL_B8>;
     using item = std::common_type_t<A, B>;
-    switch (op) {
-    case tal_op::eq: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) == item(q); });
-    case tal_op::ne: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) != item(q); });
-    case tal_op::lt: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) < item(q); });
-    case tal_op::le: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) <= item(q); });
-    case tal_op::gt: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) > item(q); });
-    case tal_op::ge: return write_items<truth>(n, room, a, b, [](A p, B q) { return item(p) >= item(q); });
-    default: return false;
-    }
+    using enum tal_op;
+    return with_verb<eq, ne, lt, le, gt, ge>(op, [&]<tal_op Op>(std::integral_constant<tal_op, Op>) {
+        return write_items<type_row<TAL_B8>>(n, room, a, b, [](A p, B q) { return answer_for<Op>(item(p), item(q)); });
+    });
 }
 
 // The items as longs; false where one is a null or not far enough from its type's ends.
@@ -176,15 +173,7 @@ bool count_both(const operand& x, const operand& y, int64_t n, const target& roo
     if (!kind || !widen(x, n, limit, a) || !widen(y, n, limit, b)) return false;
     if (Op == tal_op::mod && (y.count || *b <= 0 || limit > INT32_MAX)) return false;
     const auto make = [](int64_t p, int64_t q) -> int64_t {
-        if constexpr (Op == tal_op::add) return p + q;
-        if constexpr (Op == tal_op::sub) return p - q;
-        if constexpr (Op == tal_op::mul) return p * q;
-        if constexpr (Op == tal_op::eq) return p == q;
-        if constexpr (Op == tal_op::ne) return p != q;
-        if constexpr (Op == tal_op::lt) return p < q;
-        if constexpr (Op == tal_op::le) return p <= q;
-        if constexpr (Op == tal_op::gt) return p > q;
-        if constexpr (Op == tal_op::ge) return p >= q;
+        if constexpr (Op != tal_op::mod) return answer_for<Op>(p, q);
         const int32_t rest = int32_t(p) % int32_t(q);
         return rest < 0 ? rest + q : rest;
     };
@@ -195,19 +184,9 @@ bool count_both(const operand& x, const operand& y, int64_t n, const target& roo
     });
 }
 bool count_both(tal_op op, const operand& x, const operand& y, int64_t n, const target& room) {
-    switch (op) {
-    case tal_op::add: return count_both<tal_op::add>(x, y, n, room);
-    case tal_op::sub: return count_both<tal_op::sub>(x, y, n, room);
-    case tal_op::mul: return count_both<tal_op::mul>(x, y, n, room);
-    case tal_op::mod: return count_both<tal_op::mod>(x, y, n, room);
-    case tal_op::eq: return count_both<tal_op::eq>(x, y, n, room);
-    case tal_op::ne: return count_both<tal_op::ne>(x, y, n, room);
-    case tal_op::lt: return count_both<tal_op::lt>(x, y, n, room);
-    case tal_op::le: return count_both<tal_op::le>(x, y, n, room);
-    case tal_op::gt: return count_both<tal_op::gt>(x, y, n, room);
-    case tal_op::ge: return count_both<tal_op::ge>(x, y, n, room);
-    default: return false;
-    }
+    using enum tal_op;
+    return with_verb<add, sub, mul, mod, eq, ne, lt, le, gt, ge>(
+        op, [&]<tal_op Op>(std::integral_constant<tal_op, Op>) { return count_both<Op>(x, y, n, room); });
 }
 
 // The same for an atom beside vectors that are all alike and lie in a list for this verb alone. The first one's answer is
@@ -330,10 +309,10 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
         if (__builtin_expect(marks, 0)) return marks != near && (q_set_kind(v, loop.type, marks), true);
         return true;
     }
-    q_items_over all(made, made && q_gives_way(made, n * type_infos[size_t(loop.type)].width), loop.type, n);
+    q_items_over all(made, loop.type, n);
     if (all.failed()) return false;
     const uint8_t marks = write(all.items<void>());
-    return marks != near && all.done(loop.type, n, marks);
+    return marks != near && all.done(marks);
 }
 
 bool q_short_any(val_out x, val& out) { return some<true>(x, out); }

@@ -121,18 +121,15 @@ static std::pair<bool, bool> atoms_or_one_type(tal_t* table) {
     return {types > 1, types == 1 && first < TAL_ENUM && first != TAL_SYM};
 }
 
-static ref items_of_row(tal_t* table, int64_t i) {
-    const int64_t columns = tal_table_ncols(table);
-    ref cells = tal_vec_of_len(tal_table_get_col_idx(table, 0)->type, columns);
-    if (cells.failed()) return cells;
+// The items of a row that are of one type, into a vector with a place for each.
+static void copy_row(tal_t* table, int64_t i, tal_t* cells) {
     with_width(tal_width(cells), [&]<class Item>(type_tag<Item>) {
-        for (int64_t k = 0; k < columns; ++k) {
+        for (int64_t k = 0; k < cells->len; ++k) {
             const tal_t* const column = tal_table_get_col_idx(table, k);
             tal_data<Item>(cells)[k] = tal_data<Item>(column)[i];
-            cells->attrs |= column->attrs & TAL_ATTR_HAS_NULLS;
+            if (tal_may_have_nulls(column)) cells->attrs |= TAL_ATTR_HAS_NULLS;
         }
     });
-    return cells;
 }
 
 ref q_table_row_at(tal_t* table, int64_t i) {
@@ -142,7 +139,11 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     if (names->len == 1 && is_there)
         return tal_dict_new(std::move(names), q_collect_item(tal_table_get_col_idx(table, 0), i));
     const auto [atoms, one_type] = atoms_or_one_type(table);
-    if (one_type && is_there) return tal_dict_new(std::move(names), items_of_row(table, i));
+    if (one_type && is_there) {
+        ref cells = tal_vec_of_len(tal_table_get_col_idx(table, 0)->type, names->len);
+        if (!cells.failed()) copy_row(table, i, cells);
+        return tal_dict_new(std::move(names), std::move(cells));
+    }
     ref cells = tal_list_new(names->len);
     for (int64_t k = 0; k < names->len && !cells.failed(); ++k) {
         ref cell = q_join_item(tal_table_get_col_idx(table, k), i);
@@ -163,15 +164,9 @@ bool q_row_reader::refill(int64_t i) {
     tal_t* const cells = tal_items(last)[1];
     if (!held_alone(cells, kind == atoms ? uint8_t(TAL_LIST) : uint8_t(tal_table_get_col_idx(table, 0)->type)))
         return false;
-    const uint32_t width = tal_width(cells);
+    if (kind == one_type) return copy_row(table, i, cells), true;
     for (int64_t k = 0; k < cells->len; ++k) {
         tal_t* const column = tal_table_get_col_idx(table, k);
-        const auto* items = tal_data<char>(column);
-        if (kind == one_type) {
-            std::memcpy(tal_data<char>(cells) + k * width, items + i * width, width);
-            cells->attrs |= column->attrs & TAL_ATTR_HAS_NULLS;
-            continue;
-        }
         tal_t*& cell = tal_items(cells)[k];
         if (held_alone(cell, uint8_t(-column->type)) && (column->type == TAL_SYM || tal_width(column) == 8)) {
             cell->i64 = column->type == TAL_SYM ? tal_sym_at(column, i) : tal_data<int64_t>(column)[i];

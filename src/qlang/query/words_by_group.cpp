@@ -1,0 +1,132 @@
+// `distinct v`, `asc v`, `avg 1_-1_asc v`: words that look at nothing but the items of a column, one around the other, for each
+// group on all threads.
+#include <algorithm>
+#include <cstring>
+
+#include "ops/groups/group.h"
+#include "qlang/ops/take.h"
+#include "qlang/query/engine_phrases.h"
+#include "qlang/values/items.h"
+#include "qlang/values/text_lists.h"
+#include "qlang/values/word_row.h"
+
+namespace {
+
+// A word of `avg 1_-1_asc v`, as it is called for each group.
+struct group_word {
+    tal_unary_fn f;
+    tal_t* dropped = nullptr; // `-1_`; else null
+    q_sorts sorts = q_sorts::no;
+    bool adds_up = false; // in any order
+};
+
+// The words around a column, the innermost first: those that look at nothing but its items. None where there are others.
+std::vector<group_word> words_around(const tal_t** phrase, const q_source& source) {
+    std::vector<group_word> words;
+    for (; !q_is_column(*phrase, source); *phrase = tal_items(*phrase)[(*phrase)->len - 1]) {
+        const q_op_row* word = q_word_of(*phrase, source);
+        if (!word) return {};
+        if ((*phrase)->len == 3) {
+            tal_t* const count = tal_items(*phrase)[1];
+            if (!word->calls(q_drop) || !count || count->type != -TAL_I64 || tal_atom_is_null(count)) return {};
+            words.push_back({nullptr, count});
+            continue;
+        }
+        const q_op_spec& form = word->monadic;
+        const q_group_rule& total = form.by_group;
+        const bool plain = form.sorts != q_sorts::no || (total.count && words.empty()); // a total is the last
+        const tal_unary_fn f = form.any_thread ? form.f1 : !plain ? nullptr : form.f1 ? form.f1 : form.plain1;
+        if (!f) return {};
+        const bool adds_up = total.count && !total.columns && (total.ops[0] == agg::sum || total.ops[0] == agg::avg);
+        words.push_back({f, nullptr, form.sorts, adds_up});
+    }
+    std::ranges::reverse(words);
+    return words;
+}
+
+// Whether the order of the items is only there to drop some at its ends, before what is left adds up.
+bool only_trims(std::span<const group_word> words) {
+    return words.size() > 2 && words.front().sorts != q_sorts::no && words.back().adds_up &&
+           std::all_of(words.begin() + 1, words.end() - 1, [](const group_word& w) { return w.dropped; });
+}
+
+// Where the item lies that comes first in an order. Several are looked at side by side.
+template <class Item, class Order>
+Item* first_of(std::span<Item> all, Order before) {
+    constexpr size_t lanes = 64 / sizeof(Item);
+    Item least[lanes];
+    std::fill_n(least, lanes, all[0]);
+    size_t i = 0;
+    for (; i + lanes <= all.size(); i += lanes) {
+        for (size_t k = 0; k < lanes; ++k) least[k] = before(all[i + k], least[k]) ? all[i + k] : least[k];
+    }
+    for (; i < all.size(); ++i) least[0] = before(all[i], least[0]) ? all[i] : least[0];
+    return &*std::ranges::find(all, *std::min_element(least, least + lanes, before));
+}
+
+// Moves the k items that come first in an order to the front.
+template <class Item, class Order>
+void bring_first(std::span<Item> all, int64_t k, Order before) {
+    constexpr int64_t few = 2; // are found sooner one by one
+    if (k > few) return std::nth_element(all.begin(), all.begin() + k, all.end(), before);
+    for (int64_t i = 0; i < k; ++i) std::swap(all[size_t(i)], *first_of(all.subspan(size_t(i)), before));
+}
+
+// The items without those that such words drop, in any order. False, and all are there, where they have to be sorted.
+bool trim(tal_t* items, std::span<const group_word> words) {
+    int64_t from = 0, end = items->len; // of what stays, when they are in order
+    for (const group_word& word : words.subspan(1, words.size() - 2)) {
+        const int64_t n = word.dropped->i64;
+        if (n >= 0) from += std::min(n, end - from);
+        else end -= n < from - end ? end - from : -n;
+    }
+    int64_t least = from, greatest = items->len - end;
+    if (words.front().sorts == q_sorts::downwards) std::swap(least, greatest);
+    return with_type(items->type, [&]<class T>(type_tag<T>) {
+        if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) {
+            return false;
+        } else {
+            using item = typename T::item;
+            const std::span<item> all(tal_data<item>(items), size_t(items->len));
+            bool nulls = false; // no order of numbers knows them
+            for (const item x : all) nulls |= T::is_null(x);
+            if (nulls) return false;
+            bring_first(all, least, std::less<item>());
+            const std::span<item> others = all.subspan(size_t(least));
+            bring_first(others, greatest, std::greater<item>());
+            std::move(others.begin() + greatest, others.end(), all.begin());
+            items->len = end - from;
+            return true;
+        }
+    });
+}
+
+} // namespace
+
+std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    if (scope.count() < q_few_rows) return std::nullopt;
+    const std::vector<group_word> words = words_around(&phrase, scope.source);
+    const ref column = words.empty() ? ref() : *scope.column(phrase->i64);
+    if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+    const ref arranged = arrange(column, groups.numbers);
+    if (arranged.failed()) return arranged.share();
+    const int64_t* start = groups.numbers.start.get();
+    const bool trims = only_trims(words);
+    ref values = q_map_numbers(groups.count(), [&](int64_t g) {
+        const int64_t n = start[g + 1] - start[g], width = tal_width(arranged);
+        ref items = tal_vec_like(arranged, n); // its own, as the answer may be the same vector
+        if (items.failed()) return items;
+        std::memcpy(tal_data<char>(items), tal_data<char>(arranged) + start[g] * width, size_t(n * width));
+        if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
+        std::span<const group_word> left(words);
+        if (trims && trim(items, left)) left = left.last(1);
+        for (const group_word& word : left) {
+            items = word.f ? word.f(items) : q_drop(word.dropped, items);
+            if (!items) return q_err(Q_ERR_TYPE);
+            if (items.failed()) break;
+        }
+        return items;
+    });
+    if (values.failed() && !q_err_is(values, Q_ERR_STOP)) return std::nullopt; // a group tells best why
+    return values;
+}
