@@ -130,6 +130,9 @@ void registers_of::takes_arguments(int some) {
     registers_of& caller = this[-1];
     const step& call = *caller.waits;
     const auto is_taken_so = [&](int i) { return is_row(r[i]) && code->takes_rows >> i & 1; };
+    for (int i = 0, items = some & may_be_rows(call) & ~code->changes; items >> i; ++i)
+        if (items >> i & 1 && !is_row(r[i])) some &= ~(1 << i);
+    if (!some) return;
     const int given_away = (&call)[1].a & 1 ? some : some & temporary_arguments(call);
     for (int both = some & ~given_away; both; both &= both - 1) { // which the caller has still
         const int i = std::countr_zero(unsigned(both));

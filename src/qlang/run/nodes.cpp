@@ -568,7 +568,8 @@ private:
     }
 };
 
-// What a lambda does with its first locals: how many arguments they are called with, or `other`.
+// What a lambda does with its first locals: how many arguments they are called with, or `other`. `x 0` and `x`name` tell
+// nothing, but who does no more with x has a list or record there.
 struct argument_uses {
     static constexpr int8_t other = -1;
     int8_t* called;
@@ -577,6 +578,11 @@ struct argument_uses {
     void add(int slot, int8_t use) {
         if (slot >= 0 && slot < count) called[slot] = called[slot] && called[slot] != use ? other : use;
     }
+    static bool is_fixed_place(const q_node& call) {
+        const q_node& place = *call.kids[1];
+        return call.count == 2 && place.kind == Q_RUN_CONST &&
+               (is_plain_long(place.value) || place.value->type == -TAL_SYM);
+    }
     void look_at(const q_node& n) {
         if (n.kind == Q_RUN_LOCAL) return add(n.slot, other);
         if (n.kind == Q_RUN_CONST || !n.kids) return;
@@ -584,7 +590,7 @@ struct argument_uses {
         if (assigns) add(n.slot, other);
         const bool calls = n.kind == Q_RUN_OTHER && !assigns && !n.value && n.count > 1 &&
                            n.kids[0]->kind == Q_RUN_LOCAL && n.run == run::call_of(*n.kids[0], n.count - 1);
-        if (calls) add(n.kids[0]->slot, int8_t(n.count - 1));
+        if (calls && !is_fixed_place(n)) add(n.kids[0]->slot, int8_t(n.count - 1));
         for (int i = calls; i < n.count; ++i) look_at(*n.kids[i]);
     }
 };

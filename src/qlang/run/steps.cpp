@@ -53,7 +53,9 @@ void translation::give_rows(size_t call) {
         }
         if (made < call && steps[made].op == item && steps[made].a < most_locals && stays_whole(steps[made].a)) {
             steps[made].op = row;
-            at.b &= uint16_t(~(256 << k)); // not lent as other items are: who wants a record has to ask for it
+            constexpr int marked = 4;
+            if (k < marked && at.b >> (8 + k) & 1) at.b |= uint16_t(16 << k);
+            at.b &= uint16_t(~(256 << k)); // a row is not lent as other items are: who wants a record has to ask for it
         }
     }
 }

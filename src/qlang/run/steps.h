@@ -137,8 +137,10 @@ constexpr bool calls_word(int op) { return op >= word && op <= keys; } // with o
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
 
-// How many a call gives, and a bit for each that lies in a temporary register.
-inline int arguments_of(const step& call) { return uint8_t(call.b); }
+// How many a call gives, and a bit for each that lies in a temporary register. Of these the ones that `may_be_rows` are
+// items of a local that stay where they are, unless that is a table.
+inline int arguments_of(const step& call) { return call.b & 15; }
+inline int may_be_rows(const step& call) { return call.b >> 4 & 15; }
 inline int temporary_arguments(const step& call) { return call.b >> 8; }
 
 inline int64_t number_in(const step& s) { return int16_t(s.b); } // from `by_number` on
