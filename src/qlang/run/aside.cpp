@@ -130,8 +130,18 @@ void registers_of::takes_arguments(int some) {
     registers_of& caller = this[-1];
     const step& call = *caller.waits;
     const auto is_taken_so = [&](int i) { return is_row(r[i]) && code->takes_rows >> i & 1; };
-    for (int i = 0, items = some & may_be_rows(call) & ~code->changes; items >> i; ++i)
-        if (items >> i & 1 && !is_row(r[i])) some &= ~(1 << i);
+    // A list that may become the answer is welcome, but no reason to take what somebody else has still.
+    for (int left = some & ~code->changes; left; left &= left - 1) {
+        const int i = std::countr_zero(unsigned(left)), one = 1 << i;
+        if (is_row(r[i])) continue;
+        const bool welcome = code->rebuilds & one && reinterpret_cast<tal_t*>(r[i].word)->type == TAL_LIST;
+        if (may_be_rows(call) & one) {
+            if (welcome && caller.gives_item(call, i, r[i])) give(i, r[i]);
+            some &= ~one;
+        } else if (!(temporary_arguments(call) & one) && !(welcome && (&call)[1].a & 1)) {
+            some &= ~one;
+        }
+    }
     if (!some) return;
     const int given_away = (&call)[1].a & 1 ? some : some & temporary_arguments(call);
     for (int both = some & ~given_away; both; both &= both - 1) { // which the caller has still

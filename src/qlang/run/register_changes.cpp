@@ -5,6 +5,7 @@
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
+#include "qlang/run/debugger.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
@@ -48,6 +49,70 @@ val registers_of::adds_to_global(const q_node& n, uint16_t row) {
     taken y(*this, row);
     y.done = !y.value.failed() && add_row(*place, y.value);
     return !y.done ? val() : n.flags & Q_NODE_UNUSED ? val::of(true) : val(share(*place));
+}
+
+bool registers_of::gives_item(const step& call, int argument, const q_out& item) {
+    const on_registers::called& site = code->calls[(&call)[1].b];
+    tal_t* const list = site.given_item == argument ? owners()[site.given_from] : nullptr;
+    if (!list || uintptr_t(list) != r[site.given_from].word || !held_alone(list, TAL_LIST)) return false;
+    if (!held_alone(reinterpret_cast<tal_t*>(item.word), TAL_LIST) || q_dbg_may_suspend()) return false;
+    tal_t** const all = tal_items(list);
+    tal_t** const place = std::find(all, all + list->len, reinterpret_cast<tal_t*>(item.word));
+    if (place == all + list->len) return false;
+    list->word[1] = 0; // what it knew of the kinds of its items
+    return *place = &q_empty_list, true;
+}
+
+// All or nothing.
+bool registers_of::joins_items(const step& s, tal_t** items) {
+    struct {
+        int64_t length;
+        uint8_t attrs;
+    } before[most_collected];
+    for (int i = 0; i < s.b; ++i) {
+        if (!((&s)[1 + i / 2].b >> i % 2 & 1)) continue;
+        tal_t*& x = items[i];
+        const q_out& y = at(register_behind(s, i));
+        before[i] = {x->len, x->attrs};
+        if (append_number(x, y) || append_alike(x, y)) continue;
+        while (i-- > 0)
+            if ((&s)[1 + i / 2].b >> i % 2 & 1) items[i]->len = before[i].length, items[i]->attrs = before[i].attrs;
+        return false;
+    }
+    return true;
+}
+
+bool registers_of::rebuilds(const step& s) {
+    const int slot = s.a / int(sizeof(q_out)), count = s.b;
+    tal_t* const x = owners()[slot];
+    if (!x || uintptr_t(x) != at(s.a).word || x->len != count) return false;
+    if (!held_alone(x, TAL_LIST) || count >= long_texts) return false;
+    tal_t** const items = tal_items(x);
+    const auto is_joined = [&s](int i) { return (&s)[1 + i / 2].b >> i % 2 & 1; };
+    const auto item_at = [this, &s](int i) -> const q_out& { return at(register_behind(s, i)); };
+    bool joins = false, stays = false;
+    for (int i = 0; i < count; ++i) {
+        const q_out& y = item_at(i);
+        if (is_joined(i)) {
+            if (!items[i] || items[i]->type <= TAL_LIST) return false;
+            joins = true;
+        } else if (y.word < val::boxed) { // a number keeps its atom
+            if (!items[i] || !held_alone(items[i], uint8_t(val::type_of(y.word)))) return false;
+        } else {
+            if (is_row(y)) return false;
+            if (uintptr_t(items[i]) != y.word) keep_own(register_behind(s, i)); // it may be another item
+        }
+        stays = stays || keeps_apart(s, i);
+    }
+    if ((!joins && !stays) || (joins && !joins_items(s, items))) return false;
+    for (int i = 0; i < count; ++i) {
+        const q_out& y = item_at(i);
+        if (is_joined(i) || uintptr_t(items[i]) == y.word) continue;
+        if (y.word < val::boxed) items[i]->i64 = y.payload;
+        else owner(items[i]) = take(register_behind(s, i));
+    }
+    x->word[1] = 0; // what it knew of the kinds of its items
+    return true;
 }
 
 bool registers_of::push(const step& s, bool whole) {

@@ -444,17 +444,16 @@ bool registers_of::collect(const step& s) {
 bool registers_of::answers_numbers(const step& s) {
     return kind_of_all(s) != val::none && collects_over(s, this[-1], this[-1].waits->to);
 }
+bool registers_of::keeps_apart(const step& s, int i) {
+    const uintptr_t first = at(register_behind(s, 0)).word;
+    const q_out& x = at(register_behind(s, i));
+    if (x.word < val::boxed) return first < val::boxed && x.word != first;
+    return !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
+}
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;
-    // A vector, or an atom of another kind than the first, keeps them all apart.
-    const uintptr_t first = count ? at(register_behind(s, 0)).word : val::none;
-    const auto keeps_apart = [this, &s, first](int i) {
-        const q_out& x = at(register_behind(s, i));
-        if (x.word < val::boxed) return first < val::boxed && x.word != first;
-        return !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
-    };
     int i = 0;
-    while (i < count && !keeps_apart(i)) ++i;
+    while (i < count && !keeps_apart(s, i)) ++i;
     if (i < count && count < long_texts)
         return keep(s.to, q_short_list(count, [&](int64_t k) { return take(register_behind(s, int(k))); }));
     ref items[most_collected];

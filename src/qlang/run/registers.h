@@ -188,8 +188,16 @@ public:
     bool inserts(const step& s); // `t,:enlist`a`b!(x;y)`, where the record need not be made
     bool collect(const step& s); // a list of registers
     bool collect_values(const step& s);
+    // Whether item i is a vector, or an atom of another kind than the first, so that all lie in a list.
+    bool keeps_apart(const step& s, int i);
     // A function's answer of a few numbers, written over what the caller's register had of them.
     bool answers_numbers(const step& s);
+
+    // `(x[0]+y;x[1],y)` as the answer, with these items in x where that lies.
+    bool rebuilds(const step& s);
+    bool joins_items(const step& s, tal_t** items);
+    // An item of a local that is a list and has no other use: the function that is called may have it.
+    bool gives_item(const step& call, int argument, const q_out& item);
 
     // `x,:y` and `x,:enlist y`
     bool push(const step& s, bool whole);

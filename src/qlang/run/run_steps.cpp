@@ -201,7 +201,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&rebuild_, &&chain_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -534,6 +534,11 @@ answer_:
     base = reinterpret_cast<uint8_t*>(now->r);
     at = now->waits;
     GO(at + at->a);
+rebuild_: {
+    const step* const on = at + 1 + (at->b + 1) / 2;
+    if (!now->rebuilds(*at)) GO(on + 1);
+    GO(now->code->steps + on->b);
+}
 chain_:
     next = now->joins_all(*at);
     if (next == registers_of::failed) goto failed;
@@ -584,7 +589,7 @@ enter: {
         }
     }
     // What the caller has in its own registers is lent to those who only look at it.
-    const int takes = values & (code.changes | temporary_arguments(*at));
+    const int takes = values & (code.wants | temporary_arguments(*at));
     now = inner;
     base = reinterpret_cast<uint8_t*>(inner_r);
     if (__builtin_expect(!takes, 1)) GO(first_step(code));

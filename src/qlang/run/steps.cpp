@@ -135,8 +135,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == space || calls_word(s.op) || s.op == collect ||
-                            s.op == answer || s.op == chain || s.op == insert || s.op == drop || calls ||
-                            s.op >= by_number;
+                            s.op == answer || s.op == rebuild || s.op == chain || s.op == insert || s.op == drop ||
+                            calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {
@@ -174,6 +174,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     code->behind = uint16_t(code->end + (iterates ? room_for_rounds : 0));
     code->takes_rows = made.rows_taken;
     code->changes = made.changed_arguments;
+    code->rebuilds = made.rebuilt_arguments;
+    code->wants = code->changes | code->rebuilds;
     code->may_call = made.call_functions();
 }
 

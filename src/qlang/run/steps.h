@@ -88,7 +88,10 @@ enum step_kind : uint16_t {
     fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     collect, // to: a list of b registers, two in each step behind
     answer,  // the same for a function's answer, with `leave` behind that
-    chain,   // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
+    rebuild, // a has b registers for its items, two in each step behind, and on at the step that the last one of these names;
+             // goes on behind that where a is no such list, or somebody else's. A mark says that what the register has
+             // goes behind the item
+    chain, // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
     // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the call's
     // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
     // more, where that is an argument, too, and the others how far away `called` lies. The function is a global, here
@@ -166,6 +169,8 @@ struct called {
     const q_node* part = nullptr; // where an iterator or a trap has `f[;y]`: arguments for that come first
     uint8_t held = 0;             // which they are of those that f takes
     bool razed = false;           // of an iterator: what it answers
+    // An argument that is an item of this local: nobody asks for it any more. -1 for none.
+    int8_t given_item = -1, given_from = -1;
 };
 
 // Where a step goes on after it went aside.
@@ -198,6 +203,8 @@ struct step_code {
     uint16_t behind;                                              // where those of a function that is called begin
     uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table
     uint8_t changes;        // a bit for each argument that a step changes
+    uint8_t rebuilds;       // the same for those that may become the answer
+    uint8_t wants;          // both
     bool of_globals;        // which the locals are
     bool may_call;          // functions, which may ask for the locals by name
     mutable bool given_up;  // it went aside too often

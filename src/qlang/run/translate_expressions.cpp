@@ -72,6 +72,8 @@ int translation::kept(int x, const q_node* const* next, int count) {
     size_t last = steps.size() - 1;
     while (calls && steps[last].op == aside) --last; // a part of the step before it
     const int op = calls ? int(steps[last].op) : int(aside);
+    if (op == item && steps[last].a == apart.slot)
+        return x; // which stays there, as nothing else is done with the local
     if (calls && (op < call || op > iterate) && (!calls_word(op) || op == keys) && op != pair && op != make_of_two &&
         op != same && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
@@ -137,9 +139,12 @@ int translation::called_function(const q_node& n, int want) {
     if (head.kind == Q_RUN_LOCAL && !names_field) add(whole, head.slot);
     const int f = function_at_hand(head);
     if (f < 0) return f;
+    called what{.node = &n, .head = &head};
+    for (int i = 0; i < count; ++i)
+        if (asks_once(*n.kids[i + 1]) >= 0) what.given_item = int8_t(i), what.given_from = int8_t(apart.slot);
     const bool held = computed || head.kind >= Q_RUN_CONST;
     const int op = held ? call_held : head.run == run::self ? call_itself : call;
-    return call_steps(op, {.node = &n, .head = &head}, f, from, count, want);
+    return call_steps(op, what, f, from, count, want);
 }
 
 int translation::called_in_parts(const q_node& n, int want) {

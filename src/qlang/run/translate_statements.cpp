@@ -143,6 +143,9 @@ bool translation::answers(const q_node& n) {
 bool translation::answers_value(const q_node& n) {
     const size_t first = steps.size();
     answered = &n;
+    take_apart(n);
+    if (n.run == run::list && apart.slot >= 0 && n.count > 1 && n.count <= most_rebuilt)
+        return rebuilds(n) && (done_by(n, first), true);
     const int x = n.run == run::join_last    ? joined_last(n)
                   : n.run == run::amend_last ? (!calling() && amends(n) ? n.slot : -1)
                   : assigns_global(n)        ? changes_global(n)

@@ -49,11 +49,13 @@ public:
         const auto has = [](const std::vector<uint8_t>& all, int slot) {
             return std::ranges::find(all, slot) != all.end();
         };
-        for (int i = 0; i < count; ++i)
+        for (int i = 0; i < count; ++i) {
             if (has(assigned, i) || has(grows, i)) changed_arguments |= uint8_t(1 << i);
+            if (has(rebuilt, i)) rebuilt_arguments |= uint8_t(1 << i);
+        }
         for (int i = 0; i < count; ++i) target(i);
     }
-    uint8_t changed_arguments = 0; // a bit for each
+    uint8_t changed_arguments = 0, rebuilt_arguments = 0; // a bit for each
 
     // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read. So can
     // those that are given as an argument of which only fields are asked for.
@@ -80,6 +82,7 @@ private:
     void give_rows(size_t call);
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
+        rebuilt,                // that may become the answer, with other items
         read;                   // that the statement has looked at so far
 
     // `count x` is worked out before a loop whose condition asks for it, where the loop leaves x alone.
@@ -102,6 +105,7 @@ private:
         p.temporary = uint8_t(temporary);
         points.push_back(p);
         read.clear();
+        apart.slot = -1;
     }
     bool calling() const { return points.back().calls; }
     // Steps that were made since then, and by none of its parts, are the node's own.
@@ -301,7 +305,24 @@ private:
     bool answers(const q_node& n);
     bool answers_with(q_out x);
     bool answers_value(const q_node& n); // of an expression
-    int joined_last(const q_node& n);    // `x,y`, where x has no other use
+
+    // What the node that a function ends with asks of each local (translate_rebuilt.cpp): items at fixed places, a bit for
+    // each, and those that it asks for again. `slot` is a local of which it asks nothing else, or -1.
+    static constexpr int most_rebuilt = 6;
+    struct items_asked {
+        uint8_t once[most_locals] = {}, again[most_locals] = {};
+        uint32_t whole = 0;
+        int slot = -1;
+    } apart;
+    static int item_asked(const q_node& n, int slot); // the place in `x i`, or -1
+    void note_items(const q_node& n);
+    void take_apart(const q_node& n);
+    int asks_once(const q_node& n) const { // the same where that is the only use of the item
+        const int at = apart.slot < 0 ? -1 : item_asked(n, apart.slot);
+        return at >= 0 && !(apart.again[apart.slot] >> at & 1) ? at : -1;
+    }
+    bool rebuilds(const q_node& n);
+    int joined_last(const q_node& n); // `x,y`, where x has no other use
 
     // What a statement does. One that always runs has to have steps of its own.
     bool statement(const q_node& n, bool always);
