@@ -1,102 +1,165 @@
-// Phrases of few rows, run as their trees stand: the words are done before a tree would have been lowered.
+#include "qlang/query/few_phrases.h"
+
 #include "qlang/behaviour/indexing.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/function_values.h"
+#include "qlang/run/register_items.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
+bool few_phrases::push(const few_part& part, int left) {
+    left_over += left;
+    if (used == most_parts || left_over > most_values) return false;
+    parts[used++] = part;
+    return true;
+}
+
+bool few_phrases::add(tal_t* tree, few_names& names) {
+    left_over = 0;
+    return add_part(tree, names);
+}
+
+bool few_phrases::add_part(tal_t* x, few_names& names) {
+    if (!x || q_is_hole(x) || x->type == TAL_QFN) return false; // a function of the user's may do anything
+    if (x->type == -TAL_SYM) {
+        few_part name{few_part::named, 0, false, false, -1, {val::sym, x->i64}, {}};
+        return !q_registry_row(x->i64) && names.find(names, name) && push(name, 1);
+    }
+    if (x->type == TAL_LIST && x->len > 1) return add_call(x, names);
+    val_out value{uintptr_t(x), 0};
+    if (x->type == TAL_SYM && x->len) { // a quoted name
+        if (x->len != 1 || x->attrs & Q_SYM_LIST) return false;
+        value = {val::sym, tal_sym_at(x, 0)};
+    } else if (x->type == TAL_LIST && x->len) {
+        tal_t* const constant = tal_items(x)[0];
+        if (!constant || q_is_hole(constant) || constant->type == TAL_QFN) return false;
+        value = {uintptr_t(constant), 0};
+    }
+    return push({few_part::constant, 0, false, false, -1, look_at(value), {}}, 1);
+}
+
+bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
+    few_part* const last = parts + used - 1;
+    for (const few_part::kind end : {few_part::first_item, few_part::last_item}) {
+        const tal_t* const asks = q_registry_lookup_name(end == few_part::first_item ? "first" : "last", 1);
+        if (n == 1 && word == asks && last->what == few_part::column) return last->what = end, true;
+    }
+    const bool is_verb = n == 2 && q_quick(q_registry_row_of(word, 2));
+    few_part part{few_part::word, uint8_t(n), beside_name, is_verb, -1, {uintptr_t(word), 0}, {}};
+    part.quick = n == 1 ? q_quick_word_of(word) : nullptr;
+    return push(part, 1 - n);
+}
+
+bool few_phrases::add_call(tal_t* x, few_names& names) {
+    static const tal_t* const list = q_registry_lookup(q_glyph_sym(','), 1);
+    static const tal_t* const choice = q_registry_lookup(q_glyph_sym('?'), 2);
+    tal_t** const part = tal_items(x);
+    tal_t* const head = part[0];
+    const int n = int(x->len) - 1;
+    if (!head || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || n > most_values) return false;
+    const bool data = head->type == -TAL_SYM, built_in = q_is_builtin(head);
+    const few_part::kind what = data             ? few_part::index
+                                : head == list   ? few_part::listed
+                                : n <= 2         ? few_part::word
+                                : head == choice ? few_part::chosen
+                                                 : few_part::named;
+    if (what == few_part::named || (data ? n != 1 || !add_part(head, names) : !built_in)) return false;
+    for (int i = 1; i <= n; ++i)
+        if (!add_part(part[i], names)) return false;
+    if (what == few_part::word) return push_word(head, n == 2 && part[1]->type == -TAL_SYM, n);
+    return push({what, uint8_t(n + data), false, false, -1, {}, {}}, 1 - n - data);
+}
+
 namespace {
 
-constexpr int64_t few = 256;
-constexpr int most_levels = 32, most_items = 8;
+val copy_of(const val_out& x) {
+    if (x.word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(x.word));
+    return x;
+}
 
-class phrase_tree {
-public:
-    explicit phrase_tree(q_table_scope& s) : scope(s) {}
+val item_of(const val& data, val index) {
+    tal_t* const x = data.is_boxed() ? data.get() : nullptr;
+    if (!is_collection(x) && (!x || x->type != TAL_DICT)) return {};
+    const q_out item = on_registers::item_of({uintptr_t(x), 0}, index.look());
+    if (item.word && item.word < val::boxed) return item;
+    const ref at = std::move(index).box();
+    tal_t* const path[] = {at};
+    return val(q_index_at(x, path, 1));
+}
 
-    // Nothing where the phrase has to be lowered.
-    val value_of(tal_t* x) {
-        if (!x || q_is_hole(x) || x->type == TAL_QFN) return {}; // a function of the user's may do anything
-        if (x->type == -TAL_SYM) return value_named(x->i64);
-        if (x->type == TAL_SYM && x->len) { // a quoted name
-            return x->len == 1 && !(x->attrs & Q_SYM_LIST) ? val::of_sym(tal_sym_at(x, 0)) : val();
-        }
-        if (x->type != TAL_LIST || !x->len) return val::from(x);
-        if (x->len > 1) return value_of_call(x);
-        tal_t* const constant = tal_items(x)[0];
-        return constant && !q_is_hole(constant) && constant->type != TAL_QFN ? val::from(constant) : val();
+val of_several(few_part::kind what, val* given, int n, few_names& names) {
+    ref kept[8];
+    tal_t* all[8];
+    for (int i = 0; i < n; ++i) all[i] = kept[i] = std::move(given[i]).box();
+    if (what == few_part::listed) return val(q_enlist_all(all, n));
+    if (n == 3 && std::abs(all[0]->type) == TAL_B8) return val(q_select(all, n));
+    if (n != 4 || !q_frame_push({.table = &names})) return {};
+    std::optional<ref> rows = q_select_few(all, n);
+    q_frame_pop();
+    return rows ? val(std::move(*rows)) : val();
+}
+
+val value_of(const few_part& part, val* given, few_names& names) {
+    switch (part.what) {
+    case few_part::constant: return copy_of(part.value);
+    case few_part::word:
+        if (val answer = part.quick ? val(part.quick(given->look())) : val(); !answer.is(val::none)) return answer;
+        return q_ask_word(reinterpret_cast<tal_t*>(part.value.word), given, part.takes);
+    case few_part::index: return item_of(given[0], std::move(given[1]));
+    case few_part::listed:
+    case few_part::chosen: return of_several(part.what, given, part.takes, names);
+    default: return names.value(names, part);
     }
+}
 
-private:
-    val value_named(int64_t name) {
-        if (q_registry_row(name)) return {};
-        std::optional<ref> value = scope.column(&scope, name);
-        if (!value) value = q_name_value(name);
+} // namespace
+
+val few_phrases::value(int from, int to, few_names& names) const {
+    if (to == from + 1) return value_of(parts[from], nullptr, names);
+    few_values<most_values> values;
+    for (const few_part *part = parts + from, *end = parts + to; part != end; ++part) {
+        val *const given = values.end - part->takes, made = value_of(*part, given, names);
+        if (made.is(val::none) || made.failed()) return {};
+        values.leave(given);
+        values.add(std::move(made));
+    }
+    return std::move(values.all[0]);
+}
+
+namespace {
+
+// The columns of a scope, and else what a name means where evaluation stands.
+struct names_in_scope : few_names {
+    q_table_scope& scope;
+
+    explicit names_in_scope(q_table_scope& scope)
+        : few_names{{column}, [](few_names&, few_part&) { return true; }, look_up}, scope(scope) {}
+    static std::optional<ref> column(q_table_scope* self, int64_t name) {
+        q_table_scope& scope = static_cast<names_in_scope*>(self)->scope;
+        return scope.column(&scope, name);
+    }
+    static val look_up(few_names& self, const few_part& name) {
+        std::optional<ref> value = column(&self, name.value.payload);
+        if (!value) value = q_name_value(name.value.payload);
         return value->failed() || (*value)->type >= TAL_LAMBDA ? val() : val::from(*value);
     }
-
-    val value_of_call(tal_t* x) {
-        tal_t** const part = tal_items(x);
-        const int n = int(x->len) - 1;
-        if (x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || n > most_items || level == most_levels) return {};
-        if (n > 2 || !q_is_builtin(part[0]) || part[0] == list) return value_of_form(part, n);
-        val given[2];
-        return takes(part, given, n) ? q_ask_word(part[0], given, n) : val();
-    }
-
-    bool takes(tal_t* const* part, val* given, int n) { // the last one first
-        ++level;
-        for (int i = n - 1; i >= 0; --i) {
-            given[i] = value_of(part[i + 1]);
-            if (given[i].is(val::none)) return false;
-        }
-        return --level, true;
-    }
-
-    // A list, a choice, or data that is looked into.
-    [[gnu::noinline]] val value_of_form(tal_t* const* part, int n) {
-        const bool named = part[0] && part[0]->type == -TAL_SYM;
-        val given[most_items];
-        if ((named ? n > 1 : !q_is_builtin(part[0])) || !takes(part, given, n)) return {};
-        ref kept[most_items];
-        tal_t* all[most_items];
-        for (int i = 0; i < n; ++i) all[i] = kept[i] = std::move(given[i]).box();
-        ref answer;
-        if (named) answer = item_of(value_of(part[0]), all[0]);
-        else if (part[0] == list) answer = q_enlist_all(all, n);
-        else if (part[0] == q_registry_lookup(q_glyph_sym('?'), 2)) answer = chosen(all, n);
-        return !answer || answer.failed() ? val() : val(std::move(answer));
-    }
-
-    static ref item_of(const val& data, tal_t* index) {
-        tal_t* const x = data.is_boxed() ? data.get() : nullptr;
-        return is_collection(x) || (x && x->type == TAL_DICT) ? q_index_at(x, &index, 1) : ref();
-    }
-    // `?[flags;x;y]`, or another query of few rows.
-    static ref chosen(tal_t** args, int n) {
-        if (n == 3 && std::abs(args[0]->type) == TAL_B8) return q_select(args, n);
-        std::optional<ref> rows = n == 4 ? q_select_few(args, n) : std::nullopt;
-        return rows ? std::move(*rows) : ref();
-    }
-
-    q_table_scope& scope;
-    int level = 0;
-    const tal_t* const list = q_registry_lookup(q_glyph_sym(','), 1);
 };
 
 } // namespace
 
 val q_value_of_tree(tal_t* tree, q_table_scope& scope) {
-    if (!q_frame_push({.table = &scope})) return {};
-    val value = q_catch_full([&] { return phrase_tree(scope).value_of(tree); });
-    q_frame_pop();
+    names_in_scope names(scope);
+    few_phrases phrase;
+    if (!phrase.add(tree, names)) return {};
+    val value = q_catch_full([&] { return phrase.value(0, phrase.count(), names); });
     return value.failed() ? val() : std::move(value);
 }
 
 ref q_phrase_of_few(tal_t* tree, q_scope& scope) {
+    constexpr int64_t few = 256;
     if (q_query_plain || scope.source.is_dict() || scope.source.rows > few) return {};
     ref value = q_value_of_tree(tree, scope).box();
     return value && q_type_is_empty_list(value) ? ref() : std::move(value);

@@ -1,11 +1,12 @@
-// Queries of few rows, in memory: columns are compared with atoms item by item, and changed by plain verbs so, before a word
-// would have begun. Other phrases run as their trees stand. What is more than that is left to the general way.
+// Queries of few rows, in memory: columns are compared with atoms item by item, and other phrases run as they stand, before a
+// word would have begun. What is more than that is left to the general way.
 #include "ops/rows/gather.h"
 #include "qlang/query/few_groups.h"
+#include "qlang/query/few_phrases.h"
 #include "qlang/query/scope.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/run/nodes.h"
+#include "qlang/run/function_values.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
@@ -15,7 +16,7 @@
 
 namespace {
 
-constexpr int64_t few = 64;
+constexpr int64_t few = 64, most_columns = 16;
 
 // Where the rows have anything but items of one width in their order, words and engine know better.
 bool is_plain_column(const tal_t* v) {
@@ -31,22 +32,7 @@ bool is_column_of_texts(const tal_t* v) {
            std::all_of(tal_items(v), tal_items(v) + v->len, is_text);
 }
 
-template <class Get>
-void compare(tal_op op, int64_t y, int64_t n, uint8_t* flags, Get&& item) {
-    const auto each = [&](auto&& holds) {
-        for (int64_t i = 0; i < n; ++i) flags[i] = holds(item(i), y);
-    };
-    switch (op) {
-    case tal_op::eq: return each(std::equal_to<int64_t>());
-    case tal_op::ne: return each(std::not_equal_to<int64_t>());
-    case tal_op::lt: return each(std::less<int64_t>());
-    case tal_op::le: return each(std::less_equal<int64_t>());
-    case tal_op::gt: return each(std::greater<int64_t>());
-    default: return each(std::greater_equal<int64_t>());
-    }
-}
-
-// A table in memory that has few rows; its keys are columns like the others.
+// A table in memory that has few rows; its keys are columns like the others, before them.
 class few_table {
 public:
     tal_t *keys = nullptr, *table = nullptr;
@@ -57,97 +43,159 @@ public:
         const bool keyed = x->type == TAL_DICT && in_memory(tal_items(x)[0]) && !x->attrs;
         table = keyed ? tal_items(x)[1] : x;
         keys = keyed ? tal_items(x)[0] : nullptr;
-        if (in_memory(table) && tal_table_nrows(table) <= few && !q_query_plain) rows = tal_table_nrows(table);
+        if (!in_memory(table) || q_query_plain || count() > most_columns) return;
+        if (const int64_t n = tal_table_nrows(table); n <= few) rows = n;
     }
     bool is_one() const { return rows >= 0; }
-    tal_t* column(int64_t name) const {
-        if (q_names_rows(name)) return nullptr;
-        tal_t* found = keys ? tal_table_get_col(keys, name) : nullptr;
-        return found ? found : tal_table_get_col(table, name);
+    int64_t key_count() const { return keys ? names_of(keys)->len : 0; }
+    int64_t count() const { return key_count() + names_of(table)->len; } // of columns
+    int place_of(int64_t name) const {                                   // -1 without such a column
+        const int64_t in_keys = keys ? tal_table_find_col(keys, name) : -1;
+        const int64_t at = in_keys < 0 ? tal_table_find_col(table, name) : in_keys;
+        return int(in_keys >= 0 || at < 0 ? at : at + key_count());
+    }
+    tal_t* column(int64_t place) const {
+        const int64_t first = key_count();
+        const tal_t* const half = place < first ? keys : table;
+        return tal_items(tal_items(half)[1])[place < first ? place : place - first];
+    }
+    std::span<const int64_t> names(const tal_t* half) const {
+        const tal_t* const all = names_of(half);
+        return {tal_data<int64_t>(all), size_t(all->len)};
     }
     bool can_be_gathered() const { // without a look at what the columns have in them
-        for (int64_t k = 0; k < tal_table_ncols(table); ++k) {
-            const tal_t* const v = tal_table_get_col_idx(table, k);
-            if (!is_plain_column(v) && !is_column_of_texts(v)) return false;
-        }
-        return !keys;
+        for (int64_t k = 0; k < names_of(table)->len; ++k)
+            if (const tal_t* const v = column(k); !is_plain_column(v) && !is_column_of_texts(v)) return false;
+        return true;
     }
-    // An atom that a phrase names or has in it; nothing for any other value. What fails is told by who asks again.
-    q_out atom(tal_t* phrase) const {
-        if (phrase->type == TAL_SYM && phrase->len == 1) return {val::sym, tal_sym_at(phrase, 0)};
-        if (phrase->type >= 0) return {};
-        const bool is_name = phrase->type == -TAL_SYM;
-        if (is_name && (q_names_rows(phrase->i64) || column(phrase->i64))) return {};
-        const ref named = is_name ? q_name_value(phrase->i64) : ref();
-        const q_out x = look_at(is_name ? named.get() : phrase);
-        return x.word < val::boxed ? x : q_out{};
-    }
+
+private:
+    static tal_t* names_of(const tal_t* t) { return tal_items(t)[0]; }
 };
 
-// The verb of a phrase with two arguments that is quick with atoms; null for any other.
-const q_op_row* verb_of(const tal_t* phrase) {
-    if (!phrase || phrase->type != TAL_LIST || phrase->len != 3) return nullptr;
-    tal_t** const part = tal_items(phrase);
-    const q_op_row* word = part[0] && part[1] && part[2] ? q_registry_row_of(part[0], 2) : nullptr;
-    return word && word->dyadic.op && q_quick(word) ? word : nullptr;
-}
+struct few_clauses {
+    tal_t *where, *by, *columns;
+    bool changes; // an update or removal
+};
 
-// Which rows meet a condition; false where it is no such comparison.
-bool compare_column(const few_table& rows, const tal_t* phrase, uint8_t* flags) {
-    const q_op_row* const word = verb_of(phrase);
-    if (!word || !is_compare(*word->dyadic.op) || tal_items(phrase)[1]->type != -TAL_SYM) return false;
-    const tal_op op = *word->dyadic.op;
-    const tal_t* const column = rows.column(tal_items(phrase)[1]->i64);
-    if (!is_plain_column(column) || (column->type == TAL_SYM && op != tal_op::eq && op != tal_op::ne)) return false;
-    const q_out wanted = rows.atom(tal_items(phrase)[2]);
-    if (!wanted.word || wanted.word == val::f64 || -column->type != val::type_of(wanted.word)) return false;
-    const int64_t n = column->len, like = wanted.payload;
-    if (column->type == TAL_SYM) {
-        compare(op, like, n, flags, [column](int64_t i) { return tal_sym_at(column, i); });
-    } else {
-        with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-            if constexpr (std::is_integral_v<Item>) {
-                using item = std::conditional_t<sizeof(Item) == 1, uint8_t, std::make_signed_t<Item>>;
-                const item* items = tal_data<item>(column);
-                compare(op, like, n, flags, [items](int64_t i) { return int64_t(items[i]); });
-            }
-        });
+// What a query asks for, taken apart for the names that a table has.
+class few_query {
+public:
+    enum kind : uint8_t { other, rows, column, phrase, columns, groups, change, removal };
+    few_clauses clauses;
+    kind what;
+    int conditions = 0;
+    few_phrases phrases; // the conditions, and those of columns
+
+    few_query(const few_clauses& asked, const few_table& table, few_names& names)
+        : clauses(asked), what(kind_of(asked)), key_count(int8_t(table.key_count())),
+          column_count(int8_t(table.count())) {
+        int64_t* to = column_names;
+        if (table.keys) to = std::ranges::copy(table.names(table.keys), to).out;
+        std::ranges::copy(table.names(table.table), to);
+        if (!take_apart(names)) what = other;
     }
-    return true;
+    bool is_for(const few_table& table) const {
+        if (table.count() != column_count || table.key_count() != key_count) return false;
+        const int64_t* known = column_names;
+        const auto is_next = [&known](int64_t name) { return *known++ == name; };
+        return (!key_count || std::ranges::all_of(table.names(table.keys), is_next)) &&
+               std::ranges::all_of(table.names(table.table), is_next);
+    }
+    int count() const { return phrase_count - conditions; } // of columns
+    int begin_of(int k) const { return k ? ends[k - 1] : 0; }
+    int end_of(int k) const { return ends[k]; }
+    bool has_only_verbs(int k) const { return only_verbs >> k & 1; }
+
+private:
+    static constexpr int most_phrases = 16;
+
+    static kind kind_of(const few_clauses& clauses) {
+        const tal_t *const by = clauses.by, *const columns = clauses.columns;
+        if (!by || !columns || q_lacks_phrases(by) || q_lacks_phrases(columns)) return other;
+        const bool no_groups = by->type == -TAL_B8 && !by->i64, named = columns->type == TAL_DICT;
+        if (clauses.changes) {
+            const bool removes = columns->type == TAL_SYM && !columns->len && !q_is_empty_clause(clauses.where);
+            return removes ? removal : named && no_groups ? change : other;
+        }
+        if (no_groups) return named ? few_query::columns : q_is_empty_clause(columns) ? rows : other;
+        if (by->type == TAL_DICT || by->type == -TAL_SYM) return groups;
+        if (!q_is_empty_clause(by)) return other;
+        return columns->type == -TAL_SYM ? column : columns->type == TAL_LIST && columns->len ? phrase : other;
+    }
+    bool take_apart(few_names& names) {
+        const tal_t* const where = clauses.where;
+        if (what == other || !where || where->type != TAL_LIST) return false;
+        conditions = int(where->len);
+        if (!std::all_of(tal_items(where), tal_items(where) + conditions, [&](tal_t* x) { return add(x, names); }))
+            return false;
+        if (what == column || what == phrase) return add(clauses.columns, names);
+        if (what != columns && what != change) return true;
+        tal_t* const all = tal_items(clauses.columns)[1];
+        const auto* const given = all->type == TAL_LIST ? tal_items(all) : nullptr;
+        if (all->type != TAL_LIST && all->type != TAL_SYM) return false; // constants
+        for (int64_t k = 0; k < all->len; ++k)
+            if (const ref name = given ? ref() : q_item(all, k); !add(given ? given[k] : name.get(), names))
+                return false;
+        return true;
+    }
+    bool add(tal_t* tree, few_names& names) {
+        if (phrase_count == most_phrases || !phrases.add(tree, names)) return false;
+        bool verbs = true;
+        for (int i = begin_of(phrase_count); i < phrases.count(); ++i)
+            verbs = verbs && (phrases[i].is_verb || (!phrases[i].takes && phrases[i].value.word < val::boxed));
+        only_verbs |= uint32_t(verbs) << phrase_count;
+        ends[phrase_count++] = uint8_t(phrases.count());
+        return true;
+    }
+
+    int8_t key_count, column_count, phrase_count = 0;
+    uint8_t ends[most_phrases];
+    uint32_t only_verbs = 0; // a bit for each phrase
+    int64_t column_names[most_columns];
+};
+
+template <class Item, class Get>
+int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item) {
+    const auto keep = [&](auto&& holds) {
+        int64_t kept = 0;
+        for (int64_t i = 0; i < n; ++i) row[kept] = row[i], kept += holds(item(row[i]), y);
+        return kept;
+    };
+    switch (op) {
+    case tal_op::eq: return keep(std::equal_to<Item>());
+    case tal_op::ne: return keep(std::not_equal_to<Item>());
+    case tal_op::lt: return keep(std::less<Item>());
+    case tal_op::le: return keep(std::less_equal<Item>());
+    case tal_op::gt: return keep(std::greater<Item>());
+    default: return keep(std::greater_equal<Item>());
+    }
 }
 
-// Those rows of it that meet conditions.
-class rows_met : public q_table_scope {
+// The rows of a table that meet a query's conditions, whose columns its phrases name.
+class rows_met : public few_names {
 public:
     const few_table& table;
-    int64_t row[few + 1], count = 0;
+    int64_t row[few + 1], count;
     bool read_texts = false; // which an aggregate may make one list of
+    bool as_atoms = false;   // columns are read so, where there is but one row
 
-    explicit rows_met(const few_table& t) : q_table_scope{column}, table(t) {}
+    // Names that are no columns are those of the code that the query stands in, or what they mean where evaluation stands.
+    explicit rows_met(const few_table& t, const query_node* code = nullptr, q_locals_now locals = {})
+        : few_names{{column_named}, find_name, value_of_name}, table(t), count(t.rows), code(code), locals(locals) {
+        for (int64_t i = 0; i < count; ++i) row[i] = i;
+    }
 
     // False where a condition is more than a quiet phrase.
-    bool meet(const tal_t* conditions) {
-        if (!table.is_one() || !conditions || conditions->type != TAL_LIST) return false;
-        uint8_t flags[few], more[few];
-        std::fill_n(flags, table.rows, uint8_t(1));
-        for (int64_t k = 0; k < conditions->len; ++k) {
-            tal_t* const condition = tal_items(conditions)[k];
-            if (compare_column(table, condition, more)) {
-                for (int64_t i = 0; i < table.rows; ++i) flags[i] &= more[i];
-                continue;
-            }
-            keep(flags);
-            const val truth = q_value_of_tree(condition, *this);
-            const tal_t* const met = q_plain_vector(truth.look());
-            if (!met || met->type != TAL_B8 || met->len != count) return false;
-            for (int64_t i = 0; i < count; ++i) flags[row[i]] = tal_data<uint8_t>(met)[i];
-        }
-        return keep(flags), true;
+    bool meet(const few_query& query) {
+        for (int k = 0; k < query.conditions; ++k)
+            if (!meet(query.phrases, query.begin_of(k), query.end_of(k))) return false;
+        return true;
     }
     // Those, or what is left without them, of a table that can be gathered. Nothing where no texts are left of a column.
-    std::optional<ref> whole() const {
+    ref whole() const {
         for (int64_t k = 0; !count && k < tal_table_ncols(table.table); ++k)
-            if (tal_table_get_col_idx(table.table, k)->type == TAL_LIST) return std::nullopt;
+            if (tal_table_get_col_idx(table.table, k)->type == TAL_LIST) return {};
         return map_columns(table.table, [this](tal_t* all) { return gather(all, row, count); });
     }
     void turn_round() {
@@ -160,215 +208,314 @@ public:
         std::copy_n(other, others, row);
         count = others;
     }
+    static val item_at(tal_t* column, int64_t row) {
+        const q_out item = on_registers::other_item({column, row});
+        return item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
+    }
+    ref at_rows(tal_t* column) const { return count == table.rows ? share(column) : gather(column, row, count); }
 
 private:
-    void keep(const uint8_t* flags) {
-        count = 0;
-        for (int64_t i = 0; i < table.rows; ++i) row[count] = i, count += flags[i];
+    bool meet(const few_phrases& phrases, int begin, int end) {
+        const few_part &column = phrases[begin], &verb = phrases[end - 1];
+        val truth;
+        if (verb.what == few_part::word && verb.beside_name && column.what == few_part::column) {
+            val given[] = {val(), phrases.value(begin + 1, end - 1, *this)};
+            if (given[1].is(val::none)) return false;
+            if (compare(table.column(column.place), verb, given[1].look())) return true;
+            given[0] = value(*this, column);
+            if (given[0].is(val::none)) return false;
+            truth = q_ask_word(reinterpret_cast<tal_t*>(verb.value.word), given, 2);
+        } else {
+            truth = phrases.value(begin, end, *this);
+        }
+        const tal_t* const met = q_plain_vector(truth.look());
+        if (!met || met->type != TAL_B8 || met->len != count) return false;
+        const auto* const flags = tal_data<uint8_t>(met);
+        int64_t kept = 0;
+        for (int64_t i = 0; i < count; ++i) row[kept] = row[i], kept += flags[i];
+        count = kept;
+        return true;
     }
-    static std::optional<ref> column(q_table_scope* self, int64_t name) {
+    // Of a column beside an atom of its type; false for any other.
+    bool compare(const tal_t* column, const few_part& verb, const val_out& y) {
+        const q_op_row* const word = q_registry_row_of(reinterpret_cast<tal_t*>(verb.value.word), 2);
+        if (!word->dyadic.op || !is_compare(*word->dyadic.op) || y.word >= val::boxed || !is_plain_column(column))
+            return false;
+        const tal_op op = *word->dyadic.op;
+        if (column->type == TAL_F64) return compare_reals(column, op, y);
+        const bool names = column->type == TAL_SYM; // which have no order here, and mostly so many bytes
+        if (names && ((op != tal_op::eq && op != tal_op::ne) || tal_width(column) != sizeof(int32_t))) return false;
+        if (-column->type != val::type_of(y.word)) return false;
+        with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+            if constexpr (std::is_integral_v<Item>) {
+                using item = std::conditional_t<sizeof(Item) == 1, uint8_t, std::make_signed_t<Item>>;
+                const auto* const items = tal_data<item>(column);
+                const auto wanted = item(y.payload);
+                count = rows_that(op, wanted, row, count, [items](int64_t i) { return items[i]; });
+            }
+        });
+        return true;
+    }
+
+    bool compare_reals(const tal_t* column, tal_op op, const val_out& y) { // unless some are nearly equal, or null
+        const bool whole = y.word == val::i64 && std::abs(y.payload) < int64_t(1) << 53;
+        if (!whole && y.word != val::f64) return false;
+        const double wanted = whole ? double(y.payload) : std::bit_cast<double>(y.payload);
+        const auto item = [items = tal_data<double>(column)](int64_t i) { return items[i]; };
+        const auto is_clear = [&](int64_t i) { return item(i) == wanted || far_apart(item(i), wanted); };
+        if (!std::all_of(row, row + count, is_clear)) return false;
+        count = rows_that(op, wanted, row, count, item);
+        return true;
+    }
+
+    static bool find_name(few_names& self, few_part& name) {
+        const auto& mine = static_cast<rows_met&>(self);
+        const int64_t wanted = name.value.payload;
+        if (q_names_rows(wanted)) return name.what = few_part::row_numbers, true;
+        name.place = mine.table.place_of(wanted);
+        if (name.place >= 0) return name.what = few_part::column, true;
+        if (!mine.code) return true;
+        const std::span<const int64_t> locals = mine.code->locals;
+        const auto local = std::ranges::find(locals, wanted);
+        name.place = int32_t(local - locals.begin());
+        name.what = local == locals.end() ? few_part::global : few_part::local;
+        const size_t dot = tal_sym_text(wanted).find('.'); // what a column leads to, or a part of a dictionary
+        return dot == 0 || dot == std::string_view::npos;
+    }
+    static val value_of_name(few_names& self, const few_part& name) {
+        auto& mine = static_cast<rows_met&>(self);
+        if (name.what == few_part::column) return mine.read(mine.table.column(name.place));
+        if (name.what == few_part::first_item || name.what == few_part::last_item)
+            return mine.end_item(mine.table.column(name.place), name.what == few_part::first_item);
+        if (name.what == few_part::row_numbers) return val(tal_vec_from_raw(TAL_I64, mine.row, mine.count));
+        if (name.what == few_part::local) {
+            const q_out x = mine.locals.read(mine.locals.self, name.place);
+            if (on_registers::is_row(x)) return {};
+            return x.word < val::boxed ? val(x) : data(reinterpret_cast<tal_t*>(x.word));
+        }
+        if (name.what == few_part::global) return data(q_env_cell_get(&name.cell, name.value.payload));
+        const ref value = q_name_value(name.value.payload);
+        return value.failed() ? val() : data(value);
+    }
+    val end_item(tal_t* column, bool first) { // which no rows have
+        if (!count || (!is_plain_column(column) && !is_column_of_texts(column))) return {};
+        return item_at(column, row[first ? 0 : count - 1]);
+    }
+    static val data(tal_t* x) { return x && x->type < TAL_LAMBDA ? val::from(x) : val(); }
+    val read(tal_t* column) {
+        if (!is_plain_column(column) && (!count || !is_column_of_texts(column))) return {}; // for others to read
+        read_texts |= column->type == TAL_LIST;
+        return as_atoms && count == 1 ? item_at(column, *row) : val(at_rows(column));
+    }
+    static std::optional<ref> column_named(q_table_scope* self, int64_t name) {
+        few_part wanted{few_part::named, 0, false, false, -1, {val::sym, name}, {}};
         auto& mine = *static_cast<rows_met*>(self);
-        tal_t* const found = mine.table.column(name);
-        if (!found && !q_names_rows(name)) return std::nullopt;
-        if (!is_plain_column(found) && (!mine.count || !is_column_of_texts(found)))
-            return q_err(Q_ERR_TYPE); // for others to read
-        mine.read_texts |= found->type == TAL_LIST;
-        return mine.count == mine.table.rows ? share(found) : gather(found, mine.row, mine.count);
+        find_name(mine, wanted);
+        if (wanted.what != few_part::column && wanted.what != few_part::row_numbers) return std::nullopt;
+        val column = value_of_name(mine, wanted);
+        return column.is(val::none) ? q_err(Q_ERR_TYPE) : std::move(column).box();
     }
+
+    const query_node* const code;
+    const q_locals_now locals;
 };
 
-// What a phrase of columns, atoms and plain verbs comes to in a row; nothing for any other.
-q_out value_in(const few_table& rows, tal_t* phrase, int64_t row) {
-    if (!phrase) return {};
-    if (const q_op_row* word = verb_of(phrase)) {
-        const q_out y = value_in(rows, tal_items(phrase)[2], row);
-        const q_out x = y.word ? value_in(rows, tal_items(phrase)[1], row) : y;
-        val out;
-        return x.word && q_quick(word)->fn(val(x), val(y), out) ? q_out(std::move(out)) : q_out{};
-    }
-    tal_t* const column = phrase->type == -TAL_SYM ? rows.column(phrase->i64) : nullptr;
-    return column ? on_registers::other_item({column, row}) : rows.atom(phrase);
-}
-
-} // namespace
-
-bool q_scope::compare_few(const tal_t* phrase) {
-    uint8_t flags[few], kept[few];
-    const few_table table(source.value);
-    if (!table.is_one() || !compare_column(table, phrase, flags)) return false;
-    const row_set& now = rows();
-    int64_t row[few];
-    if (failed || now.failed() || now.count() > few) return false;
-    if (!now.count()) return true; // columns keep their marks, as with any other condition
-    now.numbers(0, now.count(), row);
-    for (int64_t i = 0; i < now.count(); ++i) kept[i] = flags[row[i]];
-    set_rows(now.keep(kept));
-    return true;
-}
-
-namespace {
-
 // Names over phrases that each give an atom, or an item for each row; nothing for texts, which may be either.
-std::optional<ref> select_few(rows_met& rows, tal_t* columns) {
-    if (q_lacks_phrases(columns)) return std::nullopt;
+ref select_few(rows_met& rows, const few_query& query) {
     std::vector<ref> values;
-    for (const ref& phrase : q_phrases_of(tal_dict_vals(columns))) {
+    for (int k = query.conditions; k < query.conditions + query.count(); ++k) {
         rows.read_texts = false;
-        values.push_back(q_value_of_tree(phrase, rows).box());
+        const int begin = query.begin_of(k), end = query.end_of(k);
+        values.push_back(query.phrases.value(begin, end, rows).box());
         const tal_t* const v = values.back();
-        if (!v || v->type <= -TAL_ENUM || v->type >= TAL_ENUM) return std::nullopt;
-        const bool column = phrase->type == -TAL_SYM && rows.table.column(phrase->i64);
+        if (!v || v->type <= -TAL_ENUM || v->type >= TAL_ENUM) return {};
+        const bool column = end == begin + 1 && query.phrases[begin].what == few_part::column;
         const bool may_be_cell = v->type == TAL_LIST || v->type == TAL_CHARV || (v->type > 0 && rows.read_texts);
-        if (may_be_cell && !column) return std::nullopt;
+        if (may_be_cell && !column) return {};
     }
-    ref table = q_named_table(tal_dict_keys(columns), std::move(values));
-    return table.failed() ? std::nullopt : std::optional(std::move(table));
+    return q_named_table(tal_dict_keys(query.clauses.columns), std::move(values));
 }
 
 // The same in groups: two tables, or for `exec sum n by k` two vectors.
-std::optional<ref> ask_few_by(rows_met& rows, tal_t* by, tal_t* columns) {
+ref ask_few_by(rows_met& rows, tal_t* by, tal_t* columns) {
     const bool named = by->type == TAL_DICT && columns->type == TAL_DICT;
     const bool one = by->type == -TAL_SYM && (columns->type == TAL_LIST || columns->type == -TAL_SYM);
-    if (rows.table.keys || (!named && !one) || q_lacks_phrases(by) || q_lacks_phrases(columns)) return std::nullopt;
+    if (rows.table.keys || (!named && !one)) return {};
     const auto phrases_in = [&](tal_t* clause) {
         return named ? q_phrases_of(tal_dict_vals(clause)) : q_phrase_alone(clause);
     };
     const q_phrases key_phrases = phrases_in(by), phrases = phrases_in(columns);
     const q_source source{share(rows.table.table), 0, rows.table.rows};
     std::vector<ref> keys(key_phrases.size()), values(phrases.size());
-    if (!q_by_few(phrases, key_phrases, {rows, source, rows.count}, keys, values)) return std::nullopt;
+    if (!q_by_few(phrases, key_phrases, {rows, source, rows.count}, keys, values)) return {};
     const auto answer = [&](tal_t* clause, std::vector<ref>& all) {
         return named ? q_named_table(tal_dict_keys(clause), std::move(all)) : std::move(all[0]);
     };
     ref key = answer(by, keys), value = answer(columns, values);
-    if (key.failed() || value.failed()) return std::nullopt;
-    return tal_dict_new(std::move(key), std::move(value));
+    return key.failed() || value.failed() ? ref() : tal_dict_new(std::move(key), std::move(value));
 }
 
-bool is_exec(const tal_t* by) { return by && q_is_empty_clause(by); }
-bool is_select(const tal_t* by) { return by && by->type == -TAL_B8 && !by->i64; }
+// One end of the rows that a query answers as they are; nothing for any other. With `number`, that is the row's.
+val end_of(const rows_met& rows, const few_query& query, q_end end, int64_t* number) {
+    if (end == q_end::count) return val::of(rows.count);
+    if (!rows.count) return {};
+    const int64_t row = rows.row[end == q_end::first ? 0 : rows.count - 1];
+    if (query.what == few_query::column)
+        return rows_met::item_at(rows.table.column(query.phrases[query.begin_of(query.conditions)].place), row);
+    if (number) return *number = row, val::of(row);
+    return val(q_table_row_at(rows.table.table, row));
+}
 
-// Whose items a query answers as they are: the table's for `select from t`, a column's for `exec c from t`. Null for any
-// other.
-tal_t* answered_whole(const few_table& from, tal_t* const* args) {
-    const tal_t *const by = args[2], *const columns = args[3];
-    if (!from.is_one() || !columns) return nullptr;
-    if (is_exec(by) && columns->type == -TAL_SYM) {
-        tal_t* const column = from.column(columns->i64);
-        return is_plain_column(column) ? column : nullptr;
+// What each column becomes that an update changes, at the rows met.
+class column_changes {
+public:
+    // False where that takes more than to write atoms or items into columns that have such.
+    bool make(rows_met& rows, const few_query& query) {
+        const tal_t* const names = tal_dict_keys(query.clauses.columns);
+        if (names->type != TAL_SYM || names->len > most || !rows.count) return false;
+        for (; count < names->len; ++count) {
+            const int k = query.conditions + count;
+            column[count] = tal_table_find_col(rows.table.table, tal_sym_at(names, count));
+            if (column[count] < 0 || !is_plain_column(old(rows, count))) return false;
+            rows.as_atoms = query.has_only_verbs(k);
+            values.add(query.phrases.value(query.begin_of(k), query.end_of(k), rows));
+            const val& value = values.all[count];
+            const tal_t* const items = value.is_boxed() ? value.get() : nullptr;
+            const int type = !items                                               ? -value.type()
+                             : is_plain_column(items) && items->len == rows.count ? items->type
+                                                                                  : 0;
+            if (type != old(rows, count)->type) return false;
+        }
+        return true;
     }
-    return is_select(by) && q_is_empty_clause(columns) && from.can_be_gathered() ? from.table : nullptr;
+    // Into these columns, unless one of them has to change otherwise: then nothing has happened.
+    bool write(const rows_met& rows, tal_t* columns) const {
+        for (int k = 0; k < count; ++k)
+            if (!takes_plain(tal_items(columns)[column[k]], item(k, 0))) return false;
+        for (int k = 0; k < count; ++k)
+            for (int64_t i = 0; i < rows.count; ++i)
+                write_plain(tal_items(columns)[column[k]], rows.row[i], item(k, i));
+        return true;
+    }
+
+    bool concern(int64_t k) const { return std::find(column, column + count, k) != column + count; }
+
+private:
+    static constexpr int most = 8;
+
+    tal_t* old(const rows_met& rows, int k) const { return tal_table_get_col_idx(rows.table.table, column[k]); }
+    q_out item(int k, int64_t i) const {
+        const val& value = values.all[k];
+        return value.is_boxed() ? on_registers::other_item({value.get(), i}) : value.look();
+    }
+
+    int count = 0;
+    int64_t column[most];
+    few_values<most> values;
+};
+
+// The table with other columns in the place of those that change.
+ref changed(rows_met& rows, const few_query& query) {
+    column_changes changes;
+    if (!changes.make(rows, query)) return {};
+    const few_table& from = rows.table;
+    ref columns = tal_list_new(tal_table_ncols(from.table));
+    for (int64_t k = 0; k < tal_table_ncols(from.table) && !columns.failed(); ++k) {
+        tal_t* const old = tal_table_get_col_idx(from.table, k);
+        columns = tal_list_push(std::move(columns), changes.concern(k) ? tal_cow(share(old)) : share(old));
+    }
+    if (columns.failed() || !changes.write(rows, columns)) return {};
+    ref table = tal_table_like(from.table, std::move(columns));
+    return !from.keys || table.failed() ? std::move(table) : tal_dict_new(share(from.keys), std::move(table));
+}
+
+val answer(rows_met& rows, const few_query& query, q_end end, int64_t* number) {
+    const few_table& from = rows.table;
+    const bool whole = query.what == few_query::rows || query.what == few_query::removal;
+    if (query.what == few_query::other || (whole && (from.keys || !from.can_be_gathered()))) return {};
+    if (end != q_end::none && query.what != few_query::rows && query.what != few_query::column) return {};
+    if (!rows.meet(query)) return {};
+    const int first = query.conditions;
+    switch (query.what) {
+    case few_query::column: {
+        const few_part& name = query.phrases[query.begin_of(first)];
+        tal_t* const column = name.what == few_part::column ? from.column(name.place) : nullptr;
+        if (!is_plain_column(column)) return {};
+        return end == q_end::none ? val(rows.at_rows(column)) : end_of(rows, query, end, number);
+    }
+    case few_query::phrase: {
+        val value = query.phrases.value(query.begin_of(first), query.end_of(first), rows);
+        return value.is_boxed() && q_type_is_empty_list(value.get()) ? val() : std::move(value);
+    }
+    case few_query::rows: return end == q_end::none ? val(rows.whole()) : end_of(rows, query, end, number);
+    case few_query::columns: return val(select_few(rows, query));
+    case few_query::groups: return val(ask_few_by(rows, query.clauses.by, query.clauses.columns));
+    case few_query::removal:
+        if (!rows.count) return val(share(from.table));
+        return rows.turn_round(), val(rows.whole());
+    default: return val(changed(rows, query));
+    }
+}
+
+// A query that stands in code stays taken apart beside it. Null without memory for that.
+const few_query* query_in(const query_node& code, const few_table& table, few_names& names) {
+    const bool is_new = !code.known->len;
+    if (is_new) {
+        ref room = tal_vec_of_len(TAL_U8, sizeof(few_query));
+        if (room.failed()) return nullptr;
+        tal_items(code.known)[code.known->len++] = room.detach();
+    }
+    auto* const query = reinterpret_cast<few_query*>(tal_items(code.known)[0] + 1);
+    if (!is_new && query->is_for(table)) return query;
+    const bool changes = code.value == q_registry_lookup(q_glyph_sym('!'), 2);
+    const few_clauses clauses{code.kids[2]->value, code.kids[3]->value, code.kids[4]->value, changes};
+    return new (query) few_query(clauses, table, names);
+}
+
+val ask_few(const query_node& code, tal_t* table, q_locals_now locals, q_end end, int64_t* number) {
+    const few_table from(table);
+    if (!from.is_one()) return {};
+    rows_met rows(from, &code, locals);
+    const few_query* const query = query_in(code, from, rows);
+    return query ? answer(rows, *query, end, number) : val();
+}
+
+bool change_own(tal_t* value, const few_table& table, rows_met& rows, const few_query& query) {
+    tal_t* const columns = tal_items(table.table)[1];
+    column_changes changes;
+    return value->rc == 1 && table.table->rc == 1 && columns->rc == 1 && query.what == few_query::change &&
+           rows.meet(query) && changes.make(rows, query) && changes.write(rows, columns);
+}
+
+bool update_own(const query_node& code, tal_t* value, q_locals_now locals) {
+    const few_table table(value);
+    if (!table.is_one()) return false;
+    rows_met rows(table, &code, locals);
+    const few_query* const query = query_in(code, table, rows);
+    return query && change_own(value, table, rows, *query);
+}
+
+std::optional<ref> answer_once(tal_t* value, const few_clauses& clauses) {
+    const few_table from(value);
+    if (std::exchange(q_few_asked, false) || !from.is_one()) return std::nullopt;
+    rows_met rows(from);
+    ref made = answer(rows, few_query(clauses, from, rows), q_end::none, nullptr).box();
+    return !made || made.failed() ? std::nullopt : std::optional(std::move(made));
 }
 
 } // namespace
 
 std::optional<ref> q_select_few(tal_t* const* args, int64_t n) {
-    tal_t* const columns = args[3];
-    if (n != 4 || !columns) return std::nullopt;
-    const few_table from(args[0]);
-    if (!from.is_one()) return std::nullopt;
-    rows_met rows(from);
-    if (is_select(args[2]) && columns->type == TAL_DICT)
-        return rows.meet(args[1]) ? select_few(rows, columns) : std::nullopt;
-    if (args[2] && (args[2]->type == TAL_DICT || args[2]->type == -TAL_SYM))
-        return rows.meet(args[1]) ? ask_few_by(rows, args[2], columns) : std::nullopt;
-    if (is_exec(args[2]) && columns->type == TAL_LIST && columns->len) {
-        ref value = rows.meet(args[1]) ? q_value_of_tree(columns, rows).box() : ref();
-        return !value || q_type_is_empty_list(value) ? std::nullopt : std::optional(std::move(value));
-    }
-    tal_t* const whole = answered_whole(from, args);
-    if (!whole) return std::nullopt;
-    if (whole != from.table && q_is_empty_clause(args[1])) return share(whole);
-    if (!rows.meet(args[1])) return std::nullopt;
-    return whole == from.table ? rows.whole() : gather(whole, rows.row, rows.count);
+    return n == 4 ? answer_once(args[0], {args[1], args[2], args[3], false}) : std::nullopt;
 }
-
-namespace {
-
-// The rows that a query answers as they are.
-class rows_answered {
-public:
-    few_table from;
-    tal_t* whole; // null for any other query
-    rows_met rows;
-
-    explicit rows_answered(tal_t* const* args) : from(args[0]), whole(answered_whole(from, args)), rows(from) {
-        if (whole && !rows.meet(args[1])) whole = nullptr;
-    }
-    int64_t row_at(q_end end) const { return rows.row[end == q_end::first ? 0 : rows.count - 1]; }
-};
-
-val end_of_few(tal_t* const* args, q_end end) {
-    if (!args[0]) return {};
-    const rows_answered found(args);
-    if (!found.whole) return {};
-    if (end == q_end::count) return val::of(found.rows.count);
-    if (!found.rows.count) return {};
-    const int64_t row = found.row_at(end);
-    return found.whole == found.from.table ? val(q_table_row_at(found.whole, row))
-                                           : q_unboxed(q_item(found.whole, row));
-}
-int64_t end_row_of_few(tal_t* const* args, q_end end) {
-    const rows_answered found(args);
-    return found.whole == args[0] && found.rows.count ? found.row_at(end) : -1;
-}
-
-// One column of few rows, and what a phrase makes of it where conditions hold.
-class column_change {
-public:
-    few_table table;
-    tal_t* column = nullptr; // null where the query asks for more
-
-    column_change(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) : table(value), met(table) {
-        if (!table.is_one() || columns->type != TAL_DICT || by->type != -TAL_B8 || by->i64) return;
-        const tal_t *names = tal_items(columns)[0], *phrases = tal_items(columns)[1];
-        if (names->type != TAL_SYM || names->len != 1 || phrases->type != TAL_LIST) return;
-        tal_t* const old = tal_table_get_col(table.table, tal_sym_at(names, 0));
-        if (!is_plain_column(old) || !met.meet(where) || !met.count) return;
-        for (int64_t i = 0; i < met.count; ++i) {
-            items[i] = value_in(table, tal_items(phrases)[0], met.row[i]);
-            if (!items[i].word || -old->type != val::type_of(items[i].word)) return;
-        }
-        column = old;
-    }
-    bool write(tal_t* to) const {
-        for (int64_t i = 0; i < met.count; ++i) {
-            if (!takes_plain(to, items[i])) return false; // the first, as all are of one type
-            write_plain(to, met.row[i], items[i]);
-        }
-        return true;
-    }
-
-private:
-    rows_met met;
-    q_out items[few];
-};
-
-} // namespace
-
-static std::optional<ref> delete_few(tal_t* value, tal_t* where) {
-    const few_table from(value);
-    rows_met rows(from);
-    if (!from.is_one() || !from.can_be_gathered() || !rows.meet(where) || !rows.count) return std::nullopt;
-    return rows.turn_round(), rows.whole();
-}
-
 std::optional<ref> q_update_few(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
-    if (columns->type == TAL_SYM && !columns->len && !q_is_empty_clause(where)) return delete_few(value, where);
-    const column_change change(value, where, by, columns);
-    const ref column = change.column ? tal_cow(share(change.column)) : ref();
-    if (!column || column.failed() || !change.write(column)) return std::nullopt;
-    ref table =
-        map_columns(change.table.table, [&](tal_t* old) { return old == change.column ? column.share() : share(old); });
-    if (!change.table.keys || table.failed()) return table;
-    return tal_dict_new(share(change.table.keys), std::move(table));
+    return answer_once(value, {where, by, columns, true});
+}
+bool q_update_few_here(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
+    const few_table table(value);
+    if (!table.is_one()) return false;
+    rows_met rows(table);
+    return change_own(value, table, rows, few_query({where, by, columns, true}, table, rows));
 }
 
-bool q_update_few_here(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
-    if (value->rc != 1) return false;
-    const column_change change(value, where, by, columns);
-    tal_t* const table = change.table.table;
-    return change.column && table->rc == 1 && tal_items(table)[1]->rc == 1 && change.write(change.column);
-}
-[[maybe_unused]] static const bool installed =
-    (q_end_of_few = end_of_few, q_end_row_of_few = end_row_of_few, q_update_own = q_update_few_here, true);
+[[maybe_unused]] static const bool installed = (q_ask_few = ask_few, q_update_own = update_own, true);

@@ -263,7 +263,6 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     if (source.is_dict() || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3 || !in_force.ascending())
         return {};
     tal_t** item = tal_items(phrase);
-    if (compare_few(phrase)) return *taken = true, failure();
     // On a few rows the words are done before the engine would have begun, unless it knows the answer.
     const bool engine =
         !q_query_plain &&

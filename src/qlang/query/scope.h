@@ -53,7 +53,6 @@ public:
 
 private:
     failure add_condition(tal_t* phrase, bool* taken);
-    bool compare_few(const tal_t* phrase); // keeps the rows that meet it; false where it is no such condition
     failure keep(ref flags);
     failure apply_waiting(); // conditions, which are tested together
     row_set in_force;

@@ -296,8 +296,18 @@ int registers_of::guards(const step& s) {
 
 int registers_of::asks(const step& s) {
     enter_frames();
-    const q_node &n = *code->calls[(&s)[1].b].node, &query = *run::query_in(n);
-    if (query.slot >= 0 && run::updates_own(query, local(query.slot))) return index_of(s) + s.a;
+    const on_registers::called& what = code->calls[(&s)[1].b];
+    const q_node &n = *what.node, &query = *run::query_in(n);
+    if (query.slot >= 0 && run::updates_own(query, local(query.slot), {read_local, this})) return index_of(s) + s.a;
+    const uint16_t first = register_behind((&s)[1], 0);
+    if (const q_out table = at(first);
+        query.kids[1]->kind != Q_RUN_CONST && table.word >= val::boxed && !is_row(table)) {
+        int64_t row = -1;
+        auto* const from = reinterpret_cast<tal_t*>(table.word);
+        val answer = run::ask_few(n, from, {read_local, this}, what.keeps_row && !asked ? &row : nullptr);
+        if (row >= 0) return at(s.to) = {uintptr_t(from) | row_mark, row}, index_of(s) + s.a;
+        if (!answer.is(val::none)) return done_with(table, first, s.to), takes_answer(s, std::move(answer));
+    }
     ref made[q_most_clauses];
     tal_t* args[q_most_clauses];
     for (int i = 1, given = 0; i < query.count; ++i) {
@@ -305,11 +315,6 @@ int registers_of::asks(const step& s) {
         if (!constant) made[i - 1] = take(register_behind((&s)[1], given++));
         args[i - 1] = constant ? query.kids[i]->value : made[i - 1].get();
         if (made[i - 1].failed()) return fails_with(val(std::move(made[i - 1])));
-    }
-    if (code->calls[(&s)[1].b].keeps_row && !asked && !tal_interrupted()) {
-        q_works(query);
-        const int64_t row = q_end_row_of_few(args, q_end(n.number));
-        if (row >= 0) return at(s.to) = {uintptr_t(args[0]) | row_mark, row}, index_of(s) + s.a;
     }
     return takes_answer(s, run::answer_query(n, args));
 }

@@ -423,9 +423,11 @@ private:
     }
 
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
-        q_node* made = node(run::apply);
+        query_node* const query = n >= 4 ? store.make<query_node>() : nullptr;
+        q_node* made = n >= 4 ? query : node(run::apply);
         const q_node** kids = store.make<const q_node*>(n + 1);
         if (!made || !kids) return nullptr;
+        made->run = run::apply;
         // A symbol vector at the head is data to index; elsewhere it would be a node of names.
         bool data = items[0]->type == TAL_SYM && items[0]->len != 1;
         for (int64_t i = 0; i <= n; ++i) {
@@ -466,8 +468,13 @@ private:
             if (const q_run_fn both = run::paired_call_of(*made)) made->run = both;
             if (int64_t end; run::is_end_of_query(*made, &end)) made->run = run::end_of_query, made->number = end;
         }
-        if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made))
+        if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made)) {
             made->run = q_is_query_of_join(*made) ? run::query_of_join : run::query;
+            if (only_globals && run::has_plain_clauses(*made)) {
+                query->locals = locals;
+                query->known = store.keep(tal_list_new(1));
+            }
+        }
         return made;
     }
 
@@ -655,6 +662,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     int64_t* slots = l.store.make<int64_t>(std::max<int64_t>(names.size(), 1));
     if (!slots) return l.store.finish();
     std::copy(names.begin(), names.end(), slots);
+    l.locals = {slots, names.size()};
     code->names = slots;
     code->params = int32_t(params);
     code->slots = int32_t(names.size());

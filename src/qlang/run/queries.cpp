@@ -4,12 +4,23 @@
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/function_values.h"
+#include "qlang/run/whole_numbers.h"
 #include "qlang/values/word_values.h"
 
 namespace {
 
+q_locals_now in_frame(tal_t** locals) {
+    constexpr auto read = [](void* all, int slot) -> q_out {
+        tal_t* const x = static_cast<tal_t**>(all)[slot];
+        return x ? look_at(x) : q_out{};
+    };
+    return {read, locals};
+}
+
 val rows_of(const q_node& query, tal_t** args) {
     const int n = query.count - 1;
+    const q_for_now asked(q_few_asked, static_cast<const query_node&>(query).known != nullptr);
     q_works(query);
     ref answer = q_catch_full([&] { return q_call_native(query.value, args, n); });
     if (!answer) answer = q_err(Q_ERR_TYPE);
@@ -29,19 +40,34 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
         }
         args[i - 1] = kid.kind == Q_RUN_CONST ? kid.value : made[i - 1].get();
     }
-    return run::answer_query(self, args);
+    val answer = run::ask_few(self, args[0], in_frame(locals));
+    return answer.is(val::none) ? run::answer_query(self, args) : std::move(answer);
 }
+
+const query_node& as_query(const q_node& n) { return static_cast<const query_node&>(n); }
 
 } // namespace
 
-bool run::updates_own(const q_node& query, tal_t* table) {
-    if (tal_interrupted()) return false;
-    q_works(query);
-    return q_update_own(table, query.kids[2]->value, query.kids[3]->value, query.kids[4]->value);
+bool run::updates_own(const q_node& query, tal_t* table, q_locals_now locals) {
+    if (!as_query(query).known || tal_interrupted() || tal_parallel_flag) return false;
+    return q_update_own(as_query(query), table, locals);
+}
+
+val run::ask_few(const q_node& n, tal_t* table, q_locals_now locals, int64_t* row) {
+    const query_node& query = as_query(*query_in(n));
+    if (!query.known || tal_interrupted() || tal_parallel_flag) return {};
+    const bool whole = n.run == run::query;
+    val answer = q_catch_full([&] {
+        val some = q_ask_few(query, table, locals, whole ? q_end::none : q_end(n.number), row);
+        if (whole || !some.is(val::none)) return some;
+        some = q_ask_few(query, table, locals, q_end::none, nullptr);
+        return some.is(val::none) || some.failed() ? val() : q_ask_word(n.value, &some, 1);
+    });
+    return answer.failed() ? val() : std::move(answer);
 }
 
 q_out run::query(const q_node& self, tal_t** locals) {
-    if (self.slot >= 0 && updates_own(self, locals[self.slot])) return val::from(locals[self.slot]);
+    if (self.slot >= 0 && updates_own(self, locals[self.slot], in_frame(locals))) return val::from(locals[self.slot]);
     return run_query(self, self, locals);
 }
 q_out run::end_of_query(const q_node& self, tal_t** locals) { return run_query(self, *self.kids[1], locals); }
@@ -56,10 +82,12 @@ bool run::is_end_of_query(const q_node& n, int64_t* end) {
            query.value == q_registry_lookup(q_glyph_sym('?'), 2);
 }
 
-bool run::is_plain_update(const q_node& n) {
+bool run::has_plain_clauses(const q_node& n) {
     const auto is_constant = [](const q_node* kid) { return kid->kind == Q_RUN_CONST; };
-    return n.count == 5 && n.value == q_registry_lookup(q_glyph_sym('!'), 2) &&
-           std::all_of(n.kids + 2, n.kids + n.count, is_constant);
+    return n.count == 5 && std::all_of(n.kids + 2, n.kids + n.count, is_constant);
+}
+bool run::is_plain_update(const q_node& n) {
+    return n.value == q_registry_lookup(q_glyph_sym('!'), 2) && has_plain_clauses(n);
 }
 
 bool run::gives_row_of_local(const q_node& n) {
@@ -73,11 +101,6 @@ const q_node* run::query_in(const q_node& n) {
 val run::answer_query(const q_node& n, tal_t** args) {
     if (n.run == query) return rows_of(n, args);
     const q_node& query = *n.kids[1];
-    if (!tal_interrupted()) {
-        q_works(query);
-        val answer = q_catch_full([&] { return q_end_of_few(args, q_end(n.number)); });
-        if (!answer.is(val::none) && !answer.failed()) return answer;
-    }
     const ref rows = rows_of(query, args).box();
     if (rows.failed()) return val(rows.share());
     tal_t* given[] = {rows};

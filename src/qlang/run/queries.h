@@ -1,7 +1,22 @@
 // Nodes of queries, which are calls of `?` and `!` with four arguments or more.
 #pragma once
 
+#include <span>
+
 #include "qlang/run/nodes.h"
+
+struct query_node : q_node {
+    std::span<const int64_t> locals; // of the code that it stands in, by slot
+    // Where its clauses are constants, a list for what is known of them once it has run on few rows. Null where a name may
+    // be one of a caller's.
+    tal_t* known = nullptr;
+};
+
+// What the locals have while it runs: borrowed, and nothing where that has no value of its own.
+struct q_locals_now {
+    q_out (*read)(void* self, int slot);
+    void* self;
+};
 
 namespace run {
 
@@ -10,29 +25,30 @@ q_out end_of_query(const q_node&, tal_t**); // `first select from t where id=k`:
 // Whether a call of one argument is such a node, which has the end as its number.
 bool is_end_of_query(const q_node& call, int64_t* end);
 
+bool has_plain_clauses(const q_node& query); // conditions, groups and columns that are constants, and no more
 // `t:update c from t`, where nothing but the table is computed. Such a query has the slot of t.
 bool is_plain_update(const q_node& query);
-bool updates_own(const q_node& query, tal_t* table); // in its place; false where that takes more
+bool updates_own(const q_node& query, tal_t* table, q_locals_now); // in its place; false where that takes more
 
 // Whether the end of a query is a row of a table that a local has.
 bool gives_row_of_local(const q_node& end_of_query);
 
 // The query that a node of these two kinds has the arguments of; null for other nodes.
 const q_node* query_in(const q_node& n);
-// What such a node answers for them.
+// What such a node answers for few rows, and nothing for others. With `row`, that may be the number of a row of the table.
+val ask_few(const q_node& n, tal_t* table, q_locals_now, int64_t* row = nullptr);
+// What it answers for its arguments where that said nothing.
 val answer_query(const q_node& n, tal_t** args);
 
 } // namespace run
 
-// The same for a few rows whose columns are answered as they are, from four arguments; nothing for any other query. Installed
-// by those who know tables.
-enum class q_end { first, last, count };
-inline val (*q_end_of_few)(tal_t* const* args, q_end end) = nullptr;
-// The number of the first or last row where that is one of the table's own; -1 for all else.
-inline int64_t (*q_end_row_of_few)(tal_t* const* args, q_end end) = nullptr;
-
-// The same for few rows of a table that nobody else holds. Installed likewise.
-inline bool (*q_update_own)(tal_t* table, tal_t* where, tal_t* by, tal_t* columns) = nullptr;
+// Installed by those who know tables: a query of few rows, or one end of what it answers.
+enum class q_end { first, last, count, none };
+inline val (*q_ask_few)(const query_node&, tal_t* table, q_locals_now, q_end end, int64_t* row) = nullptr;
+// The same for a change of a table that nobody else holds.
+inline bool (*q_update_own)(const query_node&, tal_t* table, q_locals_now) = nullptr;
+// They have said nothing, and need not be asked again on the general way.
+inline constinit bool q_few_asked = false;
 
 constexpr int q_most_clauses = 6;
 bool q_is_query(const q_node& call); // of so many arguments

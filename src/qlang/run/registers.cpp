@@ -106,12 +106,16 @@ void registers_of::enter_frames_before() {
     }
 }
 
-ref registers_of::read_by_name(q_unnamed_values& values, int slot) {
-    auto& self = static_cast<registers_of&>(values);
+q_out registers_of::read_local(void* all, int slot) {
+    auto& self = *static_cast<registers_of*>(all);
     const bool here = self.code->function || std::find(self.code->used, self.code->used + self.code->used_count,
                                                        slot) != self.code->used + self.code->used_count;
-    if (self.asked || !here) return share(self.locals()[slot]);
-    const q_out x = self.r[slot];
+    return self.asked || !here ? look_at(self.locals()[slot]) : self.r[slot];
+}
+
+ref registers_of::read_by_name(q_unnamed_values& values, int slot) {
+    auto& self = static_cast<registers_of&>(values);
+    const q_out x = read_local(&self, slot);
     if (is_row(x)) return q_table_row_at(table_of(x), x.payload);
     return x.word < val::boxed ? val(x).box() : share(reinterpret_cast<tal_t*>(x.word));
 }

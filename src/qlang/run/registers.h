@@ -113,6 +113,7 @@ public:
     void enter_frame();
     static const q_names_for_values by_slot;
     static ref read_by_name(q_unnamed_values& values, int slot);
+    static q_out read_local(void* self, int slot); // borrowed
     static tal_t** name_all(q_unnamed_values& values, int) {
         auto& self = static_cast<registers_of&>(values);
         for (registers_of* one = stack.top; one > &self; --one) one->own_arguments(); // what they have may change

@@ -270,6 +270,12 @@ static bool on_values(tal_op op, const val_out& x, const val_out& y, ref& room) 
     return !made.failed() && (room = std::move(made), true);
 }
 
+// A long that is a float, too, as in `price>100`.
+static bool is_small_atom(const operand& x) {
+    return x.kind == val::i64 && !x.count && std::abs(*static_cast<const int64_t*>(x.items)) < int64_t(1) << 53;
+}
+static val_out as_real(const operand& x) { return val::of(double(*static_cast<const int64_t*>(x.items))); }
+
 [[gnu::noinline]] static bool on_unlike(tal_op op, const val_out& x, const val_out& y, ref& made) {
     const operand a(x), b(y);
     if (!a.kind || !b.kind) return on_parts(op, x, y, made) || on_values(op, x, y, made);
@@ -292,6 +298,8 @@ static bool on_values(tal_op op, const val_out& x, const val_out& y, ref& room) 
                               : compute<type_row<TAL_I64>>(op, numbers, flags, n, room);
     }
     if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
+    if (is_compare(op) && a.kind == val::f64 && is_small_atom(b)) return q_short_verb(op, x, as_real(b), made);
+    if (is_compare(op) && b.kind == val::f64 && is_small_atom(a)) return q_short_verb(op, as_real(a), y, made);
     if (a.kind == val::f64 && b.kind == val::i64) return compute<real>(op, side<double>(a), side<int64_t>(b), n, room);
     if (a.kind == val::i64 && b.kind == val::f64) return compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
     return count_both(op, a, b, n, room);
