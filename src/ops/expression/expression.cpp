@@ -227,7 +227,8 @@ int expression::choose(int flags, int yes, int no) {
 
 int expression::at(tal_t* items, int positions) {
     if (positions < 0 || !tal_is_vector(items) || !has_items(items->type) || !items->len) return refuse({positions});
-    if (type(positions) != TAL_I64 && type(positions) != TAL_ENUM) return refuse({positions});
+    if (type(positions) != TAL_I64 && type(positions) != TAL_I32 && type(positions) != TAL_ENUM)
+        return refuse({positions});
     return add({.how = kind::at,
                 .type = items->type,
                 .width = uint8_t(tal_width(items)),
@@ -269,6 +270,24 @@ expression::comparison expression::compares(int k) const {
     if (x.how == kind::column && y.how == kind::constant) return {x.column, s.op, false, y.value};
     if (x.how == kind::constant && y.how == kind::column) return {y.column, turned(s.op), false, x.value};
     return {};
+}
+
+bool expression::bounds_rows(int k, int64_t* start, int64_t* end) const {
+    const step& s = steps[size_t(k)];
+    if (s.how != kind::compute || !is_compare(s.op) || s.op == tal_op::ne) return false;
+    const bool left = steps[size_t(s.from[0])].how == kind::row_number;
+    const int other = s.from[left];
+    if (!left && steps[size_t(s.from[1])].how != kind::row_number) return false;
+    if (!is_constant(other) || type(other) < TAL_I16 || type(other) > TAL_I64 || tal_atom_is_null(constant_of(other)))
+        return false;
+    const tal_op op = left ? s.op : turned(s.op);
+    const int64_t row = std::clamp(constant_of(other)->i64, *start - 1, *end);
+    const int64_t before = *end;
+    if (op == tal_op::eq || op == tal_op::le || op == tal_op::lt) *end = std::min(before, row + (op != tal_op::lt));
+    if (op == tal_op::eq || op == tal_op::ge || op == tal_op::gt)
+        *start = std::min(before, std::max(*start, row + (op == tal_op::gt)));
+    *end = std::max(*start, *end);
+    return true;
 }
 
 bool expression::is_linear(int k, std::vector<term>* terms, int64_t times) const {

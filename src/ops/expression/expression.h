@@ -84,6 +84,8 @@ public:
         tal_t* value = nullptr;
     };
     comparison compares(int step) const;
+    // Of the rows from `start` up to `end`, those whose numbers meet a condition such as `row<1000`; false for other steps.
+    bool bounds_rows(int step, int64_t* start, int64_t* end) const;
     // `2*a+b-3`: whole numbers of 64 bits that are the sum of so many times some columns without nulls.
     struct term {
         const tal_t* column; // none for the constant

@@ -227,9 +227,13 @@ bool expression_run::compute(int k) {
     case kind::at: {
         const auto last = uint64_t(step.value->len - 1);
         with_width(step.width, [&]<class Item>(type_tag<Item>) {
-            auto* from = tal_data<Item>(step.value);
-            for (int64_t i = 0; i < n; ++i)
-                static_cast<Item*>(out)[i] = from[std::min(static_cast<const uint64_t*>(in[0])[i], last)];
+            const auto look_up = [&](const auto* place, const Item* from, Item* to) {
+                for (int64_t i = 0; i < n; ++i) to[i] = from[std::min<uint64_t>(place[i], last)];
+            };
+            auto* const to = static_cast<Item*>(out);
+            if (program->steps[size_t(step.from[0])].width == 4)
+                look_up(static_cast<const uint32_t*>(in[0]), tal_data<Item>(step.value), to);
+            else look_up(static_cast<const uint64_t*>(in[0]), tal_data<Item>(step.value), to);
         });
         s.nulls = tal_may_have_nulls(step.value);
         break;

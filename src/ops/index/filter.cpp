@@ -136,7 +136,9 @@ private:
         for (const condition& c : left) {
             if (c.column && asks_for_values(c)) index_keep_promise(c.column);
         }
-        std::erase_if(left, [&](const condition& c) { return c.column && narrows(c); });
+        std::erase_if(left, [&](const condition& c) {
+            return c.column ? narrows(c) : program.bounds_rows(c.step, &start, &end);
+        });
         for (const condition& c : left) {
             if (before || !c.column) continue; // the rows are bits already, and stay so
             if (!found && end - start > total / few_of && asks_for_values(c)) index_on_value(c.column, c.value);

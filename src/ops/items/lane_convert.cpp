@@ -1,4 +1,5 @@
 // Items of one lane as those of another, a block at a time.
+#include "ops/items/floor_by.h"
 #include "ops/items/lanes.h"
 #include "runtime/calendar.h"
 
@@ -12,9 +13,14 @@ typename T::item first_day(int32_t month) {
 template <class A, int64_t Unit>
 auto time_of_day(typename A::item x) {
     using T = type_row<Unit == 1 ? TAL_I64 : TAL_I32>;
-    if (A::is_null(x)) return T::null();
-    if constexpr (A::is_float) return typename T::item(datetime_split(x).ns / Unit);
-    else return typename T::item(timestamp_split(x).ns / Unit);
+    if constexpr (A::is_float) {
+        return A::is_null(x) ? T::null() : typename T::item(datetime_split(x).ns / Unit);
+    } else {
+        constexpr floor_by day(ns_per_day), unit(Unit);
+        const int64_t ns = day.rest(x);
+        const auto made = typename T::item(Unit == 1 ? ns : unit(ns));
+        return A::is_null(x) ? T::null() : made;
+    }
 }
 
 template <class A>

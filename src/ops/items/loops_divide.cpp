@@ -2,6 +2,7 @@
 // null. One divisor for a whole vector is turned into a multiplication first.
 #include <bit>
 
+#include "ops/items/floor_by.h"
 #include "ops/items/lanes.h"
 #include "runtime/calendar.h"
 
@@ -9,12 +10,9 @@
 // that is at most 4 units of its last place below a whole number counts as that.
 double bucket_of(double x, double width) {
     const double quotient = x / width;
-    if (width == std::floor(width) || !(std::abs(quotient) < 0x1p52)) return std::floor(quotient) * width;
-    const int64_t bits = std::bit_cast<int64_t>(quotient);
-    return std::floor(std::bit_cast<double>(quotient > 0                  ? bits + 4
-                                            : std::abs(quotient) > 1e-300 ? bits - 4
-                                                                          : bits)) *
-           width;
+    const int64_t bits = std::bit_cast<int64_t>(quotient), units = quotient > 0 ? 4 : quotient < -1e-300 ? -4 : 0;
+    const bool exact = (width == std::floor(width)) | !(std::abs(quotient) < 0x1p52);
+    return std::floor(std::bit_cast<double>(exact ? bits : bits + units)) * width;
 }
 
 namespace {
@@ -101,8 +99,30 @@ struct rest {
     }
 };
 
+template <class F, bool Nulls>
+FOR_EACH_PROCESSOR bool divide_longs(void* out, const void* a, const void* b, int64_t n) {
+    using T = type_row<TAL_I64>;
+    auto* r = static_cast<int64_t*>(out);
+    auto* x = static_cast<const int64_t*>(a);
+    const int64_t y = *static_cast<const int64_t*>(b);
+    uint64_t beyond = y < 2 || y > floor_by::most_divisor;
+    for (int64_t i = 0; i < n && y < floor_by::any_item; ++i)
+        beyond |= Nulls && T::is_null(x[i]) ? 0 : uint64_t(x[i] ^ x[i] >> 63) / floor_by::most_quotient;
+    if (beyond) return span_loop<division<F>, T, atom_right, Nulls>(out, a, b, n);
+    const floor_by divide(y);
+    uint64_t nulls = 0;
+    INDEPENDENT_ITEMS
+    for (int64_t i = 0; i < n; ++i) {
+        const int64_t made = F::template of<T>(x[i], y, divide(x[i]));
+        r[i] = Nulls && T::is_null(x[i]) ? T::null() : made;
+        nulls |= T::is_null(r[i]);
+    }
+    return nulls != 0;
+}
+
 template <class F>
 span_fn choose(int8_t lane, sides s, bool nulls) {
+    if (lane == TAL_I64 && s == atom_right) return nulls ? divide_longs<F, true> : divide_longs<F, false>;
     switch (lane) {
     case TAL_I32: return choose_loop<division<F>, type_row<TAL_I32>>(s, nulls);
     case TAL_I64: return choose_loop<division<F>, type_row<TAL_I64>>(s, nulls);

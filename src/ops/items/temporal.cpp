@@ -4,6 +4,7 @@
 #include <ctime>
 
 #include "ops/items/cast.h"
+#include "ops/items/floor_by.h"
 #include "ops/items/lanes.h"
 #include "vec/sym.h"
 
@@ -53,6 +54,32 @@ void parts_of_dates(int32_t* out, const int32_t* dates, int64_t n, Part part) {
     }
 }
 
+// Hours, minutes or seconds of a timestamp, or of a timespan, which may be longer than a day.
+template <int8_t Type, int64_t Unit, int64_t Round>
+int32_t clock_part(int64_t x) {
+    constexpr floor_by day(ns_per_day), unit(Unit), round(Round);
+    const int64_t ns = Type == TAL_TIMESPAN ? std::abs(x) : day.rest(x), units = unit(ns);
+    const auto part = int32_t(Unit == ns_per_hour ? units : round.rest(units));
+    return type_row<TAL_I64>::is_null(x) ? type_row<TAL_I32>::null() : Type == TAL_TIMESPAN && x < 0 ? -part : part;
+}
+template <int8_t Type>
+convert_fn clock_loop(time_part part) {
+    if (part == time_part::hour) return loop_of<clock_part<Type, ns_per_hour, 24>>;
+    return part == time_part::minute ? loop_of<clock_part<Type, ns_per_minute, 60>>
+                                     : loop_of<clock_part<Type, ns_per_second, 60>>;
+}
+
+// The last day up to each date that is `offset` modulo 7, which is from 0 to 6.
+FOR_EACH_PROCESSOR void weeks_of_dates(int32_t* out, const int32_t* dates, int64_t n, uint32_t offset) {
+    constexpr uint32_t least = 1u << 31; // as an unsigned number the first of all dates is 0
+    const uint32_t shift = 14 - least % 7 - offset;
+    for (int64_t i = 0; i < n; ++i) {
+        const uint32_t day = uint32_t(dates[i]);
+        const bool lacks = type_row<TAL_DATE>::is_null(dates[i]);
+        out[i] = int32_t(day - (lacks ? 0 : ((day + least) % 7 + shift) % 7));
+    }
+}
+
 } // namespace
 
 void months_of_dates(void* out, const void* dates, int64_t n) {
@@ -60,8 +87,17 @@ void months_of_dates(void* out, const void* dates, int64_t n) {
                    [](auto year, auto month, auto) { return year * 12 + month - 24001; });
 }
 
-ref part_of_each(const tal_t* days, time_part part) {
-    const ref dates = cast_items(TAL_DATE, days, cast_rule::cut);
+ref part_of_each(const tal_t* times, time_part part) {
+    if (part >= time_part::hour) {
+        const convert_fn loop =
+            times->type == TAL_TIMESPAN ? clock_loop<TAL_TIMESPAN>(part) : clock_loop<TAL_TIMESTAMP>(part);
+        return make_items(TAL_I32, times->len, [&](char* to, int64_t start, int64_t end) {
+            int32_t* const out = reinterpret_cast<int32_t*>(to) + start;
+            loop(out, tal_data<int64_t>(times) + start, end - start);
+            return lane_has_null(TAL_I32, out, end - start);
+        });
+    }
+    const ref dates = cast_items(TAL_DATE, times, cast_rule::cut);
     if (dates.failed()) return dates.share();
     return make_items(TAL_I32, dates->len, [&](char* to, int64_t start, int64_t end) {
         int32_t* const out = reinterpret_cast<int32_t*>(to) + start;
@@ -71,6 +107,16 @@ ref part_of_each(const tal_t* days, time_part part) {
         else if (part == time_part::month) parts_of_dates(out, from, n, [](auto, auto month, auto) { return month; });
         else parts_of_dates(out, from, n, [](auto, auto, auto day) { return day; });
         return lane_has_null(TAL_I32, out, n);
+    });
+}
+
+ref week_of_each(const tal_t* days, int64_t offset) {
+    const ref dates = cast_items(TAL_DATE, days, cast_rule::cut);
+    if (dates.failed()) return dates.share();
+    return make_items(TAL_DATE, dates->len, [&](char* to, int64_t start, int64_t end) {
+        int32_t* const out = reinterpret_cast<int32_t*>(to) + start;
+        weeks_of_dates(out, tal_data<int32_t>(dates) + start, end - start, uint32_t(floor_mod(offset, 7)));
+        return lane_has_null(TAL_I32, out, end - start);
     });
 }
 

@@ -61,8 +61,11 @@ ref map_moments(const tal_t* x, F&& f) {
     });
 }
 
-// The years, months or days of a vector of dates or timestamps, as ints.
-ref part_of_each(const tal_t* days, time_part part);
+// The years, months or days of a vector of dates or timestamps, or the hours, minutes or seconds of one of timestamps or
+// timespans, as ints.
+ref part_of_each(const tal_t* times, time_part part);
+// The day on which the week of each of them begins: the last one that is `offset` modulo 7. Dates.
+ref week_of_each(const tal_t* days, int64_t offset);
 // The months of n dates, which may stand where they stood. Both are ints, counted from 2000.
 void months_of_dates(void* out, const void* dates, int64_t n);
 

@@ -100,12 +100,13 @@ ref read_part(tal_t* x, int part) {
     type_class cls = type_infos[type].cls;
     bool has_clock = cls == type_class::duration || type == TAL_TIMESTAMP || type == TAL_DATETIME;
     if (clock ? !has_clock : cls != type_class::instant) return {};
+    const bool days = x->type == TAL_DATE || x->type == TAL_TIMESTAMP;
     if (part == week) {
+        if (days) return week_of_each(x, q_setting.week_offset);
         return map_moments<TAL_DATE>(
             x, [offset = int(q_setting.week_offset)](day_time at) { return week_start(at.day, offset); });
     }
-    if ((x->type == TAL_DATE || x->type == TAL_TIMESTAMP) && part <= int(time_part::day))
-        return part_of_each(x, time_part(part));
+    if (clock ? x->type == TAL_TIMESTAMP || x->type == TAL_TIMESPAN : days) return part_of_each(x, time_part(part));
     return map_moments<TAL_I32>(x, [=](day_time at) { return part_of(at, time_part(part)); });
 }
 

@@ -129,10 +129,9 @@ std::optional<ref> item_by_row(tal_t* phrase, q_scope& scope, const q_groups& gr
 
 // The values of one phrase, group by group.
 ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
-    ref settled = !q_query_plain && groups.count() > 1 ? q_settled(tree, scope) : share(tree);
     if (groups.count() == 0) {
         q_scope none(scope.source, row_set::list(tal_vec_new(TAL_I64, 0), scope.source.rows));
-        ref value = q_phrase(settled).eval(none);
+        ref value = q_phrase(tree).eval(none);
         if (value.failed()) return value;
         ref sample = q_enlist(value);
         return sample.failed() ? std::move(sample) : q_typed_empty_like(tal_list_new(0), sample);
@@ -142,8 +141,8 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         return std::move(*found);
     if (std::optional<ref> found = q_query_plain ? std::nullopt : q_by_words(plain ? plain.get() : tree, scope, groups))
         return std::move(*found);
-    if (std::optional<ref> rows = item_by_row(settled, scope, groups)) return lists_by_group(*rows, groups.numbers);
-    const auto values_of = [&](const ref& what) {
+    if (std::optional<ref> rows = item_by_row(tree, scope, groups)) return lists_by_group(*rows, groups.numbers);
+    const auto values_of = [&](tal_t* what) {
         const q_phrase phrase(what);
         q_results values(groups.count());
         for (int64_t g = 0; g < groups.count(); ++g) {
@@ -152,12 +151,12 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
         }
         return values.done();
     };
-    if (!q_query_plain && scope.source.rows >= q_few_rows && q_is_quiet(settled, scope.source)) {
-        const ref simpler = groups.with_found(settled, scope);
+    if (!q_query_plain && scope.source.rows >= q_few_rows && q_is_quiet(tree, scope.source)) {
+        const ref simpler = groups.with_found(tree, scope);
         ref values = simpler ? values_of(simpler) : ref();
         if (values && !values.failed()) return values; // an error is to name the phrase as it was written
     }
-    return values_of(settled);
+    return values_of(tree);
 }
 
 // What a phrase gives for each row of the table, or for each in force.
@@ -278,15 +277,17 @@ failure by_fewer_keys(const q_phrases& phrases, const q_phrases& by, q_scope& sc
 bool q_query_plain = false;
 int64_t q_few_rows = 4096;
 
-failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
+failure q_by_columns(const q_phrases& written, const q_phrases& by, q_scope& scope, std::vector<ref>* keys,
                      std::vector<ref>* values) {
-    values->resize(phrases.size());
+    values->resize(written.size());
     bool engine = !q_query_plain && !scope.source.is_dict();
     if (engine && scope.source.rows <= few_groups::most) {
-        std::vector<ref> own_keys(by.size()), found(phrases.size());
-        if (q_by_few(phrases, by, {scope, scope.source, scope.count()}, own_keys, found))
+        std::vector<ref> own_keys(by.size()), found(written.size());
+        if (q_by_few(written, by, {scope, scope.source, scope.count()}, own_keys, found))
             return *keys = std::move(own_keys), *values = std::move(found), failure();
     }
+    q_phrases phrases;
+    for (const ref& phrase : written) phrases.push_back(engine ? q_settled(phrase, scope) : phrase.share());
     if (engine && by.size() > 1 && scope.source.rows >= q_few_rows) {
         if (failure problem = by_fewer_keys(phrases, by, scope, keys, values)) return problem;
         if (!keys->empty()) return {};

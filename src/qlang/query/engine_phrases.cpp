@@ -160,6 +160,19 @@ ref with_values(tal_t* phrase, const q_source& source, F&& next) {
     return out;
 }
 
+// The step for such a phrase with the value that each row's group has in the place of an aggregate.
+template <class F>
+int add_by_row(expression& e, tal_t* phrase, int group, q_scope& scope, F&& next) {
+    if (const q_known_total known = q_total_of(phrase, scope.source)) {
+        const ref values = next(*known.rule);
+        return e.at(values, group);
+    }
+    if (!q_is_itemwise_call(phrase)) return q_add_step(e, phrase, scope);
+    int args[2] = {expression::refused, expression::refused};
+    for (int64_t i = 1; i < phrase->len; ++i) args[i - 1] = add_by_row(e, tal_items(phrase)[i], group, scope, next);
+    return q_add_call(e, tal_items(phrase)[0], args, phrase->len - 1, scope);
+}
+
 // Atoms of a list may be equal without matching, such as 1 and 1f, and the engine counts what is equal.
 bool has_atoms(const tal_t* column) {
     return column->type == TAL_LIST &&
@@ -170,6 +183,10 @@ bool has_atoms(const tal_t* column) {
 bool is_computable(int8_t type) { return type > 0 && type <= TAL_TIME && type != TAL_SYM && type != TAL_CHARV; }
 
 } // namespace
+
+bool q_is_made_of_totals(tal_t* phrase, const q_source& source) {
+    return each_aggregate(phrase, source, false, [](tal_t*) { return true; });
+}
 
 bool q_counts_rows(const tal_t* phrase, const q_source& source) {
     const q_known_total known = q_total_of(phrase, source);
@@ -208,7 +225,7 @@ failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, r
 }
 
 failure engine_phrases::run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys,
-                            std::vector<ref>* values, const tal_t* group, row_scan* scan) const {
+                            std::vector<ref>* values, tal_t* group, row_scan* scan) const {
     if (aggregates.empty() && !keys) return {};
     std::optional<ref> got = aggregate_by(by, by_count, aggregates.data(), int(aggregates.size()), rows,
                                           null_rule::word, program, group_order::keys, scan);
@@ -235,12 +252,7 @@ failure engine_phrases::run(row_groups& groups, std::vector<ref>* values) const 
     return put(results.data(), values, nullptr);
 }
 
-failure engine_phrases::put(ref* next, std::vector<ref>* values, const tal_t* group) const {
-    auto value = [&](const q_group_rule& rule) {
-        ref one = rule.value ? rule.value(next) : std::move(next[0]);
-        next += rule.count;
-        return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
-    };
+failure engine_phrases::put(ref* next, std::vector<ref>* values, tal_t* group) const {
     const ref* const first = next;
     for (size_t k = 0; k < taken.size(); ++k) {
         if (!taken[k]) continue;
@@ -248,8 +260,30 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, const tal_t* gr
             (*values)[k] = std::move(*next++);
             continue;
         }
-        ref column = with_values(taken[k], scope->source, value);
-        if (!column.failed() && !q_total_of(taken[k], scope->source)) column = scope->eval(column);
+        std::vector<ref> totals; // those of this phrase
+        size_t used = 0;
+        const auto total = [&](const q_group_rule& rule) {
+            if (used == totals.size()) {
+                totals.push_back(rule.value ? rule.value(next) : std::move(next[0]));
+                next += rule.count;
+            }
+            return totals[used++].share();
+        };
+        const bool alone = bool(q_total_of(taken[k], scope->source));
+        ref column;
+        if (group && !alone && scope->rows().is_all() && group->len >= q_few_rows) {
+            expression e;
+            const int step = add_by_row(e, taken[k], e.column(group), *scope, total);
+            if (step >= 0 && !e.is_constant(step)) column = evaluate(e, step, row_set::all(group->len));
+            used = 0;
+        }
+        if (!column) {
+            column = with_values(taken[k], scope->source, [&](const q_group_rule& rule) {
+                ref one = total(rule);
+                return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
+            });
+            if (!column.failed() && !alone) column = scope->eval(column);
+        }
         if (column.failed()) return column;
         // A list comes out as its items, collected one by one, would have.
         (*values)[k] = column->type == TAL_LIST ? q_list_collapse(std::move(column)) : std::move(column);
@@ -305,6 +339,9 @@ ref engine_phrases::other_items(tal_t* tree) {
     if (q_follows_from_row(tree, *scope)) { // so do fields such as `d.year`
         ref items = scope->eval(tree);
         return items.failed() ? ref() : std::move(items);
+    }
+    if (groups) {
+        if (std::optional<ref> items = q_by_aggregate(tree, *scope, *groups)) return std::move(*items);
     }
     // Large groups are sooner looked at by themselves, as their rows lie together then.
     if (!groups || scope->count() >= groups->count() * 1024) return ref();
@@ -383,9 +420,10 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
 
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (q_query_plain || groups.count() == 0) return std::nullopt;
+    const ref settled = q_settled(phrase, scope);
     engine_phrases known;
     known.groups = &groups;
-    if (failure problem = known.open(q_phrase_alone(phrase), scope, reading::packed, true)) return problem;
+    if (failure problem = known.open(q_phrase_alone(settled), scope, reading::packed, true)) return problem;
     if (!known.has_all()) return std::nullopt;
     std::vector<ref> value(1);
     tal_t* number = groups.numbers.group;

@@ -28,6 +28,8 @@ bool q_is_itemwise_call(const tal_t* x);
 // combined by words that work item by item.
 bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads);
 bool q_is_count_each(const tal_t* x); // `count each` of something
+// Whether it is one, or made of several, such as `(max x)-min x`.
+bool q_is_made_of_totals(tal_t* phrase, const q_source& source);
 // Whether it is the number of rows.
 bool q_counts_rows(const tal_t* phrase, const q_source& source);
 
@@ -75,12 +77,12 @@ public:
     // Puts their values, one for each group, where the phrases stand; with `group`, each row's number, one for
     // each row. Nothing is put when the engine does not know such keys.
     failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
-                const tal_t* group = nullptr, row_scan* scan = nullptr) const;
+                tal_t* group = nullptr, row_scan* scan = nullptr) const;
     // The same for groups that are known.
     failure run(row_groups& groups, std::vector<ref>* values) const;
 
 private:
-    failure put(ref* next, std::vector<ref>* values, const tal_t* group) const;
+    failure put(ref* next, std::vector<ref>* values, tal_t* group) const;
     bool add(tal_t* part, bool alone, failure* problem);
     ref other_items(tal_t* tree);
     bool adds_rows(tal_t* tree);

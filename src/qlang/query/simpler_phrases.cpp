@@ -4,6 +4,8 @@
 
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
+#include "qlang/ops/group_items.h"
+#include "qlang/ops/meta.h"
 #include "qlang/ops/plain_library.h"
 #include "qlang/ops/sets.h"
 #include "qlang/ops/take.h"
@@ -16,6 +18,7 @@
 #include "qlang/run/views.h"
 #include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
+#include "qlang/values/items.h"
 #include "qlang/values/match.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
@@ -52,7 +55,7 @@ bool is_engine_word(const tal_t* f, size_t arguments) {
     const q_op_spec& form = row->form(int64_t(arguments));
     return form.by_item == q_by_item::both || form.by_group.count || row->calls(q_distinct) ||
            form.sorts != q_sorts::no || row->calls(q_take) || row->calls(q_drop) || row->calls(q_where) ||
-           form.plain2 == plain_sublist;
+           row->calls(q_key) || row->calls(q_group) || form.plain2 == plain_sublist;
 }
 
 // Null for whatever is not plain.
@@ -70,6 +73,13 @@ ref said_by(tal_t* part, tal_t* params, std::span<const ref> args, uint64_t* use
         return number ? share(const_cast<tal_t*>(value)) : ref();
     }
     if (!is_call(part)) return part->type == TAL_LIST && part->len != 1 ? ref() : share(part);
+    if (tal_t* const each = tal_items(part)[0]; each->type == TAL_QFN && part->len == 3) { // `count each`
+        tal_t* const word = tal_items(part)[1];
+        const bool named = is_variable(word) && tal_keys_find(params, word->i64) < 0;
+        ref counts = tal_list_of(share(each), share(named ? q_registry_lookup(word->i64, 1) : word),
+                                 said_by(tal_items(part)[2], params, args, used, level));
+        return tal_items(counts)[2] && q_is_count_each(counts) ? std::move(counts) : ref();
+    }
     std::vector<ref> inner;
     for (tal_t* x : arguments(part)) {
         inner.push_back(said_by(x, params, args, used, level));
@@ -209,7 +219,10 @@ ref settled(tal_t* part, q_scope& scope) {
     if (!is_call(part)) return part ? share(part) : ref();
     if (!depends_on_rows(part, scope.source)) {
         ref value = q_phrase(part).eval(scope);
-        return !value || value.failed() ? share(part) : tal_list_push(tal_list_new(1), std::move(value));
+        if (!value || value.failed()) return share(part);
+        if (tal_is_atom(value) && value->type > -TAL_ENUM)
+            return value->type == -TAL_SYM ? q_enlist(value) : std::move(value);
+        return tal_list_push(tal_list_new(1), std::move(value));
     }
     ref out = tal_list_append(tal_list_new(part->len), tal_items(part)[0]);
     for (tal_t* x : arguments(part)) out = tal_list_push(std::move(out), settled(x, scope));
@@ -306,7 +319,8 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     const auto [items, condition] = chosen_in(total.args[0], scope.source);
     bool reads = false;
     const bool by_item = items && q_is_itemwise(condition, scope.source, &reads) && reads;
-    const ref flags = by_item ? scope.eval(condition) : ref();
+    std::optional<ref> of_groups = items && !by_item ? q_by_aggregate(condition, scope, groups) : std::nullopt;
+    const ref flags = by_item ? scope.eval(condition) : of_groups ? std::move(*of_groups) : ref();
     if (!flags || flags.failed() || flags->type != TAL_B8 || flags->len != scope.count()) return std::nullopt;
     const auto* const flag = tal_data<uint8_t>(flags);
     const row_set among = row_set::all(scope.count()).keep(flag);

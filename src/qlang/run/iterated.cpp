@@ -7,6 +7,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/number_rounds.h"
+#include "qlang/run/queries.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
 #include "qlang/run/short_lists.h"
@@ -119,9 +120,11 @@ int registers_of::iterates(const step& s) {
         const uint16_t only = register_behind(function, 0);
         const q_out x = at(only);
         tal_t* list = x.word >= val::boxed ? reinterpret_cast<tal_t*>(x.word) : nullptr;
-        if (list && is_collection(list) && list->len >= long_texts) {
+        const bool asks = callee && callee->count == 1 && callee->statements[0]->run == run::query;
+        if (list && is_collection(list) && (asks || list->len >= long_texts)) {
             enter_frames();
-            std::optional<ref> answers = q_catch_full([&] { return q_each_at_once(f, &list, 1, 1); });
+            std::optional<ref> answers =
+                q_catch_full([&] { return asks ? q_query_of_each(f, list) : q_each_at_once(f, &list, 1, 1); });
             if (answers && !answers->failed() && keep(s.to, val(std::move(*answers))))
                 return done_with(x, only, s.to), index_of(s) + s.a;
         }

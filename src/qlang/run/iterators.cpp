@@ -1,6 +1,7 @@
 // A built-in verb runs over the whole vector where there is a word for that: `+/` is `sum`, and under each a word that
 // works item by item takes the vector as it is. All other functions are called item by item (caller.h).
 #include "qlang/run/iterators.h"
+#include "qlang/run/queries.h"
 
 #include <algorithm>
 
@@ -198,6 +199,8 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
         return with_keys(dict, joined_rows(f, from[0], from[1]));
     if (std::optional<ref> ends = n == 1 ? q_total_of_each(f, from[0]) : std::nullopt)
         return with_keys(dict, std::move(*ends));
+    if (std::optional<ref> all = n == 1 && q_carrier(f) == Q_LAMBDA ? q_query_of_each(f, from[0]) : std::nullopt)
+        return with_keys(dict, std::move(*all));
     if (std::optional<ref> all = count < long_texts ? std::nullopt : q_each_at_once(f, from, n, mask))
         return with_keys(dict, std::move(*all));
     int64_t text_at = -1, taken_apart = 0;

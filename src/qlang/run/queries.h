@@ -50,5 +50,9 @@ inline bool (*q_update_own)(const query_node&, tal_t* table, q_locals_now) = nul
 // They have said nothing, and need not be asked again on the general way.
 inline constinit bool q_few_asked = false;
 
+// `f each values`, all at once, where f asks a table about the rows that have its argument in a column; nothing for others.
+// Installed likewise.
+inline std::optional<ref> (*q_query_of_each)(const tal_t* f, tal_t* values) = nullptr;
+
 constexpr int q_most_clauses = 6;
 bool q_is_query(const q_node& call); // of so many arguments
