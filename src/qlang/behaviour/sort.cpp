@@ -172,3 +172,17 @@ ref q_sort_with_room(tal_t* x) {
     for (const tal_t* column : leaf_columns(&x, 1)) row += tal_width(column);
     return tal_vm_has_room(size_t(tal_table_nrows(x)) * row) ? share(x) : tal_oom();
 }
+
+ref q_order_of_few(tal_t* names, tal_t* table, bool descending) {
+    constexpr int64_t most_rows = 1024, most_names = 4;
+    const int64_t rows = table->type == TAL_TABLE ? tal_table_nrows(table) : 0;
+    const int64_t count = names->type == TAL_SYM ? names->len : names->type == -TAL_SYM;
+    if (rows < 2 || rows > most_rows || count < 1 || count > most_names) return {};
+    tal_t* columns[most_names];
+    const uint8_t down[most_names] = {descending, descending, descending, descending};
+    for (int64_t k = 0; k < count; ++k) {
+        columns[k] = tal_table_get_col(table, names->type < 0 ? names->i64 : tal_sym_at(names, k));
+        if (!columns[k] || columns[k]->type <= 0 || columns[k]->type > TAL_TIME) return {};
+    }
+    return sort_indices(columns, down, nullptr, int(count), rows);
+}

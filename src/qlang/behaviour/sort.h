@@ -13,3 +13,6 @@ ref q_sort_grade(tal_t* x, bool descending);
 ref q_iasc(tal_t* x);           // `iasc`
 ref q_idesc(tal_t* x);          // `idesc`
 ref q_sort_with_room(tal_t* x); // the table itself, or 'oom when there is no room for another with its rows in order
+// The row numbers of a table in memory in the order of one or more of its columns, which are plain vectors; absent for any
+// other, and for many rows.
+ref q_order_of_few(tal_t* names, tal_t* table, bool descending);

@@ -32,20 +32,9 @@ ref begin(int64_t n, tal_t* y) {
     return q_take(count, y);
 }
 
-// Those that it is ordered by are plain vectors.
-ref rows_in_order(tal_t* names, tal_t* table, uint8_t descending) {
-    constexpr int64_t most_rows = 1024, most_names = 4;
-    const int64_t rows = table->type == TAL_TABLE ? tal_table_nrows(table) : 0;
-    const int64_t count = names->type == TAL_SYM ? names->len : names->type == -TAL_SYM;
-    if (rows < 2 || rows > most_rows || count < 1 || count > most_names) return {};
-    tal_t* columns[most_names];
-    const uint8_t down[most_names] = {descending, descending, descending, descending};
-    for (int64_t k = 0; k < count; ++k) {
-        columns[k] = tal_table_get_col(table, names->type < 0 ? names->i64 : tal_sym_at(names, k));
-        if (!columns[k] || columns[k]->type <= 0 || columns[k]->type > TAL_TIME) return {};
-    }
-    const ref order = sort_indices(columns, down, nullptr, int(count), rows);
-    if (order.failed()) return {};
+ref rows_in_order(tal_t* names, tal_t* table, bool descending) {
+    const ref order = q_order_of_few(names, table, descending);
+    if (!order || order.failed()) return {};
     std::optional<ref> sorted = q_table_at(table, order);
     return sorted && !sorted->failed() ? std::move(*sorted) : ref();
 }

@@ -53,6 +53,12 @@ bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
     return push(part, 1 - n);
 }
 
+// What is indexed: a variable, a vector that is written out, or what another call answers.
+bool few_phrases::add_data(tal_t* head, few_names& names) {
+    const bool written = head->type > TAL_LIST && head->type <= TAL_TIME && head->type != TAL_SYM;
+    return (written || head->type == -TAL_SYM || (head->type == TAL_LIST && head->len)) && add_part(head, names);
+}
+
 bool few_phrases::add_call(tal_t* x, few_names& names) {
     static const tal_t* const list = q_registry_lookup(q_glyph_sym(','), 1);
     static const tal_t* const choice = q_registry_lookup(q_glyph_sym('?'), 2);
@@ -60,13 +66,13 @@ bool few_phrases::add_call(tal_t* x, few_names& names) {
     tal_t* const head = part[0];
     const int n = int(x->len) - 1;
     if (!head || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || n > most_values) return false;
-    const bool data = head->type == -TAL_SYM, built_in = q_is_builtin(head);
+    const bool data = !q_is_builtin(head);
     const few_part::kind what = data             ? few_part::index
                                 : head == list   ? few_part::listed
                                 : n <= 2         ? few_part::word
                                 : head == choice ? few_part::chosen
                                                  : few_part::named;
-    if (what == few_part::named || (data ? n != 1 || !add_part(head, names) : !built_in)) return false;
+    if (what == few_part::named || (data && (n > 2 || !add_data(head, names)))) return false;
     for (int i = 1; i <= n; ++i)
         if (!add_part(part[i], names)) return false;
     if (what == few_part::word) return push_word(head, n == 2 && part[1]->type == -TAL_SYM, n);
@@ -80,14 +86,16 @@ val copy_of(const val_out& x) {
     return x;
 }
 
-val item_of(const val& data, val index) {
-    tal_t* const x = data.is_boxed() ? data.get() : nullptr;
-    if (!is_collection(x) && (!x || x->type != TAL_DICT)) return {};
-    const q_out item = on_registers::item_of({uintptr_t(x), 0}, index.look());
+val item_of(val* given, int n) {
+    tal_t* const x = given[0].is_boxed() ? given[0].get() : nullptr;
+    if (!x || (!is_collection(x) && x->type != TAL_DICT && x->type != TAL_TABLE)) return {};
+    const q_out data{uintptr_t(x), 0},
+        i = given[1].look(),
+        item = n == 2 ? on_registers::item_of(data, i) : on_registers::cell_of(data, i, given[2].look());
     if (item.word && item.word < val::boxed) return item;
-    const ref at = std::move(index).box();
-    tal_t* const path[] = {at};
-    return val(q_index_at(x, path, 1));
+    const ref at = std::move(given[1]).box(), in_that = n == 2 ? ref() : std::move(given[2]).box();
+    tal_t* const path[] = {at, in_that};
+    return val(q_index_at(x, path, n - 1));
 }
 
 val of_several(few_part::kind what, val* given, int n, few_names& names) {
@@ -108,7 +116,7 @@ val value_of(const few_part& part, val* given, few_names& names) {
     case few_part::word:
         if (val answer = part.quick ? val(part.quick(given->look())) : val(); !answer.is(val::none)) return answer;
         return q_ask_word(reinterpret_cast<tal_t*>(part.value.word), given, part.takes);
-    case few_part::index: return item_of(given[0], std::move(given[1]));
+    case few_part::index: return item_of(given, part.takes);
     case few_part::listed:
     case few_part::chosen: return of_several(part.what, given, part.takes, names);
     default: return names.value(names, part);

@@ -14,7 +14,7 @@ struct few_part {
     enum kind : uint8_t {
         constant,
         word,   // takes one or two values
-        index,  // of data, which lies below it
+        index,  // one or two, of data that lies below them
         listed, // `(a;b)`
         chosen, // `?[flags;x;y]`, or a query
         // Names, as those say who know them.
@@ -76,6 +76,7 @@ private:
     static constexpr int most_parts = 32, most_values = 8;
 
     bool add_part(tal_t* tree, few_names& names);
+    bool add_data(tal_t* head, few_names& names);
     bool add_call(tal_t* tree, few_names& names);
     bool push(const few_part& part, int left);
     bool push_word(tal_t* word, bool beside_name, int n);

@@ -320,18 +320,23 @@ private:
     const q_locals_now locals;
 };
 
-// Names over phrases that each give an atom, or an item for each row; nothing for texts, which may be either.
+// What a phrase gives for a column: an atom, or an item for each row. Nothing for texts, which may be either.
+val column_of(rows_met& rows, const few_query& query, int k) {
+    rows.read_texts = false;
+    const int begin = query.begin_of(k), end = query.end_of(k);
+    val value = query.phrases.value(begin, end, rows);
+    const tal_t* const v = value.is_boxed() ? value.get() : nullptr;
+    if (!v || (end == begin + 1 && query.phrases[begin].what == few_part::column)) return value;
+    const bool may_be_cell = v->type == TAL_LIST || v->type == TAL_CHARV || (v->type > 0 && rows.read_texts);
+    return may_be_cell || v->type <= -TAL_ENUM || v->type >= TAL_ENUM ? val() : std::move(value);
+}
+
+// Names over phrases.
 ref select_few(rows_met& rows, const few_query& query) {
     std::vector<ref> values;
     for (int k = query.conditions; k < query.conditions + query.count(); ++k) {
-        rows.read_texts = false;
-        const int begin = query.begin_of(k), end = query.end_of(k);
-        values.push_back(query.phrases.value(begin, end, rows).box());
-        const tal_t* const v = values.back();
-        if (!v || v->type <= -TAL_ENUM || v->type >= TAL_ENUM) return {};
-        const bool column = end == begin + 1 && query.phrases[begin].what == few_part::column;
-        const bool may_be_cell = v->type == TAL_LIST || v->type == TAL_CHARV || (v->type > 0 && rows.read_texts);
-        if (may_be_cell && !column) return {};
+        values.push_back(column_of(rows, query, k).box());
+        if (!values.back()) return {};
     }
     return q_named_table(tal_dict_keys(query.clauses.columns), std::move(values));
 }
@@ -378,7 +383,7 @@ public:
             column[count] = tal_table_find_col(rows.table.table, tal_sym_at(names, count));
             if (column[count] < 0 || !is_plain_column(old(rows, count))) return false;
             rows.as_atoms = query.has_only_verbs(k);
-            values.add(query.phrases.value(query.begin_of(k), query.end_of(k), rows));
+            values.add(column_of(rows, query, k));
             const val& value = values.all[count];
             const tal_t* const items = value.is_boxed() ? value.get() : nullptr;
             const int type = !items                                               ? -value.type()

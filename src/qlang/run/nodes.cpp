@@ -450,7 +450,7 @@ private:
         }
         made->value = head->value;
         made->row = head->row;
-        if (!made->row && q_is_builtin(head->value)) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
+        if (!made->row) made->row = q_registry_row_of(head->value, n == 1 ? 1 : 2);
         if (!made->flags && q_is_builtin(head->value)) run::call_directly(*made, int(n));
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);

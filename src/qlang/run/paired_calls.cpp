@@ -7,6 +7,7 @@
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
 //   first iasc x           where the least is, without the places of the others; with idesc the greatest
+//   first`a xasc t         one row, without a table of the others; with last and xdesc, too
 //   first" "vs x           one part of a text, how many it has, or where another one is in it: in steps on registers
 #include <algorithm>
 #include <span>
@@ -21,6 +22,7 @@
 #include "ops/rows/few_items.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/sort.h"
 #include "qlang/run/each_at_once.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
@@ -249,9 +251,25 @@ q_out of_text(q_out x, q_out y) {
     }
 }
 
+template <bool Last, bool Descending>
+q_out end_of_order(q_out x, q_out y) {
+    const ref names = val(x.word < val::boxed ? val(x) : val::from(reinterpret_cast<tal_t*>(x.word))).box();
+    auto* const table = reinterpret_cast<tal_t*>(y.word);
+    if (y.word < val::boxed || table->type != TAL_TABLE || table->word[0] || table->word[1]) return {};
+    const ref order = q_order_of_few(names, table, Descending);
+    if (!order || order.failed()) return {};
+    return val(q_table_row_at(table, tal_data<int64_t>(order)[Last ? order->len - 1 : 0]));
+}
+
 } // namespace
 
-q_quick_pair run::asked_of_text(std::string_view outer, std::string_view inner) {
+q_quick_pair run::asked_of_two(std::string_view outer, std::string_view inner) {
+    if (inner == "xasc" || inner == "xdesc") {
+        const bool last = outer == "last", down = inner == "xdesc";
+        if (!last && outer != "first") return nullptr;
+        return last ? (down ? end_of_order<true, true> : end_of_order<true, false>)
+                    : (down ? end_of_order<false, true> : end_of_order<false, false>);
+    }
     if (inner == "vs")
         return outer == "first"   ? of_text<asked::first, false>
                : outer == "last"  ? of_text<asked::last, false>

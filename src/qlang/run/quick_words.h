@@ -43,8 +43,8 @@ bool quick_split(q_out x, q_out y, val& out);        // `" "vs text`
 bool quick_put_together(q_out x, q_out y, val& out); // `" "sv texts`
 bool quick_search(q_out x, q_out y, val& out);       // `text ss"ab"`
 bool quick_like(q_out x, q_out y, val& out);
-// What `first`, `last` or `count` says of the answer of `vs` or `ss` for x and y; null for other words.
-q_quick_pair asked_of_text(std::string_view outer, std::string_view inner);
+// What `first`, `last` or `count` says of the answer of `vs`, `ss` or `xasc` for x and y; null for other words.
+q_quick_pair asked_of_two(std::string_view outer, std::string_view inner);
 bool quick_string(q_out x, val& out);
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);

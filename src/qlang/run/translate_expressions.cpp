@@ -374,7 +374,7 @@ int translation::value_of(const q_node& n, int want) {
     }
     if (const q_node* two = n.count == 2 && !calling() ? n.kids[1] : nullptr;
         two && two->count == 3 && run::is_repeatable(*two)) {
-        const q_quick_pair both = two->row ? run::asked_of_text(inner_name(n), two->row->name) : nullptr;
+        const q_quick_pair both = two->row ? run::asked_of_two(inner_name(n), two->row->name) : nullptr;
         if (both) {
             const int y = expression(*two->kids[2]), x = y < 0 ? y : expression(*two->kids[1]);
             if (x < 0) return x;

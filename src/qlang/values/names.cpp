@@ -6,7 +6,7 @@
 #include "qlang/values/provided_names.h"
 #include "vec/sym.h"
 
-int64_t q_join_names(const tal_t* names) {
+static int64_t joined(const tal_t* names) {
     std::string out;
     const char between = names->len && tal_sym_text(tal_sym_at(names, 0)).starts_with(':') ? '/' : '.';
     for (int64_t i = 0; i < names->len; ++i) {
@@ -14,6 +14,21 @@ int64_t q_join_names(const tal_t* names) {
         out += tal_sym_text(tal_sym_at(names, i));
     }
     return tal_sym_intern(out);
+}
+
+int64_t q_join_names(const tal_t* names) {
+    struct known_pair {
+        int64_t first, second, whole;
+        uint64_t epoch = 0; // symbols stand for others when the variables begin anew
+    };
+    static thread_local constinit known_pair known[64];
+    if (names->len != 2) return joined(names);
+    const int64_t first = tal_sym_at(names, 0), second = tal_sym_at(names, 1);
+    known_pair& last = known[uint64_t(first + 31 * second) % std::size(known)];
+    if (last.epoch == q_env_epoch && last.first == first && last.second == second) return last.whole;
+    const int64_t whole = joined(names);
+    if (whole >= 0) last = {first, second, whole, q_env_epoch};
+    return whole;
 }
 
 tal_t* q_value_of_name(int64_t name) {
