@@ -102,6 +102,12 @@ int registers_of::iterates(const step& s) {
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
+    if (f && f->type > TAL_LIST && f->type <= TAL_DICT && arguments_of(s) == 1 && !what.part) {
+        const uint16_t only = register_behind(function, 0);
+        const bool all = what.iter == Q_SCAN;
+        if (val way; (all || what.iter == Q_OVER) && q_short_way({uintptr_t(f), 0}, at(only), all, way))
+            return keep(s.to, std::move(way)), index_of(s) + s.a;
+    }
     const bool applies = word && arguments_of(s) == 2 && calls_each(f, at(register_behind(function, 0)));
     const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
     if (const int next = (word && !applies) || quick ? looks_at_each(s, quick, word ? f : nullptr) : 0) return next;

@@ -258,6 +258,27 @@ bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val
                       });
 }
 
+bool q_short_way(const val_out& next, const val_out& x, bool all, val& out) {
+    if (x.word >= val::boxed || x.word == val::none || x.word == val::f64) return false;
+    if (!q_plain_vector(next) && !q_plain_names(next) && !q_keys_of(next)) return false;
+    ref way = all ? tal_column_new(int8_t(-val::type_of(x.word)), 1) : ref();
+    if (all && (way.failed() || !takes_plain(way, x))) return false;
+    if (all) write_plain(way, 0, x);
+    for (val_out now = x;;) {
+        const val_out then = on_registers::item_of(next, now);
+        if (then.word != x.word || tal_interrupted()) return false;
+        if (then.payload == now.payload || then.payload == x.payload) {
+            out = all ? val(std::move(way)) : val(now);
+            return true;
+        }
+        now = then;
+        tal_t* longer = all ? way.detach() : nullptr;
+        const bool done = !all || append_number(longer, now);
+        way = ref(longer);
+        if (!done) return false;
+    }
+}
+
 bool q_short_join_lists(const val_out& x, const val_out& y, val& out) {
     const tal_t *const left = short_list(x), *const right = short_list(y);
     if (!left || !right || left->len + right->len >= std::min(few_items, long_texts)) return false;

@@ -39,6 +39,9 @@ bool q_short_each(q_quick_word f, const val_out& x, val& out);
 // `x f'y`, `x f\:y` and `x f/:y` in the same way.
 bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val_out& y, val& out);
 
+// `next/[x]`, or with `all` `next\[x]`, where a vector or dictionary says what comes next: a way up through parents.
+bool q_short_way(const val_out& next, const val_out& x, bool all, val& out);
+
 // `@[x;i;f]` or `@[x;i;f;y]` of a word, with three or four given (short_amends.cpp).
 bool q_short_amend(const val_out* given, int n, val& out);
 

@@ -207,11 +207,17 @@ bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
 template <class Part>
 [[gnu::always_inline]] static inline bool join_parts(Part&& part, int64_t count, ref& room) {
     const auto vector = [&](int64_t i) { return reinterpret_cast<const tal_t*>(part(i).word); };
-    const int type = part(0).word < val::boxed ? -val::type_of(part(0).word) : vector(0)->type;
+    const auto is_nothing = [&](int64_t i) { // `()`, beside which a vector or atom is a vector
+        return part(i).word >= val::boxed && vector(i)->type == TAL_LIST && !vector(i)->len;
+    };
+    int64_t first = 0;
+    while (first < count - 1 && is_nothing(first)) ++first;
+    const int type = part(first).word < val::boxed ? -val::type_of(part(first).word) : vector(first)->type;
     if (type <= 0 || type == TAL_SYM) return false;
     int64_t length = 0;
     for (int64_t i = 0; i < count; ++i) {
         const bool one = part(i).word < val::boxed;
+        if (!one && is_nothing(i)) continue;
         if (one ? val::type_of(part(i).word) != -type : vector(i)->type != type || !q_plain_vector(part(i)))
             return false;
         length += one ? 1 : vector(i)->len;
@@ -224,6 +230,7 @@ template <class Part>
     char* to = all.template items<char>();
     for (int64_t i = 0; i < count; ++i) {
         const bool one = part(i).word < val::boxed;
+        if (!one && !vector(i)->len) continue;
         const int64_t bytes = (one ? 1 : vector(i)->len) * width;
         tal_copy(to, one ? static_cast<const void*>(&part(i).payload) : vector(i) + 1, uint64_t(bytes));
         to += bytes;
