@@ -73,6 +73,20 @@ int registers_of::looks_at_each(const step& s, q_quick_word one, const tal_t* wo
     return done_with(x, first, s.to), index_of(s) + s.a;
 }
 
+// Whether an iterator would call its function for no items, which makes none.
+bool registers_of::takes_nothing(const step& s) const {
+    const on_registers::called& what = code->calls[(&s)[1].b];
+    const auto is_empty = [&](int i) {
+        const q_out& x = at(register_behind((&s)[1], i));
+        const auto* const list = reinterpret_cast<const tal_t*>(x.word);
+        return x.word >= val::boxed && !is_row(x) && is_collection(list) && !list->len;
+    };
+    const int n = arguments_of(s), open = n - std::popcount(what.held), first = n - open;
+    if (what.iter == Q_EACH) return open == 1 ? is_empty(first) : open == 2 && is_empty(first) && is_empty(first + 1);
+    return open == 2 &&
+           ((what.iter == Q_EACH_RIGHT && is_empty(first + 1)) || (what.iter == Q_EACH_LEFT && is_empty(first)));
+}
+
 bool registers_of::begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds) {
     q_rounds* const made = new (&rounds()) q_rounds;
     marks |= has_rounds;
@@ -107,6 +121,11 @@ int registers_of::iterates(const step& s) {
         const bool all = what.iter == Q_SCAN;
         if (val way; (all || what.iter == Q_OVER) && q_short_way({uintptr_t(f), 0}, at(only), all, way))
             return keep(s.to, std::move(way)), index_of(s) + s.a;
+    }
+    if ((word || (callee && callee->params == arguments_of(s))) && takes_nothing(s)) {
+        for (int i = 0; i < arguments_of(s); ++i)
+            done_with(get(at(register_behind(function, i))), register_behind(function, i), s.to);
+        return keep(s.to, share(&q_empty_list)), index_of(s) + s.a;
     }
     const bool applies = word && arguments_of(s) == 2 && calls_each(f, at(register_behind(function, 0)));
     const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;

@@ -287,9 +287,26 @@ bool registers_of::joins_few(const step& s) {
         const bool own = x.word >= val::boxed && x.word == uintptr_t(local(s.to / sizeof(q_out)));
         return own && put_before(reinterpret_cast<tal_t*>(x.word), y) && done_with(y, s.a, s.to);
     }
-    return makes(
+    const bool made = !to_local && was_made(s.a); // which a short join would copy
+    return (made && joins_lists(s)) ||
+           makes(
                s, [](const q_out& a, const q_out& b, ref& room) { return q_short_join(a, b, room); }, s.b) ||
-           (!to_local && joins_lists(s));
+           (!to_local && !made && joins_lists(s));
+}
+
+// A list behind another that nobody else has: items that nobody else has either need not be counted.
+static bool moves_items(ref& x, const ref& y) {
+    const auto is_vector = [](const tal_t* item) { return item && uint8_t(item->type) <= TAL_TIME; };
+    if (!held_alone(x, TAL_LIST) || !x->len || !is_vector(tal_items(x)[0]) || y->attrs || x->len + y->len >= long_texts)
+        return false;
+    if (x->len + y->len > tal_vec_capacity(x) && replace(x, tal_vec_reserve(std::move(x), x->len + y->len)))
+        return false;
+    std::copy_n(tal_items(y), y->len, tal_items(x) + x->len);
+    if (y->rc != 1) std::for_each_n(tal_items(y), y->len, [](tal_t* item) { tal_retain(item); });
+    x->len += y->len;
+    x->word[1] = 0; // what it knew of the kinds of its items
+    if (y->rc == 1) y->len = 0;
+    return true;
 }
 
 // A list beside another or a vector: what was made for the left side grows.
@@ -300,6 +317,7 @@ bool registers_of::joins_lists(const step& s) {
     const int left = type_of(at(s.a)), right = type_of(at(s.b));
     if (uint8_t(left) > TAL_TIME || uint8_t(right) > TAL_TIME || (left != TAL_LIST && right != TAL_LIST)) return false;
     taken x(*this, s.a), y(*this, s.b);
+    if (left == right && moves_items(x.value, y.value)) return x.done = y.done = keep(s.to, std::move(x.value));
     ref joined = q_catch_full([&] { return q_join_grow(std::move(x.value), y.value); });
     if (!joined || joined.failed()) return false;
     return x.done = y.done = keep(s.to, std::move(joined));

@@ -278,6 +278,7 @@ public:
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int calls_in_parts(const step& s);           // `f[x]y`
     int iterates(const step& s);
+    bool takes_nothing(const step& s) const;
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
@@ -350,6 +351,9 @@ private:
     int amends(const step& s, const q_node& n); // `x:@[x;i;+;y]`
     int branch(const step& s, const q_node& condition, val x);
 
+    const q_out& at(uint16_t offset) const {
+        return *reinterpret_cast<const q_out*>(reinterpret_cast<const uint8_t*>(r) + offset);
+    }
     q_out& at(uint16_t offset) { return *reinterpret_cast<q_out*>(reinterpret_cast<uint8_t*>(r) + offset); }
     const point& point_at(const step* now) const { return code->points[code->point_of[now - code->steps]]; }
     int index_of(const step& s) const { return int(&s - code->steps); }

@@ -5,6 +5,7 @@
 
 #include "ops/rows/texts.h"
 #include "qlang/run/function_values.h"
+#include "qlang/run/lambda.h"
 #include "qlang/run/register_items.h"
 #include "qlang/values/items.h"
 
@@ -35,13 +36,32 @@ ref items_at(const tal_t* v, const int64_t* places, int64_t n, const val_out& mi
     if (missing.word || tal_may_have_nulls(v)) made->attrs |= TAL_ATTR_HAS_NULLS;
     return there ? std::move(made) : ref();
 }
-// The same of a list of vectors.
+// Whether such items lie in a list whatever stands beside them: one is a vector or list, or there are numbers, letters or
+// names of two kinds.
+bool lie_apart(tal_t* const* items, int64_t n) {
+    const auto kind_of = [](const tal_t* x) { return x->type < 0 ? uintptr_t(val::kind_of(x->type)) : val::none; };
+    bool apart = false;
+    for (int64_t i = 0; i < n; ++i) {
+        if (!items[i]) return false;
+        apart = apart || is_vector(items[i]) ||
+                (kind_of(items[i]) && kind_of(items[0]) && kind_of(items[i]) != kind_of(items[0]));
+    }
+    return apart;
+}
+// Items of a list as a value of their own.
+ref gathered(tal_t* const* items, int64_t n) {
+    if (lie_apart(items, n)) return q_short_list(n, [items](int64_t i) { return share(items[i]); });
+    return std::find(items, items + n, nullptr) == items + n ? q_catch_full([&] { return q_collect(items, n); })
+                                                             : ref();
+}
 ref parts_at(tal_t* list, const int64_t* places, int64_t n) {
-    const auto is_part = [list](int64_t i) {
-        return uint64_t(i) < uint64_t(list->len) && is_vector(tal_items(list)[i]);
-    };
-    if (list->attrs || n >= long_texts || !std::all_of(places, places + n, is_part)) return {};
-    return q_short_list(n, [&](int64_t i) { return share(tal_items(list)[places[i]]); });
+    tal_t* items[few_items];
+    if (list->attrs || n >= long_texts) return {};
+    for (int64_t i = 0; i < n; ++i) {
+        if (uint64_t(places[i]) >= uint64_t(list->len)) return {};
+        items[i] = tal_items(list)[places[i]];
+    }
+    return gathered(items, n);
 }
 
 } // namespace
@@ -50,7 +70,7 @@ bool q_short_pick(const val_out& x, const val_out& i, ref& room) {
     const tal_t *const v = q_plain_vector(x), *const places = reinterpret_cast<const tal_t*>(i.word);
     if (!v || i.word < val::boxed || !is_plain_of(places, TAL_I64)) return false;
     const int64_t n = places->len, *const at = reinterpret_cast<const int64_t*>(places + 1);
-    if (uint64_t(n - 1) >= uint64_t(few_items)) return false;
+    if (uint64_t(n) > uint64_t(few_items)) return false;
     bool beyond = false;
     for (int64_t k = 0; k < n; ++k) beyond |= uint64_t(at[k]) >= uint64_t(v->len);
     if (beyond) return false;
@@ -77,6 +97,9 @@ bool q_short_at(const val_out& x, const val_out& i, val& out) {
     if (list->type == TAL_DICT) return q_short_entries(x, i, out);
     const tal_t* const v = list->type == TAL_SYM ? q_plain_names(x) : q_plain_vector(x);
     if (!v && list->type != TAL_LIST) return false;
+    const auto* const index = reinterpret_cast<const tal_t*>(i.word);
+    if (q_is_nothing(i) || (i.word >= val::boxed && is_plain_of(index, TAL_I64) && !index->len))
+        return out = val(v ? tal_vec_like(v, 0) : share(&q_empty_list)), !out.failed();
     const auto at = [&](const val_out& index) {
         const tal_t* const places = q_plain_vector(index);
         if (!places || places->type != TAL_I64 || !places->len || places->len > few_items) return ref();
@@ -99,14 +122,11 @@ bool q_short_at(const val_out& x, const val_out& i, val& out) {
 }
 
 bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out) {
-    tal_t* const* const items = tal_items(list);
+    tal_t* items[few_items];
     if (list->attrs || !list->len || n < 1 || n >= std::min(few_items, long_texts)) return false;
-    if (!std::all_of(items + from, items + std::min(from + n, list->len), is_vector)) return false;
-    if (from + n > list->len && !std::all_of(items, items + from, is_vector)) return false;
-    ref all = q_short_list(n, [items, from, last = list->len - 1](int64_t) mutable {
-        return share(items[from == last ? std::exchange(from, 0) : from++]);
-    });
-    return !all.failed() && (out = val(std::move(all)), true);
+    for (int64_t i = 0; i < n; ++i) items[i] = tal_items(list)[from], from = from + 1 == list->len ? 0 : from + 1;
+    ref all = gathered(items, n);
+    return all && !all.failed() && (out = val(std::move(all)), true);
 }
 
 // The values of a dictionary at places, of which some may be those of keys that it lacks.
@@ -280,11 +300,28 @@ bool q_short_way(const val_out& next, const val_out& x, bool all, val& out) {
 }
 
 bool q_short_join_lists(const val_out& x, const val_out& y, val& out) {
-    const tal_t *const left = short_list(x), *const right = short_list(y);
-    if (!left || !right || left->len + right->len >= std::min(few_items, long_texts)) return false;
-    if (!is_vector(tal_items(left)[0])) return false; // a list stays one beside that
-    ref all = q_short_list(left->len + right->len, [&](int64_t i) {
-        return share(i < left->len ? tal_items(left)[i] : tal_items(right)[i - left->len]);
+    tal_t *const left = short_list(x), *const right = short_list(y);
+    if (q_is_nothing(x) || q_is_nothing(y)) { // beside a list, which stays as it is
+        tal_t* const other = left ? left : right;
+        return other && (out = val(share(other)), true);
+    }
+    const auto stays_one = [](tal_t* list) { return list && lie_apart(tal_items(list), list->len); };
+    if (!stays_one(left) && !stays_one(right)) return false;
+    const auto count_of = [](const val_out& a) { // 0 for what has to be joined otherwise
+        auto* const v = reinterpret_cast<tal_t*>(a.word);
+        return a.word < val::boxed || v->type < 0 ? int64_t{1} : is_vector(v) && !v->attrs ? v->len : 0;
+    };
+    const auto item_of = [](const val_out& a, int64_t i) {
+        auto* const v = reinterpret_cast<tal_t*>(a.word);
+        if (a.word < val::boxed) return val(a).box();
+        return v->type < 0 ? share(v) : q_item(v, i);
+    };
+    const int64_t first = count_of(x), second = count_of(y);
+    if (!first || !second || first + second >= std::min(few_items, long_texts)) return false;
+    ref all = q_short_list(first + second, [&](int64_t i) {
+        if (left && i < first) return share(tal_items(left)[i]);
+        if (right && i >= first) return share(tal_items(right)[i - first]);
+        return i < first ? item_of(x, i) : item_of(y, i - first);
     });
     return !all.failed() && (out = val(std::move(all)), true);
 }

@@ -46,9 +46,9 @@ bool q_short_shift(int64_t by, val_out x, val& out) {
 
 bool q_short_where(const val_out& x, const val_out&, ref& room) {
     const tal_t* v = q_plain_vector(x);
-    if (!v || v->type != TAL_B8 || v->len > few_items) return false;
+    if (!q_is_nothing(x) && (!v || v->type != TAL_B8 || v->len > few_items)) return false;
     int64_t places[few_items], n = 0;
-    for (int64_t i = 0; i < v->len; ++i) places[n] = i, n += tal_data<uint8_t>(v)[i] != 0;
+    for (int64_t i = 0; v && i < v->len; ++i) places[n] = i, n += tal_data<uint8_t>(v)[i] != 0;
     q_items_over all(room, TAL_I64, n); // it may be v
     return !all.failed() && (std::copy_n(places, n, all.items<int64_t>()), all.done());
 }
@@ -207,17 +207,14 @@ bool q_short_names(const val_out* parts, int64_t count, ref& joined) {
 template <class Part>
 [[gnu::always_inline]] static inline bool join_parts(Part&& part, int64_t count, ref& room) {
     const auto vector = [&](int64_t i) { return reinterpret_cast<const tal_t*>(part(i).word); };
-    const auto is_nothing = [&](int64_t i) { // `()`, beside which a vector or atom is a vector
-        return part(i).word >= val::boxed && vector(i)->type == TAL_LIST && !vector(i)->len;
-    };
-    int64_t first = 0;
-    while (first < count - 1 && is_nothing(first)) ++first;
+    int64_t first = 0; // beside `()` a vector or atom is a vector
+    while (first < count - 1 && q_is_nothing(part(first))) ++first;
     const int type = part(first).word < val::boxed ? -val::type_of(part(first).word) : vector(first)->type;
     if (type <= 0 || type == TAL_SYM) return false;
     int64_t length = 0;
     for (int64_t i = 0; i < count; ++i) {
         const bool one = part(i).word < val::boxed;
-        if (!one && is_nothing(i)) continue;
+        if (!one && q_is_nothing(part(i))) continue;
         if (one ? val::type_of(part(i).word) != -type : vector(i)->type != type || !q_plain_vector(part(i)))
             return false;
         length += one ? 1 : vector(i)->len;
@@ -245,7 +242,10 @@ bool q_short_join(const val_out* parts, int64_t count, ref& room) {
 }
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     if (join_parts([&](int64_t i) -> const val_out& { return i ? y : x; }, 2, room)) return true;
-    if (x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_LIST) {
+    const auto is_list = [](const val_out& a) {
+        return a.word >= val::boxed && reinterpret_cast<tal_t*>(a.word)->type == TAL_LIST;
+    };
+    if (is_list(x) || is_list(y)) {
         val joined;
         return q_short_join_lists(x, y, joined) && (room = std::move(joined).box(), true);
     }

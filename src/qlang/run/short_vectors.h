@@ -24,6 +24,11 @@ inline const tal_t* q_plain_vector(const val_out& x) {
     return uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM ? v : nullptr;
 }
 
+inline bool q_is_nothing(const val_out& x) { // `()`
+    const auto* const v = reinterpret_cast<const tal_t*>(x.word);
+    return x.word >= val::boxed && v->type == TAL_LIST && !v->len;
+}
+
 // The same of symbols, whose ids have any width.
 inline const tal_t* q_plain_names(const val_out& x) {
     const auto* v = reinterpret_cast<const tal_t*>(x.word);

@@ -4,6 +4,7 @@
 
 #include "ops/items/result_type.h"
 #include "ops/rows/texts.h"
+#include "qlang/run/lambda.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_operands.h"
@@ -276,8 +277,24 @@ static bool is_small_atom(const operand& x) {
 }
 static val_out as_real(const operand& x) { return val::of(double(*static_cast<const int64_t*>(x.items))); }
 
+// Two sides of no items, or one beside an atom: `()` again, or none of what the verb answers.
+static bool on_none(tal_op op, const val_out& x, const val_out& y, ref& room) {
+    const auto kind_of = [](const val_out& a) -> uintptr_t {
+        if (a.word < val::boxed) return a.word;
+        const tal_t* const v = q_plain_vector(a);
+        return v && !v->len ? kinds_of_items[uint8_t(v->type)] : uint8_t(val::none);
+    };
+    const uintptr_t a = kind_of(x), b = kind_of(y);
+    if (q_is_nothing(x) ? b || q_is_nothing(y) : a && q_is_nothing(y)) return room = share(&q_empty_list), true;
+    const alike_loop& loop = alike_loops[size_t(op)][a];
+    if (a != b || !loop.write || (x.word < val::boxed && y.word < val::boxed)) return false;
+    q_items_over none(room, loop.type, 0);
+    return !none.failed() && none.done();
+}
+
 [[gnu::noinline]] static bool on_unlike(tal_op op, const val_out& x, const val_out& y, ref& made) {
     const operand a(x), b(y);
+    if ((!a.kind || !b.kind) && on_none(op, x, y, made)) return true;
     if (!a.kind || !b.kind) return on_parts(op, x, y, made) || on_values(op, x, y, made);
     const target room{made, made && (uintptr_t(made.get()) == x.word || uintptr_t(made.get()) == y.word)};
     const int64_t n = count_of(a, b);
