@@ -170,7 +170,8 @@ public:
         if (!call.value && call.kids[0]->cell.epoch != q_env_epoch) enter_frames(); // it may have one in a namespace
         return run::quick_word_in_q(call);
     }
-    bool folds(const step& s); // where that is quick; nothing has changed where it is not
+    bool at_once(const step& s); // an expression of texts; nothing has changed where it can't be
+    bool folds(const step& s);   // where that is quick; nothing has changed where it is not
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
     bool joins_lists(const step& s);

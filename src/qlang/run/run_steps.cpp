@@ -201,7 +201,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&collect_,   &&answer_, &&rebuild_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&chain_,
         &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -524,6 +524,9 @@ find:
 fused_:
     if (!now->code->calls[at[1].b].fused(*now, *at)) goto aside_;
     GO(at + 2);
+at_once_:
+    if (!now->at_once(*at)) GO(at + 2);
+    GO(now->code->steps + at[1].b);
 collect_:
     if (!now->collect(*at)) goto aside_;
     GO(at + 1 + (at->b + 1) / 2);

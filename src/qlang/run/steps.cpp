@@ -134,9 +134,9 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
-        const bool counts = s.op == aside || s.op == global || s.op == space || calls_word(s.op) || s.op == collect ||
-                            s.op == answer || s.op == rebuild || s.op == chain || s.op == insert || s.op == drop ||
-                            calls || s.op >= by_number;
+        const bool counts = s.op == aside || s.op == global || s.op == space || s.op == at_once || calls_word(s.op) ||
+                            s.op == collect || s.op == answer || s.op == rebuild || s.op == chain || s.op == insert ||
+                            s.op == drop || calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {
@@ -183,11 +183,12 @@ const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
     if (looked_at || tal_parallel_flag) return code;
     looked_at = true;
     translation made(*functions, locals);
+    node_store store;
+    made.memory = &store;
     if (!made.loop(*this)) return nullptr;
     made.keep_rows();
     made.add_calls();
     if (made.room() >= INT16_MAX) return nullptr;
-    node_store store;
     auto* kept = store.make<step_code>();
     step* const room = store.make<step>(made.room());
     if (room) keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, kept, room);
@@ -245,6 +246,8 @@ const step_code* global_loop::steps(std::span<const int64_t> names, std::span<ta
     for (tal_t** place : places) values.push_back(*place);
     translation made(*static_cast<const on_registers::number_loop*>(loop)->functions, values.data());
     made.globals = places;
+    node_store store;
+    made.memory = &store;
     if (!made.loop(*loop)) return nullptr;
     made.keep_rows();
     made.add_calls();
@@ -269,7 +272,6 @@ const step_code* global_loop::steps(std::span<const int64_t> names, std::span<ta
         what = {.node = node, .head = node->kids[0]};
     }
     if (made.room() >= INT16_MAX) return nullptr;
-    node_store store;
     auto* kept = store.make<step_code>();
     step* const room = store.make<step>(made.room());
     if (!room) return nullptr;
@@ -289,6 +291,7 @@ const step_code* global_loop::steps(std::span<const int64_t> names, std::span<ta
 
 const step_code* q_function_on_registers(const q_code& code, const q_function_slots& functions, node_store& store) {
     translation made(functions);
+    made.memory = &store;
     if (code.slots > most_locals || !made.function(code)) return nullptr;
     made.keep_rows(code.params);
     made.add_calls();

@@ -17,6 +17,7 @@
 //   registers.h, registers.cpp       what steps do that meet other values
 //   register_changes.cpp             and those that change them where they lie
 //   rounds.h, iterated.cpp           `f/x`, `f each x`: what comes between the calls of f, which are steps like any
+//   brief_texts.h                    expressions of texts, at once instead of one step after the other
 //   number_rounds.h                  the same for a few numbers and nothing but arithmetic, which needs no steps
 //   inner_calls.cpp                  projections and compositions, whose functions are entered, too
 //   function_values.h, computed.h    call what has no steps, and run one node whose operands are there
@@ -86,6 +87,8 @@ enum step_kind : uint16_t {
     among,   // to: a in b,c, with c and the number of the call in the step behind
     has,     // to: a in key b, with the number of the call in the step behind
     fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
+    at_once, // to: what an expression of texts answers (brief_texts.h), and on at the step that the one behind names;
+             // goes on behind that for what takes longer
     collect, // to: a list of b registers, two in each step behind
     answer,  // the same for a function's answer, with `leave` behind that
     rebuild, // a has b registers for its items, two in each step behind, and on at the step that the last one of these names;
@@ -156,6 +159,7 @@ struct called {
     union {
         q_quick_pair pair = nullptr;
         const q_node* head; // of a call; of an iterator, its function
+        const struct brief_texts* brief;
     };
     q_short_maker make = nullptr;
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.

@@ -327,6 +327,7 @@ int translation::value_of(const q_node& n, int want) {
         return to;
     }
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
+    if (const int to = briefly(n, want); to != nowhere) return to;
     if (run::is_choice(n)) return choice(n, want);
     if (n.run == run::part_of_local) {
         const int to = one_step(fused, want, local(n.kids[0]->slot));

@@ -34,6 +34,8 @@ public:
         points.reserve(most_have / 4), calls.reserve(most_have / 4), constants.reserve(most_have / 4);
     }
 
+    node_store* memory = nullptr; // of the nodes that steps stand on
+
     bool call_functions() const {
         return std::ranges::any_of(points, [](const point& p) { return p.calls; });
     }
@@ -179,6 +181,15 @@ private:
     int function_at_hand(const q_node& head); // its register; 0 for what has a name
     int listed_function(const q_node& n);     // `f[i]` in `f[i][x]`
     bool as_calls_of(const point& p);
+    // Expressions of texts that are tried at once, before the steps that do the same (translate_texts.cpp).
+    static constexpr int nowhere = -2;
+    class brief_nodes;
+    bool tried = false; // they are a part of such a one
+    template <class F>
+    const brief_texts* brief(F&& nodes); // null where there are none, or few
+    int tries(const brief_texts& all, const q_node& n, int to);
+    int briefly(const q_node& n, int want); // as `expression`; `nowhere` for most
+    bool function_briefly(const q_code& code);
     // `0b sv E`, where E is nothing but verbs on the bits of numbers (translate_bits.cpp).
     bool joins_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
     bool has_bits(const q_node& n, std::vector<const q_node*>& numbers) const;

@@ -1,0 +1,241 @@
+// Expressions and functions of texts that are tried at once, before the steps that do the same one by one (brief_texts.h).
+#include "qlang/run/brief_texts.h"
+#include "qlang/run/registers.h"
+#include "qlang/run/translation.h"
+#include "qlang/values/function_value.h"
+
+namespace on_registers {
+
+// Makes the nodes of one expression, or finds out whether there can be any.
+class translation::brief_nodes {
+public:
+    brief_nodes(const translation& steps, node_store* store) : steps(steps), store(store) {}
+
+    const brief_node* expression(const q_node& n) { return node(n); }
+    const brief_node* function(const q_code& code) {
+        own = reads = (1u << code.params) - 1, assigns = true;
+        return body(code);
+    }
+    bool is_worth_it() const { return has_texts && made >= 2; }
+    uint32_t reads = 0; // locals, by bit, whose registers it looks at
+
+private:
+    int made = 0; // values that the usual steps would make
+    bool has_texts = false;
+    const translation& steps;
+    node_store* const store; // null for who only wants to know
+    uint32_t own = 0;        // locals of a function that have a value, by bit
+    bool assigns = false;    // they may be assigned
+    bool inside = false;     // of a function that is called for each item
+    bool of_globals = false;
+
+    const brief_node* keep(const brief_node& x) {
+        static constexpr brief_node any{};
+        if (!store) return &any;
+        brief_node* const kept = store->make<brief_node>();
+        if (kept) *kept = x;
+        return kept;
+    }
+    const brief_node* node(const q_node& n) {
+        brief_node x;
+        return fill(x, n) ? keep(x) : nullptr;
+    }
+    // From the last to the first, as they run.
+    bool kids(brief_node& x, const q_node* const* all, int count) {
+        const brief_node** const to = store ? store->make<const brief_node*>(count) : nullptr;
+        x.kids = to, x.count = count;
+        if (store && !to) return false;
+        for (int i = count; i-- > 0;) {
+            const brief_node* const kid = node(*all[i]);
+            if (!kid) return false;
+            if (to) to[i] = kid;
+        }
+        return true;
+    }
+    const brief_node* body(const q_code& code) {
+        if (code.count == 1) return node(*code.statements[0]);
+        brief_node x;
+        x.run = brief::statements;
+        const brief_node** const to = store ? store->make<const brief_node*>(code.count) : nullptr;
+        x.kids = to, x.count = code.count;
+        for (int i = 0; i < code.count; ++i) {
+            const brief_node* const one = node(*code.statements[i]);
+            if (!one || (store && !to)) return nullptr;
+            if (to) to[i] = one;
+        }
+        return keep(x);
+    }
+
+    bool fill(brief_node& x, const q_node& n) {
+        if (n.kind == Q_RUN_LOCAL) {
+            if (n.slot >= brief_room::most_locals || (assigns && !(own >> n.slot & 1))) return false;
+            if (!assigns) reads |= 1u << n.slot; // those of a loop or function around it
+            return x.run = brief::local, x.slot = n.slot, true;
+        }
+        if (n.kind == Q_RUN_CONST) {
+            has_texts |= std::abs(n.value->type) == TAL_CHARV;
+            return x.run = brief::constant, (x.constant = brief::look(look_at(n.value))).kind;
+        }
+        if (n.kind != Q_RUN_OTHER || (n.flags & ~(Q_NODE_UNUSED | Q_NODE_FREE))) return false;
+        if (n.run == run::global) return x.run = brief::global, x.cell = &n.cell, of_globals = true;
+        if (n.run == run::set_local) {
+            if (!assigns || n.slot >= brief_room::most_locals || !kids(x, n.kids, 1)) return false;
+            return own |= 1u << n.slot, x.run = brief::assign, x.slot = n.slot, true;
+        }
+        if (!n.kids) return false;
+        if (run::is_choice(n)) {
+            const uint32_t before = own;
+            const bool done = n.count % 2 && kids(x, n.kids, n.count) && own == before;
+            return x.run = brief::choose, done;
+        }
+        if (n.run == run::list) return x.run = brief::collect, n.count && kids(x, n.kids, n.count);
+        if (const iteration what = steps.iteration_of(n); what.f) return iterates(x, what);
+        if (n.value) return word(x, n);
+        const bool data = n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
+        return x.run = brief::index, data && n.run == run::call_of(*n.kids[0], 1) && kids(x, n.kids, 2);
+    }
+
+    bool word(brief_node& x, const q_node& n) {
+        if (!n.row || !q_is_builtin(n.value)) return false;
+        if (n.count == 2) {
+            const std::string_view name = inner_name(n);
+            const bool of_number = name == "neg" || name == "abs";
+            made += makes(name);
+            has_texts |= name == "upper" || name == "lower" || name == "string" || name == "trim";
+            x.run = of_number ? brief::of_number : brief::of_word;
+            if (of_number) x.quick = run::quick_word_of(n);
+            else x.word = brief::word_of(name);
+            return x.word && kids(x, n.kids + 1, 1);
+        }
+        if (n.count == 4 && std::string_view(n.row->name) == "ssr")
+            return ++made, x.run = brief::replace, kids(x, n.kids + 1, 3);
+        if (n.count != 3 || n.value != q_registry_row_value(n.row, 2)) return false;
+        if (const q_quick_verb* const verb = q_quick_of(n)) {
+            x.run = is_compare(*n.row->dyadic.op) ? brief::comparison(*n.row->dyadic.op) : brief::of_verb;
+            return x.verb = verb->fn, kids(x, n.kids + 1, 2);
+        }
+        if (n.run == run::join_last && !inside) return false; // it grows where it lies
+        const std::string_view name = n.row->name;
+        const bool joins = name == "," && n.kids[2]->row == n.row; // all at once
+        made += makes(name) && !joins;
+        x.run = brief::of_pair, x.pair = brief::pair_of(name);
+        return x.pair && kids(x, n.kids + 1, 2);
+    }
+    static bool makes(std::string_view name) {
+        constexpr std::string_view others[] = {"neg",   "abs", "first", "last", "count", "key",
+                                               "value", "in",  "~",     "@",    "$"};
+        return std::ranges::find(others, name) == std::end(others);
+    }
+
+    bool iterates(brief_node& x, const iteration& what) {
+        if (what.part || (what.f->kind != Q_RUN_CONST)) return false;
+        tal_t* const f = what.whole ? q_slot(what.whole, Q_DERIV_FN) : what.f->value;
+        const q_op_row* const row = q_is_builtin(f) ? q_registry_operand_row(f) : nullptr;
+        made += 2;
+        if (what.iter == Q_OVER && what.count == 3 && row && std::string_view(row->name) == "ssr")
+            return x.run = brief::replace_all, kids(x, what.args, 3);
+        if (what.count == 1 && what.iter == Q_EACH) {
+            if (!kids(x, what.args, 1)) return false;
+            if (row && row->monadic.name)
+                return x.run = brief::each_word, x.word = brief::word_of(row->monadic.name), x.word != nullptr;
+            return q_carrier(f) == Q_LAMBDA && each(x, f);
+        }
+        if (what.count != 2 || !row || !row->name) return false;
+        const bool beside = what.args[0]->kind == Q_RUN_CONST && what.args[0]->value->type < 0;
+        x.run = what.iter == Q_EACH_RIGHT || (what.iter == Q_EACH && beside) ? brief::each_right
+                : what.iter == Q_EACH_LEFT                                   ? brief::each_left
+                                                                             : nullptr;
+        return x.run && (x.pair = brief::pair_of(row->name)) && kids(x, what.args, 2);
+    }
+
+    bool each(brief_node& x, tal_t* f) {
+        failure problem;
+        const q_code* const code = q_lambda_lowered(f) ? q_code_of(q_lambda_lowered(f)) : q_lambda_nodes(f, &problem);
+        if (!code || code->params != 1 || code->types || code->slots > brief_room::most_locals) return false;
+        if (q_fn_is_restricted(f) || q_registry_row_of(f, 1)) return false;
+        const uint32_t outer = std::exchange(own, 1);
+        const bool assigned = std::exchange(assigns, true), was_inside = std::exchange(inside, true),
+                   globals = std::exchange(of_globals, false);
+        const brief_node* const one = body(*code);
+        const bool always_same = !of_globals;
+        own = outer, assigns = assigned, inside = was_inside, of_globals |= globals;
+        if (!one) return false;
+        x.run = brief::each;
+        if (!store) return true;
+        const brief_node** const both = store->make<const brief_node*>(2);
+        if (!both) return false;
+        both[0] = x.kids[0], both[1] = one, x.kids = both;
+        if (always_same && run::is_choice(*code->statements[code->count - 1])) x.known = store->make<brief_part>(256);
+        return true;
+    }
+};
+
+template <class F>
+const brief_texts* translation::brief(F&& nodes) {
+    if (!memory || tried || takes_functions) return nullptr;
+    brief_nodes fits(*this, nullptr), made(*this, memory);
+    if (!nodes(fits) || !fits.is_worth_it()) return nullptr;
+    const brief_node* const top = nodes(made);
+    brief_texts* const all = top ? memory->make<brief_texts>() : nullptr;
+    if (all) all->top = top, all->reads = made.reads;
+    return all;
+}
+
+int translation::tries(const brief_texts& all, const q_node& n, int to) {
+    const size_t first = steps.size();
+    emit(at_once, to, 0, call_number({.node = &n, .brief = &all}));
+    const int on = emit(aside);
+    done_by(n, first);
+    return on;
+}
+
+int translation::briefly(const q_node& n, int want) {
+    const bool grows = n.count == 3 && n.kids && want >= 0 && n.kids[1]->kind == Q_RUN_LOCAL && n.kids[1]->slot == want;
+    const brief_texts* const all = grows ? nullptr : brief([&](brief_nodes& x) { return x.expression(n); });
+    if (!all) return nowhere;
+    const int before = temporary, to = want < 0 ? new_register() : want;
+    const int on = tries(*all, n, to);
+    tried = true;
+    const int made = value_of(n, to);
+    tried = false;
+    if (made < 0) return made;
+    if (made != to) emit(move, to, made);
+    steps[size_t(on)].b = here();
+    if (points.back().changed < 0) temporary = want < 0 ? to + 1 : before;
+    return to;
+}
+
+bool translation::function_briefly(const q_code& code) {
+    const brief_texts* const all =
+        code.slots > brief_room::most_locals ? nullptr : brief([&](brief_nodes& x) { return x.function(code); });
+    if (!all) return false;
+    static constexpr q_node nothing{.kind = Q_RUN_CONST}; // none of these two steps goes aside
+    begin({.node = &nothing, .answers = true});
+    const int to = new_register();
+    const int on = tries(*all, nothing, to);
+    const int over = emit(jump);
+    steps[size_t(on)].b = here();
+    emit(leave, 0, to);
+    steps[size_t(over)].to = here();
+    temporary = to;
+    return tried = true;
+}
+
+bool registers_of::at_once(const step& s) {
+    const brief_texts& all = *code->calls[s.b].brief;
+    if (all.misses == brief_texts::most_misses) return false;
+    brief_room room;
+    for (uint32_t left = all.reads; left; left &= left - 1) {
+        const int slot = std::countr_zero(left);
+        room.locals[slot] = brief::look(get(r[slot]));
+    }
+    const brief_part made = all.top->run(*all.top, room);
+    ref* const over = made.kind == made.text ? room_at(s.to) : nullptr;
+    const bool done = made.is_atom()                         ? (set(at(s.to), made.kind, made.payload), true)
+                      : over && brief::put_over(made, *over) ? (set(at(s.to), uintptr_t(over->get()), 0), true)
+                                                             : made.kind && keep(s.to, val(brief::value_of(made)));
+    all.misses = done ? std::max(all.misses - 1, 0) : all.misses + 1;
+    return done;
+}
+
+} // namespace on_registers
