@@ -280,3 +280,20 @@ char* tal_write_shortest(char* to, float x) {
     if (is_whole(x)) return write_whole(to, x);
     return lay_out(to, x < 0, shortest(std::fabs(x)), least_plain, most_plain<float>);
 }
+
+// They are the digits of a whole number.
+std::string_view tal_few_decimals(int64_t decimals, double x, std::span<char, 32> text) {
+    constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
+    if (decimals >= int64_t(std::size(powers)) || !(std::fabs(x) < 1e9)) return {};
+    const double scaled = std::fabs(x) * powers[decimals], whole = std::floor(scaled), rest = scaled - whole;
+    if (std::fabs(rest - 0.5) <= scaled * 0x1p-51) return {};
+    char* at = text.data() + text.size();
+    auto digits = uint64_t(whole + (rest > 0.5));
+    for (int64_t place = 0; digits || place <= decimals; ++place) {
+        if (place == decimals && decimals) *--at = '.';
+        *--at = char('0' + digits % 10);
+        digits /= 10;
+    }
+    if (std::signbit(x)) *--at = '-';
+    return {at, size_t(text.data() + text.size() - at)};
+}

@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <span>
+#include <string_view>
 
 // Each answers how many characters it read; 0 when there is no number or it does not fit, and then
 // nothing is written. What follows the number is the caller's.
@@ -44,3 +46,6 @@ char* tal_write_f64(char* to, double x, int digits);
 // 2.0. At most 25 characters.
 char* tal_write_shortest(char* to, double x);
 char* tal_write_shortest(char* to, float x);
+
+// A number that is not huge with a few decimals, at the end of `text`. Nothing where rounding is a close thing.
+std::string_view tal_few_decimals(int64_t decimals, double x, std::span<char, 32> text);

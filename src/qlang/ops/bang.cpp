@@ -27,6 +27,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/provided_names.h"
 #include "qlang/values/tables.h"
+#include "runtime/numbers.h"
 
 namespace {
 
@@ -39,27 +40,10 @@ ref show_and_pass(tal_t* y) {
     return q_console_write(chars_of(text), true) ? share(y) : q_err(Q_ERR_WSFULL);
 }
 
-// A few decimals of a number that is not huge are the digits of a whole number. None where rounding is a close thing.
-std::string_view few_decimals(int64_t decimals, double x, std::span<char, 32> text) {
-    constexpr double powers[] = {1, 1e1, 1e2, 1e3, 1e4, 1e5, 1e6};
-    if (decimals >= int64_t(std::size(powers)) || !(std::fabs(x) < 1e9)) return {};
-    const double scaled = std::fabs(x) * powers[decimals], whole = std::floor(scaled), rest = scaled - whole;
-    if (std::fabs(rest - 0.5) <= scaled * 0x1p-51) return {};
-    char* at = text.data() + text.size();
-    auto digits = uint64_t(whole + (rest > 0.5));
-    for (int64_t place = 0; digits || place <= decimals; ++place) {
-        if (place == decimals && decimals) *--at = '.';
-        *--at = char('0' + digits % 10);
-        digits /= 10;
-    }
-    if (std::signbit(x)) *--at = '-';
-    return {at, size_t(text.data() + text.size() - at)};
-}
-
 // In `few` or, where that is not enough, in `many`.
 std::string_view fixed_decimals(int64_t decimals, double x, std::span<char, 32> few, std::string& many) {
     if (std::isnan(x)) return "nan"; // without the sign that 0n has on this machine
-    if (const std::string_view text = few_decimals(decimals, x, few); !text.empty()) return text;
+    if (const std::string_view text = tal_few_decimals(decimals, x, few); !text.empty()) return text;
     many.resize(size_t(std::max(std::snprintf(nullptr, 0, "%.*f", int(decimals), x), 0)) + 1);
     std::snprintf(many.data(), many.size(), "%.*f", int(decimals), x);
     return std::string_view(many).substr(0, many.size() - 1);

@@ -1,16 +1,17 @@
 #include "qlang/run/brief_texts.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "mem/copy.h"
 #include "ops/items/few_bytes.h"
 #include "ops/items/glob.h"
+#include "ops/items/item_text.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
-#include "qlang/run/whole_numbers.h"
+#include "qlang/show/value_text.h"
 #include "runtime/ascii.h"
+#include "runtime/numbers.h"
 
 namespace {
 
@@ -111,12 +112,13 @@ part trimmed(const part& x, brief_room&) {
 
 part string(const part& x, brief_room& room) {
     if (x.kind == val::sym) return part::of(tal_sym_text(x.payload));
-    if (x.kind == val::c8) return written(1, room, [&](char* to) { return *to = char(x.payload), to + 1; });
-    if (x.kind == part::longs || x.kind == part::list || x.kind == part::value)
-        return each_item(x, room, [&](const part& one) { return one.is_atom() ? string(one, room) : part(); });
-    if (x.kind != val::i64 || !whole_numbers::is_finite(val::i64, x.payload)) return {};
-    constexpr size_t most = 20;
-    return written(most, room, [&](char* to) { return std::to_chars(to, to + most, x.payload).ptr; });
+    if (x.is_atom()) {
+        char* const to = room.take<char>(longest_item_text);
+        const char* const end = to ? q_write_item(to, int8_t(-val::type_of(x.kind)), x.payload) : nullptr;
+        return end ? part::of({to, size_t(end - to)}) : part();
+    }
+    if (x.kind != part::longs && x.kind != part::list && x.kind != part::value) return {};
+    return each_item(x, room, [&](const part& one) { return one.is_atom() ? string(one, room) : part(); });
 }
 
 part reversed(const part& x, brief_room& room) {
@@ -484,6 +486,11 @@ part of_number(const brief_node& self, brief_room& room) {
     const part x = self.kids[0]->run(*self.kids[0], room);
     return x.is_atom() ? answered(self.quick({x.kind, x.payload})) : part();
 }
+part of_quick_pair(const brief_node& self, brief_room& room) {
+    const part y = self.kids[1]->run(*self.kids[1], room);
+    const part x = y.is_atom() ? self.kids[0]->run(*self.kids[0], room) : part();
+    return x.is_atom() ? answered(self.both({x.kind, x.payload}, {y.kind, y.payload})) : part();
+}
 part of_verb(const brief_node& self, brief_room& room) {
     const part y = self.kids[1]->run(*self.kids[1], room);
     const part x = y.is_atom() ? self.kids[0]->run(*self.kids[0], room) : part();
@@ -491,6 +498,14 @@ part of_verb(const brief_node& self, brief_room& room) {
     if (!x.is_atom()) return {};
     const bool done = self.verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made);
     return done ? answered(std::move(made)) : part();
+}
+
+part decimals(const brief_node& self, brief_room& room) {
+    const part x = self.kids[1]->run(*self.kids[1], room), n = self.kids[0]->run(*self.kids[0], room);
+    char* const to = x.kind == val::f64 && n.kind == val::i64 && n.payload >= 0 ? room.take<char>(32) : nullptr;
+    const std::string_view text =
+        to ? tal_few_decimals(n.payload, std::bit_cast<double>(x.payload), std::span<char, 32>(to, 32)) : "";
+    return text.empty() ? part() : part::of(text);
 }
 
 part replace(const brief_node& self, brief_room& room) {

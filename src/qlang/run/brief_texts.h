@@ -77,6 +77,7 @@ struct brief_node {
         brief_word word = nullptr;
         brief_pair pair;
         q_quick_word quick;
+        q_quick_pair both;
         q_quick_fn verb;
         const q_env_cell* cell;
     };
@@ -104,9 +105,11 @@ brief_part collect(const brief_node&, brief_room&);    // `(x;y)`
 brief_part index(const brief_node&, brief_room&);
 brief_part of_word(const brief_node&, brief_room&);
 brief_part of_pair(const brief_node&, brief_room&);
-brief_part of_number(const brief_node&, brief_room&); // a quick word of an atom
-brief_part of_verb(const brief_node&, brief_room&);   // a quick verb of two
-brief_part replace(const brief_node&, brief_room&);   // `ssr[x;y;z]`
+brief_part of_number(const brief_node&, brief_room&);     // a quick word of an atom
+brief_part of_quick_pair(const brief_node&, brief_room&); // a quick word of two
+brief_part of_verb(const brief_node&, brief_room&);       // a quick verb of two
+brief_part decimals(const brief_node&, brief_room&);      // `-27!(n;x)`
+brief_part replace(const brief_node&, brief_room&);       // `ssr[x;y;z]`
 brief_part replace_all(const brief_node&, brief_room&);
 brief_part each(const brief_node&, brief_room&);       // kids[1], a function with its argument in local 0, of kids[0]
 brief_part each_word(const brief_node&, brief_room&);  // a word of each item of kids[0]

@@ -1,14 +1,15 @@
 // Words on short texts, and on lists of a few of them.
 #include <algorithm>
-#include <charconv>
 
 #include "mem/copy.h"
 #include "ops/items/glob.h"
+#include "ops/items/item_text.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/entry.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/whole_numbers.h"
+#include "qlang/show/value_text.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/ascii.h"
 
@@ -65,14 +66,10 @@ bool run::quick_rtrim(q_out x, val& out) { return text(x) && keep_part(x, trim_e
 
 bool run::short_string(const q_out& x, const q_out&, ref& room) {
     if (x.word == val::sym) return put_text(tal_sym_text(x.payload), room);
-    if (x.word == val::c8) {
-        const char letter = char(x.payload);
-        return put_text({&letter, 1}, room);
-    }
-    if (x.word != val::i64 || x.payload == INT64_MIN || x.payload == INT64_MAX || x.payload == -INT64_MAX) return false;
-    char digits[24];
-    const char* end = std::to_chars(digits, std::end(digits), x.payload).ptr;
-    return put_text({digits, size_t(end - digits)}, room);
+    if (x.word >= val::boxed || !x.word) return false;
+    char text[longest_item_text];
+    const char* const end = q_write_item(text, int8_t(-val::type_of(x.word)), x.payload);
+    return end && put_text({text, size_t(end - text)}, room);
 }
 bool run::quick_string(q_out x, val& out) {
     x = look_at(x);

@@ -1,5 +1,6 @@
 // Expressions and functions of texts that are tried at once, before the steps that do the same one by one (brief_texts.h).
 #include "qlang/run/brief_texts.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
 #include "qlang/values/function_value.h"
@@ -116,6 +117,15 @@ private:
         }
         if (n.run == run::join_last && !inside) return false; // it grows where it lies
         const std::string_view name = n.row->name;
+        const q_node &left = *n.kids[1], &right = *n.kids[2];
+        if (name == "!") {
+            const bool decimals = left.kind == Q_RUN_CONST && left.value->type == -TAL_I64 && left.value->i64 == -27;
+            made += 2, has_texts = true;
+            return x.run = brief::decimals,
+                   decimals && right.run == run::list && right.count == 2 && kids(x, right.kids, 2);
+        }
+        if (name == "$" && left.kind == Q_RUN_CONST && run::quick_cast_to(look_at(left.value)))
+            return x.run = brief::of_quick_pair, x.both = run::quick_pair_of(n), kids(x, n.kids + 1, 2);
         const bool joins = name == "," && n.kids[2]->row == n.row; // all at once
         made += makes(name) && !joins;
         x.run = brief::of_pair, x.pair = brief::pair_of(name);

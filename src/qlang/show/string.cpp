@@ -1,55 +1,68 @@
 // `string` writes any value; of a list, a text for each item.
+#include <bit>
 #include <charconv>
+#include <cmath>
 
 #include "ops/items/item_text.h"
 #include "ops/rows/texts.h"
 #include "qlang/show/value_text.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/items.h"
+#include "runtime/numbers.h"
 #include "vec/sym.h"
 
 namespace {
 
+// Null for what has a text of another kind: names, nulls and infinities.
+template <class T>
+char* write_item(char* to, typename T::item x) {
+    constexpr type_class cls = T::cls;
+    if constexpr (cls == type_class::boolean) return *to = x ? '1' : '0', to + 1;
+    else if constexpr (cls == type_class::character) return *to = char(x), to + 1;
+    else if constexpr (cls == type_class::byte) return write_hex(to, &x, 1);
+    else if constexpr (T::code == TAL_F64)
+        return std::isfinite(x) ? tal_write_f64(to, x, q_fmt_prec() ? q_fmt_prec() : 17) : nullptr;
+    else if constexpr (T::is_temporal || cls == type_class::integer) {
+        if (T::is_null(x) || x == T::infinity() || x == -T::infinity()) return nullptr;
+        if constexpr (T::is_temporal) return write_shown_temporal<T>(to, x);
+        else return std::to_chars(to, to + longest_item_text, x).ptr;
+    } else return nullptr;
+}
+
 // What text_of_atom answers, for an item of a typed vector.
 void add_item_text(text_builder& texts, const tal_t* v, int64_t i) {
-    char buffer[24];
-    if (v->type == TAL_I64) {
-        const int64_t x = tal_data<int64_t>(v)[i];
-        if (x == type_row<TAL_I64>::null()) return texts.add("");
-        if (std::abs(x) != type_row<TAL_I64>::infinity())
-            return texts.add({buffer, size_t(std::to_chars(buffer, std::end(buffer), x).ptr - buffer)});
-    }
-    if (v->type == TAL_CHARV) return texts.add({tal_data<char>(v) + i, 1});
-    if (v->type == TAL_U8) return texts.add({buffer, size_t(write_hex(buffer, tal_data<uint8_t>(v) + i, 1) - buffer)});
-    if (v->type != TAL_B8 && tal_vec_is_null(v, i)) return texts.add("");
+    char buffer[longest_item_text];
+    const char* const end =
+        with_items(v, [&]<class T>(type_tag<T>) { return write_item<T>(buffer, tal_data<typename T::item>(v)[i]); });
+    if (end) return texts.add({buffer, size_t(end - buffer)});
+    if (tal_vec_is_null(v, i)) return texts.add("");
     text_out out;
     q_fmt_item(out, v, i);
-    std::string_view text = out.view();
-    if (v->type == TAL_MONTH && text.ends_with('m')) text.remove_suffix(1);
-    texts.add(text);
+    texts.add(out.view());
 }
 
 ref text_of_atom(tal_t* x) {
-    switch (x->type) {
-    case -TAL_SYM: return tal_charv(tal_sym_text(x->i64));
-    case -TAL_CHARV: return tal_charv({x->code, 1});
-    case -TAL_STR: return tal_charv(string_of(x));
-    case -TAL_B8: return tal_charv(x->u8 ? "1" : "0");
-    case -TAL_U8: {
-        char text[2];
-        write_hex(text, &x->u8, 1);
-        return tal_charv({text, 2});
-    }
-    }
+    if (x->type == -TAL_SYM) return tal_charv(tal_sym_text(x->i64));
+    if (x->type == -TAL_STR) return tal_charv(string_of(x));
+    char buffer[longest_item_text];
+    const char* const end =
+        with_type(x->type, [&]<class T>(type_tag<T>) { return write_item<T>(buffer, atom_item<T>(x)); });
+    if (end) return tal_charv({buffer, size_t(end - buffer)});
     if (tal_atom_is_null(x)) return tal_charv("");
     text_out out;
     q_fmt_atom(out, x);
-    std::string text = out.finish();
-    if (x->type == -TAL_MONTH && !text.empty() && text.back() == 'm') text.pop_back();
-    return tal_charv(text);
+    return tal_charv(out.view());
 }
 
 } // namespace
+
+char* q_write_item(char* to, int8_t type, int64_t x) {
+    return with_type(type, [&]<class T>(type_tag<T>) -> char* {
+        if constexpr (T::code == TAL_F64) return write_item<T>(to, std::bit_cast<double>(x));
+        else if constexpr (std::is_integral_v<typename T::item>) return write_item<T>(to, typename T::item(x));
+        else return nullptr;
+    });
+}
 
 ref q_string_fn(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);

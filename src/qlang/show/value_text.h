@@ -42,3 +42,6 @@ std::string q_fmt_pipe(tal_t* value, int lines, int columns, text_look look); //
 ref q_fmt_facts(tal_t* table);                                                // a line of text about each column
 
 ref q_string_fn(tal_t* x); // `string`
+// The same for the item of a vector or atom of this type, as a number: at most longest_item_text bytes. Answers where they
+// end, or null for names, nulls and infinities.
+char* q_write_item(char* to, int8_t type, int64_t x);
