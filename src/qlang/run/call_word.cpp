@@ -435,7 +435,7 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = { // by their names
     {"~", call_quick_pair<quick_match>, only_match},
     pair_row<quick_within>("within"),
     pair_row<quick_power>("xexp"),
-    pair_row<quick_bucket>("xbar"),
+    {"xbar", call_quick_pair<quick_bucket>, only_bucket},
     pair_row<quick_take>("#", q_short_take),
     pair_row<quick_drop>("_", q_short_drop),
     pair_row<quick_join>(","),

@@ -117,6 +117,11 @@ constexpr bool is_moment(int8_t type) {
 // The same for a type that is written there: what follows from it, and from the moment that y is, is known beforehand.
 template <wish To>
 q_out cast_to(q_out x, q_out y) {
+    if constexpr (To == TAL_I64) { // what is counted is that number
+        constexpr uint32_t others = 1u << val::none | 1u << val::f64 | 1u << val::sym;
+        if (y.word < val::boxed && !(others >> y.word & 1) && whole_numbers::is_finite(y.word, y.payload))
+            return {val::i64, y.payload};
+    }
     val out;
     const auto cast_from = [&]<uintptr_t... Moments>(std::integer_sequence<uintptr_t, Moments...>) {
         bool done = false;

@@ -83,10 +83,13 @@ static int64_t width_for(q_out x, uintptr_t width_of) {
     if (width.cls != type_class::duration || x.word == width_of) return 1;
     return cut.unit_ns && width.unit_ns % cut.unit_ns == 0 ? width.unit_ns / cut.unit_ns : 0;
 }
+q_out run::only_bucket(q_out x, q_out y) {
+    const bool small = x.word == val::i64 && y.word == val::i64 && !(uint64_t(x.payload | y.payload) >> 32);
+    if (small && x.payload) return {val::i64, y.payload - uint32_t(y.payload) % uint32_t(x.payload)};
+    return only_pair<quick_bucket>(x, y);
+}
 bool run::quick_bucket(q_out x, q_out y, val& out) {
     using whole_numbers::is_finite;
-    const bool small = x.word == val::i64 && y.word == val::i64 && !(uint64_t(x.payload | y.payload) >> 32);
-    if (small && x.payload) return out = val::of(y.payload - uint32_t(y.payload) % uint32_t(x.payload)), true;
     x = look_at(x), y = look_at(y);
     double width, real;
     if (as_float(x, &width) && as_float(y, &real) && (x.word == val::f64 || y.word == val::f64)) {

@@ -37,6 +37,7 @@ bool quick_within(q_out x, q_out y, val& out);
 bool quick_power(q_out x, q_out y, val& out);
 bool quick_signum(q_out x, val& out);
 bool quick_bucket(q_out x, q_out y, val& out); // `5 xbar i`, `0D00:05 xbar t`
+q_out only_bucket(q_out x, q_out y);           // the same for loops, where most are small numbers
 
 // Short texts, and lists of a few (quick_texts.cpp).
 bool quick_split(q_out x, q_out y, val& out);        // `" "vs text`

@@ -149,7 +149,9 @@ bool registers_of::reads_entry(const step& s) {
 bool registers_of::moves(const step& s) { return keep(s.to, val(take(s.a))); }
 
 bool registers_of::keeps_part(const step& s, q_out x) {
-    return x.word >= val::boxed && keep(s.to, val(share(reinterpret_cast<tal_t*>(x.word))));
+    if (x.word < val::boxed) return false;
+    ref part = share(reinterpret_cast<tal_t*>(x.word));
+    return code->of_globals ? keep(s.to, std::move(part)) : (own_value(s.to, std::move(part)), true);
 }
 
 bool registers_of::keeps_cells(const step& s, q_out x) {
