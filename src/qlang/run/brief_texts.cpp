@@ -29,6 +29,8 @@ part of_flags(const uint8_t* all, size_t n) {
     return x.kind = part::flags, x.size = uint32_t(n), x.truths = all, x;
 }
 
+part kid(const brief_node& of, int i, brief_room& room) { return of.kids[i]->run(*of.kids[i], room); }
+
 // A letter is a text of one where it is joined to others or looked for.
 bool has_letters(const part& x) { return x.kind == part::text || x.kind == val::c8; }
 std::string_view letters_of(const part& x) {
@@ -114,6 +116,8 @@ part string(const part& x, brief_room& room) {
     if (x.kind == val::sym) return part::of(tal_sym_text(x.payload));
     if (x.is_atom()) {
         char* const to = room.take<char>(longest_item_text);
+        const bool digit = uint64_t(x.payload) < 10 && x.kind == val::i64;
+        if (to && digit) return *to = char('0' + x.payload), part::of({to, 1});
         const char* const end = to ? q_write_item(to, int8_t(-val::type_of(x.kind)), x.payload) : nullptr;
         return end ? part::of({to, size_t(end - to)}) : part();
     }
@@ -375,7 +379,7 @@ bool holds(T a, T b) {
 }
 template <tal_op Op>
 part compare(const brief_node& self, brief_room& room) {
-    const part y = self.kids[1]->run(*self.kids[1], room), x = self.kids[0]->run(*self.kids[0], room);
+    const part y = kid(self, 1, room), x = kid(self, 0, room);
     const bool same = Op == tal_op::eq || Op == tal_op::ne;
     if (x.kind == y.kind && (x.kind == val::c8 || x.kind == val::i64 || (same && x.kind == val::sym)))
         return of_truth(holds<Op>(x.payload, y.payload));
@@ -436,7 +440,10 @@ ref value_of(const part& x) {
 // The letters may be those that lie there.
 bool put_over(const part& text, ref& room) {
     q_items_over made(room, TAL_CHARV, text.size);
-    return !made.failed() && (std::memmove(made.items<char>(), text.letters, text.size), made.done());
+    if (made.failed()) return false;
+    if (text.size <= 16) copy_few(made.items<char>(), text.letters, text.size);
+    else std::memmove(made.items<char>(), text.letters, text.size);
+    return made.done();
 }
 
 part local(const brief_node& self, brief_room& room) { return room.locals[self.slot]; }
@@ -444,56 +451,54 @@ part constant(const brief_node& self, brief_room&) { return self.constant; }
 part global(const brief_node& self, brief_room&) { // whose place the steps behind have found
     return self.cell->epoch == q_env_epoch && *self.cell->slot ? look(look_at(*self.cell->slot)) : part();
 }
-part assign(const brief_node& self, brief_room& room) {
-    return room.locals[self.slot] = self.kids[0]->run(*self.kids[0], room);
-}
+part assign(const brief_node& self, brief_room& room) { return room.locals[self.slot] = kid(self, 0, room); }
 part statements(const brief_node& self, brief_room& room) {
     part last;
     for (int i = 0; i < self.count; ++i)
-        if (!(last = self.kids[i]->run(*self.kids[i], room)).kind) break;
+        if (!(last = kid(self, i, room)).kind) break;
     return last;
 }
 part choose(const brief_node& self, brief_room& room) {
     int i = 0;
     for (; i + 1 < self.count; i += 2) {
-        const part yes = self.kids[i]->run(*self.kids[i], room);
+        const part yes = kid(self, i, room);
         if (yes.kind != val::b8) return {};
-        if (yes.payload) return self.kids[i + 1]->run(*self.kids[i + 1], room);
+        if (yes.payload) return kid(self, i + 1, room);
     }
-    return self.kids[i]->run(*self.kids[i], room);
+    return kid(self, i, room);
 }
 part collect(const brief_node& self, brief_room& room) {
     part* const all = room.take<part>(size_t(self.count));
-    for (int i = self.count; all && i-- > 0;) all[i] = self.kids[i]->run(*self.kids[i], room);
+    for (int i = self.count; all && i-- > 0;) all[i] = kid(self, i, room);
     return all ? collected(all, size_t(self.count), room) : part();
 }
 part of_word(const brief_node& self, brief_room& room) {
-    const part x = self.kids[0]->run(*self.kids[0], room);
+    const part x = kid(self, 0, room);
     return x.kind ? self.word(x, room) : part();
 }
 part of_pair(const brief_node& self, brief_room& room) {
-    const part y = self.kids[1]->run(*self.kids[1], room);
-    const part x = y.kind ? self.kids[0]->run(*self.kids[0], room) : part();
+    const part y = kid(self, 1, room);
+    const part x = y.kind ? kid(self, 0, room) : part();
     return x.kind ? self.pair(x, y, room) : part();
 }
 part index(const brief_node& self, brief_room& room) {
-    const part i = self.kids[1]->run(*self.kids[1], room);
-    const part x = i.kind ? self.kids[0]->run(*self.kids[0], room) : part();
+    const part i = kid(self, 1, room);
+    const part x = i.kind ? kid(self, 0, room) : part();
     return x.kind ? at_place(x, i, room) : part();
 }
 static part answered(val made) { return made.is_boxed() ? part() : part::atom(made.look().word, made.bits()); }
 part of_number(const brief_node& self, brief_room& room) {
-    const part x = self.kids[0]->run(*self.kids[0], room);
+    const part x = kid(self, 0, room);
     return x.is_atom() ? answered(self.quick({x.kind, x.payload})) : part();
 }
 part of_quick_pair(const brief_node& self, brief_room& room) {
-    const part y = self.kids[1]->run(*self.kids[1], room);
-    const part x = y.is_atom() ? self.kids[0]->run(*self.kids[0], room) : part();
+    const part y = kid(self, 1, room);
+    const part x = y.is_atom() ? kid(self, 0, room) : part();
     return x.is_atom() ? answered(self.both({x.kind, x.payload}, {y.kind, y.payload})) : part();
 }
 part of_verb(const brief_node& self, brief_room& room) {
-    const part y = self.kids[1]->run(*self.kids[1], room);
-    const part x = y.is_atom() ? self.kids[0]->run(*self.kids[0], room) : part();
+    const part y = kid(self, 1, room);
+    const part x = y.is_atom() ? kid(self, 0, room) : part();
     val made;
     if (!x.is_atom()) return {};
     const bool done = self.verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made);
@@ -501,7 +506,7 @@ part of_verb(const brief_node& self, brief_room& room) {
 }
 
 part decimals(const brief_node& self, brief_room& room) {
-    const part x = self.kids[1]->run(*self.kids[1], room), n = self.kids[0]->run(*self.kids[0], room);
+    const part x = kid(self, 1, room), n = kid(self, 0, room);
     char* const to = x.kind == val::f64 && n.kind == val::i64 && n.payload >= 0 ? room.take<char>(32) : nullptr;
     const std::string_view text =
         to ? tal_few_decimals(n.payload, std::bit_cast<double>(x.payload), std::span<char, 32>(to, 32)) : "";
@@ -511,13 +516,13 @@ part decimals(const brief_node& self, brief_room& room) {
 part replace(const brief_node& self, brief_room& room) {
     part given[3];
     for (int i = 3; i-- > 0;)
-        if (!(given[i] = self.kids[i]->run(*self.kids[i], room)).kind) return {};
+        if (!(given[i] = kid(self, i, room)).kind) return {};
     return replaced(given[0], given[1], given[2], room);
 }
 part replace_all(const brief_node& self, brief_room& room) {
     part given[3];
     for (int i = 3; i-- > 0;)
-        if (!(given[i] = self.kids[i]->run(*self.kids[i], room)).kind) return {};
+        if (!(given[i] = kid(self, i, room)).kind) return {};
     const int64_t n = count_of(given[1]);
     if (n < 1 || n > few_items || count_of(given[2]) != n) return {};
     part text = given[0];
@@ -526,7 +531,7 @@ part replace_all(const brief_node& self, brief_room& room) {
 }
 
 part each(const brief_node& self, brief_room& room) {
-    const part all = self.kids[0]->run(*self.kids[0], room);
+    const part all = kid(self, 0, room);
     if (!all.kind) return {};
     union own_locals {
         part all[brief_room::most_locals];
@@ -537,7 +542,7 @@ part each(const brief_node& self, brief_room& room) {
         part* const known = self.known && x.kind == val::c8 ? self.known + x.payload : nullptr;
         if (known && known->kind) return *known;
         own.all[0] = x;
-        const part answer = self.kids[1]->run(*self.kids[1], room);
+        const part answer = kid(self, 1, room);
         if (known && (answer.is_atom() || (answer.kind == part::text && !room.has(answer.letters)))) *known = answer;
         return answer;
     });
@@ -545,15 +550,15 @@ part each(const brief_node& self, brief_room& room) {
     return answers;
 }
 part each_word(const brief_node& self, brief_room& room) {
-    const part all = self.kids[0]->run(*self.kids[0], room);
+    const part all = kid(self, 0, room);
     return all.kind ? each_item(all, room, [&](const part& x) { return self.word(x, room); }) : part();
 }
 part each_right(const brief_node& self, brief_room& room) {
-    const part all = self.kids[1]->run(*self.kids[1], room), x = self.kids[0]->run(*self.kids[0], room);
+    const part all = kid(self, 1, room), x = kid(self, 0, room);
     return all.kind && x.kind ? each_item(all, room, [&](const part& y) { return self.pair(x, y, room); }) : part();
 }
 part each_left(const brief_node& self, brief_room& room) {
-    const part y = self.kids[1]->run(*self.kids[1], room), all = self.kids[0]->run(*self.kids[0], room);
+    const part y = kid(self, 1, room), all = kid(self, 0, room);
     return all.kind && y.kind ? each_item(all, room, [&](const part& x) { return self.pair(x, y, room); }) : part();
 }
 

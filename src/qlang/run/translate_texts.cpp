@@ -17,7 +17,7 @@ public:
         own = reads = (1u << code.params) - 1, assigns = true;
         return body(code);
     }
-    bool is_worth_it() const { return has_texts && made >= 2; }
+    bool is_worth_it() const { return has_texts && made >= (assigns ? 2 : 3); } // a function leaves out steps, too
     uint32_t reads = 0; // locals, by bit, whose registers it looks at
 
 private:
@@ -86,10 +86,12 @@ private:
         if (!n.kids) return false;
         if (run::is_choice(n)) {
             const uint32_t before = own;
+            const int outside = made;
             const bool done = n.count % 2 && kids(x, n.kids, n.count) && own == before;
+            made = outside + (made - outside) / (n.count / 2 + 1); // only one of them runs
             return x.run = brief::choose, done;
         }
-        if (n.run == run::list) return x.run = brief::collect, n.count && kids(x, n.kids, n.count);
+        if (n.run == run::list) return ++made, x.run = brief::collect, n.count && kids(x, n.kids, n.count);
         if (const iteration what = steps.iteration_of(n); what.f) return iterates(x, what);
         if (n.value) return word(x, n);
         const bool data = n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
@@ -133,7 +135,7 @@ private:
     }
     static bool makes(std::string_view name) {
         constexpr std::string_view others[] = {"neg",   "abs", "first", "last", "count", "key",
-                                               "value", "in",  "~",     "@",    "$"};
+                                               "value", "in",  "~",     "@",    "$",     "enlist"};
         return std::ranges::find(others, name) == std::end(others);
     }
 
@@ -237,14 +239,17 @@ bool registers_of::at_once(const step& s) {
     brief_room room;
     for (uint32_t left = all.reads; left; left &= left - 1) {
         const int slot = std::countr_zero(left);
-        room.locals[slot] = brief::look(get(r[slot]));
+        const q_out x = get(r[slot]);
+        room.locals[slot] = x.word < val::boxed ? brief_part::atom(x.word, x.payload) : brief::look(x);
     }
     const brief_part made = all.top->run(*all.top, room);
     ref* const over = made.kind == made.text ? room_at(s.to) : nullptr;
-    const bool done = made.is_atom()                         ? (set(at(s.to), made.kind, made.payload), true)
-                      : over && brief::put_over(made, *over) ? (set(at(s.to), uintptr_t(over->get()), 0), true)
-                                                             : made.kind && keep(s.to, val(brief::value_of(made)));
-    all.misses = done ? std::max(all.misses - 1, 0) : all.misses + 1;
+    bool done = true;
+    if (made.is_atom()) set(at(s.to), made.kind, made.payload);
+    else if (over && brief::put_over(made, *over)) set(at(s.to), uintptr_t(over->get()), 0);
+    else done = made.kind && keep(s.to, val(brief::value_of(made)));
+    if (!done) ++all.misses;
+    else if (all.misses) --all.misses;
     return done;
 }
 

@@ -57,6 +57,7 @@ ref text_of_atom(tal_t* x) {
 } // namespace
 
 char* q_write_item(char* to, int8_t type, int64_t x) {
+    if (type == TAL_I64) return write_item<type_row<TAL_I64>>(to, x); // most
     return with_type(type, [&]<class T>(type_tag<T>) -> char* {
         if constexpr (T::code == TAL_F64) return write_item<T>(to, std::bit_cast<double>(x));
         else if constexpr (std::is_integral_v<typename T::item>) return write_item<T>(to, typename T::item(x));
