@@ -204,15 +204,20 @@ bool registers_of::amends_copy(const step& s) {
     const int first = n;
     for (int i = 0; i < arguments_of(s); ++i) given[n++] = at(register_behind(function, i));
     val made;
-    if (!q_short_amend(given, n, made) || !keep(s.to, std::move(made))) return false;
+    const tal_t* const f = guarded ? nullptr : code->calls[function.b].node->value;
+    const bool cell = f && q_applies_list(f);
+    if (!(cell ? q_short_amend_cell(given, made) : q_short_amend(given, n, made)) || !keep(s.to, std::move(made)))
+        return false;
     for (int i = first; i < n; ++i) done_with(given[i], register_behind(function, i - first), s.to);
     return true;
 }
 
 bool registers_of::calls_plainly(const step& s, tal_t* f) {
     const int n = arguments_of(s);
-    if (n == 4 && q_is_builtin(f) && q_applies(f)) return amends_copy(s);
+    if (n == 4 && q_is_builtin(f) && (q_applies(f) || q_applies_list(f))) return amends_copy(s);
     const bool one = n == 1, data = f && f->type >= 0 && f->type <= TAL_DICT;
+    if (val differences; one && f && !data && q_short_deltas(f, at((&s)[2].to), differences))
+        return keep(s.to, std::move(differences)) && done_with(at((&s)[2].to), (&s)[2].to, s.to);
     if (n > 3 || (!data && !q_is_builtin(f))) return false;
     const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
     const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second), at(third)};

@@ -129,7 +129,8 @@ int registers_of::iterates(const step& s) {
     }
     const bool applies = word && arguments_of(s) == 2 && calls_each(f, at(register_behind(function, 0)));
     const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
-    if (const int next = (word && !applies) || quick ? looks_at_each(s, quick, word ? f : nullptr) : 0) return next;
+    const bool looks = word ? !applies : f && !is_lambda && arguments_of(s) == 2 && q_is_short_function(f);
+    if (const int next = looks || quick ? looks_at_each(s, quick, looks ? f : nullptr) : 0) return next;
     if (callee && callee->computes) {
         q_out given[q_bare_arguments::most];
         const int n = arguments_of(s);

@@ -217,7 +217,7 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
         if (text->type == TAL_LIST) { // the word knows how deep lists may lie
             const std::span items(tal_items(text), size_t(text->len));
             const auto is_list = [](const tal_t* item) { return !item || item->type == TAL_LIST; };
-            return text->len <= few_items && std::ranges::none_of(items, is_list) &&
+            return text->len && text->len <= few_items && std::ranges::none_of(items, is_list) &&
                    q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
         }
         if (reads_text(kind)) return text->type == TAL_CHARV && read_text(kind, chars_of(text), out);

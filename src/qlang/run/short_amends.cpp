@@ -9,15 +9,43 @@
 
 using namespace on_registers;
 
+// How a word changes what is there: the verb beside it, or none where it only replaces that. False for all others.
+static bool changes_by(const tal_t* word, std::optional<tal_op>& verb) {
+    const q_op_row* const row = q_registry_row_of(word, 2);
+    if (!row || (!row->calls(q_index_assign) && !q_quick(row))) return false;
+    if (!row->calls(q_index_assign)) verb = row->dyadic.op;
+    return true;
+}
+
+bool q_short_amend_cell(const val_out* given, val& out) {
+    const val_out &x = given[0], &path = given[1], &f = given[2], &y = given[3];
+    auto *const list = reinterpret_cast<tal_t*>(x.word), *const word = reinterpret_cast<tal_t*>(f.word);
+    const tal_t* const places = q_plain_vector(path);
+    if (x.word < val::boxed || is_row(x) || list->type != TAL_LIST || list->attrs || list->len > few_items)
+        return false;
+    if (!places || places->type != TAL_I64 || places->len != 2 || f.word < val::boxed || !q_is_builtin(word))
+        return false;
+    const val_out i{val::i64, tal_data<int64_t>(places)[0]}, j{val::i64, tal_data<int64_t>(places)[1]};
+    std::optional<tal_op> verb;
+    if (!changes_by(word, verb) || !is_within(list, i) || !q_plain_vector({uintptr_t(tal_items(list)[i.payload]), 0}))
+        return false;
+    tal_t* copy = share(list).detach();
+    const bool copied = run::copy_shared(copy);
+    ref made(copy);
+    if (!copied || !run::copy_shared(tal_items(copy)[i.payload])) return false;
+    const val_out row{uintptr_t(tal_items(copy)[i.payload]), 0};
+    const bool done = verb ? amend_at(*verb, row, j, y, [](auto&&...) { return false; }) : store_at(row, j, y);
+    return done && (out = val(std::move(made)), true);
+}
+
 bool q_short_amend(const val_out* given, int n, val& out) {
     const val_out &x = given[0], &places = given[1], &f = given[2];
     auto *const list = reinterpret_cast<tal_t*>(x.word), *const word = reinterpret_cast<tal_t*>(f.word);
     if (x.word < val::boxed || is_row(x) || f.word < val::boxed || !q_is_builtin(word)) return false;
     if (!is_collection(list) && !q_keys_of(x)) return false;
     const q_quick_word one = n == 3 ? q_quick_word_of(word) : nullptr;
-    const q_op_row* const verb = n == 4 ? q_registry_row_of(word, 2) : nullptr;
-    const bool replaces = one || (verb && verb->calls(q_index_assign)); // and no verb beside what is there
-    if (!replaces && !q_quick(verb)) return false;
+    std::optional<tal_op> verb;
+    if (!one && (n != 4 || !changes_by(word, verb))) return false;
     tal_t* copy = share(list).detach();
     const bool copied = run::copy_shared(copy);
     ref made(copy);
@@ -25,8 +53,7 @@ bool q_short_amend(const val_out* given, int n, val& out) {
     const val_out own{uintptr_t(copy), 0};
     const auto changes = [&](const val_out& i, const val_out& y) {
         if (!i.word || !y.word) return false;
-        if (replaces) return store_at(own, i, y);
-        return amend_at(*verb->dyadic.op, own, i, y, [](auto&&...) { return false; });
+        return verb ? amend_at(*verb, own, i, y, [](auto&&...) { return false; }) : store_at(own, i, y);
     };
     const auto changes_at = [&](const val_out& i, const val_out& y) {
         if (!one) return changes(i, y);

@@ -6,8 +6,10 @@
 #include "ops/rows/texts.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/number_rounds.h"
 #include "qlang/run/register_items.h"
 #include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
 
 namespace {
 
@@ -218,7 +220,7 @@ bool each_vector(int64_t n, val first, val& out, F&& f) {
     ref all = tal_list_new(n);
     for (int64_t i = 0; i < n && !all.failed(); ++i) {
         val made = i ? f(i) : std::move(first);
-        if (!made.is_boxed() || made.type() <= TAL_LIST || made.type() > TAL_TIME) return false;
+        if (!made.is_boxed() || made.type() < TAL_LIST || made.type() > TAL_TIME) return false;
         tal_items(all)[all->len++] = std::move(made).box().detach();
     }
     return !all.failed() && (out = val(std::move(all)), true);
@@ -256,26 +258,42 @@ bool q_short_each(q_quick_word f, const val_out& x, val& out) {
            });
 }
 
+// Whether it can answer here: a word, arithmetic, or what an iterator makes of such, as in `x,/:\:y`.
+bool q_is_short_function(const tal_t* f) {
+    if (q_is_builtin(f)) return true;
+    if (q_carrier(f) != Q_DERIVED || q_fn_is_restricted(f)) return false;
+    const tal_t* const inner = q_slot(f, Q_DERIV_FN);
+    const q_code* const code = q_carrier(inner) == Q_LAMBDA ? q_code_taking(inner, 2) : nullptr;
+    return code ? code->computes != nullptr : q_is_short_function(inner);
+}
+static val answer_of_two(const tal_t* f, const val_out& x, const val_out& y) {
+    const val_out both[] = {x, y};
+    if (!x.word || !y.word) return {};
+    if (q_is_builtin(f)) return val(q_look_word(f, both, 2));
+    tal_t* const inner = q_slot(f, Q_DERIV_FN);
+    const q_iter_id iter = q_fn_iter(f);
+    const q_code* const code = q_carrier(inner) == Q_LAMBDA ? q_code_taking(inner, 2) : nullptr;
+    val made;
+    if (code) return q_iterate_numbers(iter, *code, both, 2, 0, made) ? std::move(made) : val();
+    const bool each = iter == Q_EACH || iter == Q_EACH_LEFT || iter == Q_EACH_RIGHT;
+    return each && q_short_each(inner, iter, x, y, made) ? std::move(made) : val();
+}
+
 bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val_out& y, val& out) {
     tal_t *const left = iter == Q_EACH_RIGHT ? nullptr : items_of(x), *const right =
                                                                           iter == Q_EACH_LEFT ? nullptr : items_of(y);
     if (left && right && left->len != right->len) return false;
     const auto is_whole = [iter](const val_out& a) { return iter != Q_EACH || is_one(a); };
     if ((!left && !is_whole(x)) || (!right && !is_whole(y))) return false;
-    const auto answer = [word](const val_out& a, const val_out& b) {
-        const val_out both[] = {a, b};
-        return a.word && b.word ? val(q_look_word(word, both, 2)) : val();
-    };
+    const int64_t n = left ? left->len : right ? right->len : 0;
+    if (!n) return (left || right) && (out = val(share(&q_empty_list)), true);
+    const auto answer = [word](const val_out& a, const val_out& b) { return answer_of_two(word, a, b); };
     const auto is_plain = [](const tal_t* list, const val_out& a) { return list ? list->type != TAL_LIST : is_one(a); };
     if (q_takes_whole(word) && (left || right) && is_plain(left, x) && is_plain(right, y))
         return out = answer(x, y), !out.is(val::none); // the same pairs
-    return each_place(left    ? left->len
-                      : right ? right->len
-                              : 0,
-                      out, [&](int64_t i) {
-                          return answer(left ? on_registers::other_item({left, i}) : x,
-                                        right ? on_registers::other_item({right, i}) : y);
-                      });
+    return each_place(n, out, [&](int64_t i) {
+        return answer(left ? on_registers::other_item({left, i}) : x, right ? on_registers::other_item({right, i}) : y);
+    });
 }
 
 bool q_short_way(const val_out& next, const val_out& x, bool all, val& out) {
@@ -365,9 +383,46 @@ static tal_t* column_of_table(const val_out& x, const val_out& name) {
     return is_collection(column) ? column : nullptr;
 }
 
-bool q_short_cells(const val_out& table, const val_out& rows, const val_out& name, val& out) {
-    const tal_t* const column = column_of_table(table, name);
-    return column && q_short_at({uintptr_t(column), 0}, rows, out);
+// `m[0 1;1 2]`, `m[0 1;1]` and `m[0;1 2]` of a list of vectors.
+static bool cells_of_rows(const val_out& x, const val_out& rows, const val_out& columns, val& out) {
+    tal_t* const list = short_list(x);
+    const auto row = [list](const val_out& at) -> val_out {
+        const bool there = at.word == val::i64 && uint64_t(at.payload) < uint64_t(list->len);
+        const val_out found{there ? uintptr_t(tal_items(list)[at.payload]) : 0, 0};
+        return there && (q_plain_vector(found) || q_plain_names(found)) ? found : val_out{};
+    };
+    if (!list || (rows.word < val::boxed && columns.word < val::boxed)) return false;
+    const auto cells_at = [&](const val_out& at) {
+        const val_out found = row(at);
+        val cells;
+        if (found.word && columns.word < val::boxed) return val(on_registers::item_of(found, columns));
+        return found.word && q_short_at(found, columns, cells) ? std::move(cells) : val();
+    };
+    if (rows.word < val::boxed) return out = cells_at(rows), !out.is(val::none);
+    const tal_t* const places = q_plain_vector(rows);
+    if (!places || places->type != TAL_I64) return false;
+    return each_place(places->len, out, [&](int64_t i) { return cells_at({val::i64, tal_data<int64_t>(places)[i]}); });
+}
+
+bool q_short_cells(const val_out& x, const val_out& rows, const val_out& columns, val& out) {
+    const tal_t* const column = column_of_table(x, columns);
+    return column ? q_short_at({uintptr_t(column), 0}, rows, out) : cells_of_rows(x, rows, columns, out);
+}
+
+bool q_short_deltas(const tal_t* f, const val_out& x, val& out) {
+    if (q_carrier(f) != Q_DERIVED || q_fn_iter(f) != Q_PRIOR || q_fn_is_restricted(f)) return false;
+    const tal_t *const minus = q_slot(f, Q_DERIV_FN), *const v = q_plain_vector(x);
+    const q_op_row* const verb = q_is_builtin(minus) ? q_registry_row_of(minus, 2) : nullptr;
+    if (!verb || verb->dyadic.op != tal_op::sub || !v || v->attrs || v->len > few_items) return false;
+    const auto subtract = [&]<class Item>(const Item* from) {
+        ref all = tal_vec_of_len(v->type, v->len);
+        if (all.failed()) return false;
+        using wide = std::conditional_t<std::is_integral_v<Item>, uint64_t, Item>;
+        for (int64_t i = 0; i < v->len; ++i)
+            tal_data<Item>(all)[i] = Item(wide(from[i]) - (i ? wide(from[i - 1]) : wide(0)));
+        return out = val(std::move(all)), true;
+    };
+    return v->type == TAL_I64 && v->len && subtract(tal_data<int64_t>(v));
 }
 
 bool q_short_column(const val_out& x, const val_out& j, val& out) {

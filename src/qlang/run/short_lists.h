@@ -36,7 +36,8 @@ bool q_short_join_lists(const val_out& x, const val_out& y, val& out); // `x,y` 
 
 // `f each x` of a few items, where a word is quick with all of them.
 bool q_short_each(q_quick_word f, const val_out& x, val& out);
-// `x f'y`, `x f\:y` and `x f/:y` in the same way.
+// `x f'y`, `x f\:y` and `x f/:y` in the same way, also of what iterators make of words and arithmetic, as `x,/:\:y`.
+bool q_is_short_function(const tal_t* f);
 bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val_out& y, val& out);
 
 // `next/[x]`, or with `all` `next\[x]`, where a vector or dictionary says what comes next: a way up through parents.
@@ -44,9 +45,11 @@ bool q_short_way(const val_out& next, const val_out& x, bool all, val& out);
 
 // `@[x;i;f]` or `@[x;i;f;y]` of a word, with three or four given (short_amends.cpp).
 bool q_short_amend(const val_out* given, int n, val& out);
+bool q_short_amend_cell(const val_out* given, val& out); // `.[x;(i;j);f;y]` of a list of vectors
 
-// `t[i;`c]` for several rows of a table.
-bool q_short_cells(const val_out& table, const val_out& rows, const val_out& name, val& out);
+// `t[i;`c]` for several rows of a table, and `m[i;j]` for several rows or columns of a list of vectors.
+bool q_short_cells(const val_out& x, const val_out& rows, const val_out& columns, val& out);
+bool q_short_deltas(const tal_t* f, const val_out& x, val& out);   // `f x` where f is `-':`
 bool q_short_column(const val_out& x, const val_out& j, val& out); // `x[;j]`
 bool q_short_in(const val_out& x, const val_out& y, val& out);     // `x in y` of two vectors of one type
 bool q_short_raze(val_out x, val& out);

@@ -323,8 +323,20 @@ bool q_short_take(const val_out& n, const val_out& x, ref& room) {
         return q_short_items(list, last ? list->len + count : 0, last ? -count : count, out);
     });
 }
+// `x _ i`: all but one.
+static bool leave_out(const tal_t* v, int64_t i, ref& room) {
+    if (!v || uint64_t(i) >= uint64_t(v->len) || v->len * tal_width(v) > most_bytes) return false;
+    const auto width = size_t(tal_width(v));
+    q_items_over rest(room, v->type, v->len - 1, {uintptr_t(v), 0});
+    if (rest.failed()) return false;
+    const char* const from = reinterpret_cast<const char*>(v + 1);
+    std::memcpy(rest.items<char>(), from, size_t(i) * width);
+    std::memcpy(rest.items<char>() + size_t(i) * width, from + size_t(i + 1) * width, size_t(v->len - 1 - i) * width);
+    return rest.done(v->attrs);
+}
 bool q_short_drop(const val_out& n, const val_out& x, ref& room) {
     const int64_t count = n.payload;
+    if (n.word >= val::boxed && x.word == val::i64) return leave_out(q_plain_vector(n), x.payload, room);
     const tal_t* const v = q_plain_vector(x);
     if (n.word == val::i64 && v) {
         if (count == INT64_MIN) return false;
