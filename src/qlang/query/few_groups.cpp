@@ -5,8 +5,8 @@
 
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/number_items.h"
-#include "qlang/query/engine_phrases.h"
 #include "qlang/run/function_values.h"
+#include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
 #include "vec/sym.h"
@@ -117,60 +117,80 @@ val word_of_groups::operator()(few_groups::rows_of_group rows) {
 
 namespace {
 
-// The columns of a query in the rows of one group.
-struct group_columns : q_table_scope {
-    q_table_scope& all;
+// What the names in a query's phrases stand for in one group.
+struct names_in_group : few_names {
+    few_names& all;
     few_groups::rows_of_group rows;
 
-    explicit group_columns(q_table_scope& all) : q_table_scope{find}, all(all) {}
-    static std::optional<ref> find(q_table_scope* self, int64_t name) {
-        const auto& mine = *static_cast<group_columns*>(self);
+    explicit names_in_group(few_names& all) : few_names{{column_named}, nullptr, value_of}, all(all) {}
+
+    static std::optional<ref> column_named(q_table_scope* self, int64_t name) {
+        const auto& mine = *static_cast<names_in_group*>(self);
         std::optional<ref> column = mine.all.column(&mine.all, name);
         if (!column || column->failed()) return column;
         return tal_is_vector(*column) ? gather(*column, mine.rows.data(), int64_t(mine.rows.size()))
                                       : q_err(Q_ERR_TYPE); // which the evaluator may make a vector of
     }
+    static val value_of(few_names& self, const few_part& name) {
+        const auto& mine = static_cast<names_in_group&>(self);
+        const bool first = name.what == few_part::first_item, last = name.what == few_part::last_item;
+        if (!first && !last && name.what != few_part::column && name.what != few_part::row_numbers)
+            return mine.all.value(mine.all, name);
+        few_part whole = name;
+        if (first || last) whole.what = few_part::column;
+        const ref column = mine.all.value(mine.all, whole).box();
+        if (!column || !tal_is_vector(column)) return {};
+        if (first || last) return on_registers::other_item({column, first ? mine.rows.front() : mine.rows.back()});
+        return val(gather(column, mine.rows.data(), int64_t(mine.rows.size())));
+    }
 };
-
-// Of `sum n*price` what is worked out for all rows at once, before the word sees that of each group. Absent for phrases that
-// are not as simple as that.
-ref items_of_word(const tal_t* phrase, const few_rows_in_force& rows) {
-    if (phrase->type != TAL_LIST || phrase->len != 2 || !q_is_builtin(tal_items(phrase)[0])) return {};
-    tal_t* const of = tal_items(phrase)[1];
-    bool reads = false;
-    ref items = q_is_itemwise(of, rows.source, &reads) && reads ? q_value_of_tree(of, rows.columns).box() : ref();
-    return items && tal_is_vector(items) && items->len == rows.count ? std::move(items) : ref();
-}
 
 } // namespace
 
-bool q_by_few(std::span<const ref> phrases, std::span<const ref> by, const few_rows_in_force& rows, std::span<ref> keys,
-              std::span<ref> values) {
+bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> values) {
+    static const tal_t* const counts = q_registry_lookup_name("count", 1);
     ref columns[most_keys];
-    if (by.size() > most_keys) return false;
-    for (size_t k = 0; k < by.size(); ++k) {
-        columns[k] = q_value_of_tree(by[k], rows.columns).box();
+    const int by = query.columns - query.keys;
+    if (by > int(most_keys)) return false;
+    for (int k = 0; k < by; ++k) {
+        columns[k] = query.phrases.value(query.keys + k, query.names).box();
         if (!columns[k] || !tal_is_vector(columns[k])) return false;
     }
     few_groups groups;
-    if (!groups.open({columns, by.size()}, rows.count, keys)) return false;
+    if (!groups.open({columns, size_t(by)}, query.rows, keys)) return false;
     const auto answer = [&](auto&& value_in) {
         return keys.empty() ? groups.by_row(value_in) : groups.by_group(value_in);
     };
-    for (size_t k = 0; k < phrases.size(); ++k) {
-        const ref& phrase = phrases[k];
-        if (q_counts_rows(phrase, rows.source)) {
-            values[k] = answer([](few_groups::rows_of_group rows) { return val::of(int64_t(rows.size())); });
-        } else if (ref items = items_of_word(phrase, rows)) {
-            values[k] = answer(word_of_groups(tal_items(phrase)[0], std::move(items)));
+    for (int k = query.columns; k < query.end; ++k) {
+        ref& value = values[size_t(k - query.columns)];
+        // The items that a word looks at last, as those of `sum n*price`, are worked out for all rows at once.
+        const few_part& last = query.phrases.last(k);
+        auto* const word = reinterpret_cast<tal_t*>(last.value.word);
+        const bool of_items =
+            last.what == few_part::word && last.takes == 1 && query.phrases.is_itemwise(k, query.names, true);
+        ref items = of_items && word != counts ? query.phrases.value_of_last(k, query.names, false).box() : ref();
+        if (of_items && word == counts) {
+            value = answer([](few_groups::rows_of_group rows) { return val::of(int64_t(rows.size())); });
+        } else if (items && tal_is_vector(items) && items->len == query.rows) {
+            value = answer(word_of_groups(word, std::move(items)));
         } else {
-            group_columns part(rows.columns);
-            values[k] = answer([&](few_groups::rows_of_group rows) {
-                part.rows = rows;
-                return q_value_of_tree(phrase, part);
+            names_in_group names(query.names);
+            value = answer([&](few_groups::rows_of_group rows) {
+                names.rows = rows;
+                return query.phrases.value(k, names);
             });
         }
-        if (!values[k]) return false;
+        if (!value) return false;
     }
     return true;
+}
+
+bool q_by_few(std::span<const ref> phrases, std::span<const ref> by, const few_rows_in_force& rows, std::span<ref> keys,
+              std::span<ref> values) {
+    names_in_scope names(rows.columns, &rows.source);
+    few_phrases all;
+    const auto add = [&](const ref& tree) { return all.add(tree, names); };
+    const int columns = int(by.size());
+    return std::ranges::all_of(by, add) && std::ranges::all_of(phrases, add) &&
+           q_by_few({all, 0, columns, all.count(), names, rows.count}, keys, values);
 }

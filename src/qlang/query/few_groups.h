@@ -2,7 +2,7 @@
 // which is done before the engine would have begun.
 #pragma once
 
-#include "interpreter/machine.h"
+#include "qlang/query/few_phrases.h"
 #include "qlang/query/scope.h"
 
 class few_groups {
@@ -56,6 +56,13 @@ private:
 
 // What a query's phrases come to in such groups: an item for each group and, with `keys`, what those are; or an item for each
 // row. False where that is the engine's or the evaluator's work.
+struct few_phrases_by {
+    const few_phrases& phrases;
+    int keys, columns, end; // the places of those by which the rows are grouped, and of the others
+    few_names& names;
+    int64_t rows;
+};
+bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> values);
 struct few_rows_in_force {
     q_table_scope& columns;
     const q_source& source;

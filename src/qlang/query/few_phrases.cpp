@@ -10,6 +10,8 @@
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
+static bool is_atom(const val& x) { return !x.is(val::none) && !x.is_boxed(); }
+
 bool few_phrases::push(const few_part& part, int left) {
     left_over += left;
     if (used == most_parts || left_over > most_values) return false;
@@ -19,13 +21,42 @@ bool few_phrases::push(const few_part& part, int left) {
 
 bool few_phrases::add(tal_t* tree, few_names& names) {
     left_over = 0;
-    return add_part(tree, names);
+    if (phrases == most_phrases || !add_part(tree, names)) return false;
+    end[phrases++] = uint8_t(used);
+    return true;
+}
+
+bool few_phrases::add_all(tal_t* clause, few_names& names) {
+    if (clause->type != TAL_LIST && clause->type != TAL_SYM) return false; // constants
+    for (int64_t k = 0; k < clause->len; ++k) {
+        const ref name = clause->type == TAL_LIST ? ref() : q_item(clause, k);
+        if (!add(name ? name.get() : tal_items(clause)[k], names)) return false;
+    }
+    return true;
+}
+
+bool few_phrases::has_only_verbs(int k) const {
+    return std::all_of(parts + begin(k), parts + end[k], [](const few_part& part) {
+        return part.of_atoms || (!part.takes && part.value.word < val::boxed);
+    });
+}
+
+bool few_phrases::is_itemwise(int k, few_names& names, bool without_last) const {
+    bool reads = false;
+    for (const few_part *part = &first(k), *to = parts + end[k] - without_last; part != to; ++part) {
+        if (part->takes ? !part->by_item : part->value.word >= val::boxed) return false;
+        if (part->what == few_part::first_item || part->what == few_part::last_item) return false;
+        reads |= part->what == few_part::column || part->what == few_part::row_numbers;
+        const bool variable = part->what == few_part::named || part->what >= few_part::local;
+        if (variable && !is_atom(names.value(names, *part))) return false;
+    }
+    return reads;
 }
 
 bool few_phrases::add_part(tal_t* x, few_names& names) {
     if (!x || q_is_hole(x) || x->type == TAL_QFN) return false; // a function of the user's may do anything
     if (x->type == -TAL_SYM) {
-        few_part name{few_part::named, 0, false, false, -1, {val::sym, x->i64}, {}};
+        few_part name{few_part::named, 0, false, false, false, -1, {val::sym, x->i64}, {}};
         return !q_registry_row(x->i64) && names.find(names, name) && push(name, 1);
     }
     if (x->type == TAL_LIST && x->len > 1) return add_call(x, names);
@@ -38,7 +69,7 @@ bool few_phrases::add_part(tal_t* x, few_names& names) {
         if (!constant || q_is_hole(constant) || constant->type == TAL_QFN) return false;
         value = {uintptr_t(constant), 0};
     }
-    return push({few_part::constant, 0, false, false, -1, look_at(value), {}}, 1);
+    return push({few_part::constant, 0, false, false, false, -1, look_at(value), {}}, 1);
 }
 
 bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
@@ -47,8 +78,9 @@ bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
         const tal_t* const asks = q_registry_lookup_name(end == few_part::first_item ? "first" : "last", 1);
         if (n == 1 && word == asks && last->what == few_part::column) return last->what = end, true;
     }
-    const bool is_verb = n == 2 && q_quick(q_registry_row_of(word, 2));
-    few_part part{few_part::word, uint8_t(n), beside_name, is_verb, -1, {uintptr_t(word), 0}, {}};
+    const q_op_row* const row = q_registry_row_of(word, n);
+    const bool by_item = row && row->form(n).by_item == q_by_item::both, of_atoms = n == 2 && q_quick(row);
+    few_part part{few_part::word, uint8_t(n), beside_name, by_item, of_atoms, -1, {uintptr_t(word), 0}, {}};
     part.quick = n == 1 ? q_quick_word_of(word) : nullptr;
     return push(part, 1 - n);
 }
@@ -76,7 +108,7 @@ bool few_phrases::add_call(tal_t* x, few_names& names) {
     for (int i = 1; i <= n; ++i)
         if (!add_part(part[i], names)) return false;
     if (what == few_part::word) return push_word(head, n == 2 && part[1]->type == -TAL_SYM, n);
-    return push({what, uint8_t(n + data), false, false, -1, {}, {}}, 1 - n - data);
+    return push({what, uint8_t(n + data), false, false, false, -1, {}, {}}, 1 - n - data);
 }
 
 namespace {
@@ -139,30 +171,36 @@ val few_phrases::value(int from, int to, few_names& names) const {
 
 namespace {
 
-// The columns of a scope, and else what a name means where evaluation stands.
-struct names_in_scope : few_names {
-    q_table_scope& scope;
-
-    explicit names_in_scope(q_table_scope& scope)
-        : few_names{{column}, [](few_names&, few_part&) { return true; }, look_up}, scope(scope) {}
-    static std::optional<ref> column(q_table_scope* self, int64_t name) {
-        q_table_scope& scope = static_cast<names_in_scope*>(self)->scope;
-        return scope.column(&scope, name);
-    }
-    static val look_up(few_names& self, const few_part& name) {
-        std::optional<ref> value = column(&self, name.value.payload);
-        if (!value) value = q_name_value(name.value.payload);
-        return value->failed() || (*value)->type >= TAL_LAMBDA ? val() : val::from(*value);
-    }
-};
+std::optional<ref> column_in_scope(q_table_scope* self, int64_t name) {
+    q_table_scope& scope = static_cast<names_in_scope*>(self)->scope;
+    return scope.column(&scope, name);
+}
+bool find_in_scope(few_names& self, few_part& name) {
+    const q_source* const source = static_cast<names_in_scope&>(self).source;
+    const int64_t wanted = name.value.payload;
+    if (source && (source->has(wanted) || q_names_rows(wanted))) name.what = few_part::column;
+    return true;
+}
+val value_in_scope(few_names& self, const few_part& name) {
+    std::optional<ref> value = column_in_scope(&self, name.value.payload);
+    if (!value) value = q_name_value(name.value.payload);
+    if (value->failed() || (*value)->type >= TAL_LAMBDA) return {};
+    const bool first = name.what == few_part::first_item;
+    if (!first && name.what != few_part::last_item) return val::from(*value);
+    const int64_t n = is_collection(*value) ? (*value)->len : 0;
+    return n ? copy_of(on_registers::other_item({*value, first ? 0 : n - 1})) : val();
+}
 
 } // namespace
+
+names_in_scope::names_in_scope(q_table_scope& scope, const q_source* source)
+    : few_names{{column_in_scope}, find_in_scope, value_in_scope}, scope(scope), source(source) {}
 
 val q_value_of_tree(tal_t* tree, q_table_scope& scope) {
     names_in_scope names(scope);
     few_phrases phrase;
     if (!phrase.add(tree, names)) return {};
-    val value = q_catch_full([&] { return phrase.value(0, phrase.count(), names); });
+    val value = q_catch_full([&] { return phrase.value(0, names); });
     return value.failed() ? val() : std::move(value);
 }
 

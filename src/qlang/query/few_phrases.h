@@ -29,8 +29,9 @@ struct few_part {
     kind what;
     uint8_t takes;    // so many values
     bool beside_name; // the first of the two that a word takes is a name
-    bool is_verb;     // and it works item by item
-    int32_t place;    // of a column or local
+    bool by_item;     // it looks at one item at a time,
+    bool of_atoms;    // and answers an atom for atoms
+    int16_t place;    // of a column or local
     val_out value;    // a constant, a word's function, a name's symbol: borrowed from the tree
     union {
         mutable q_env_cell cell; // of a global
@@ -66,23 +67,46 @@ public:
     few_phrases() {}
     // Adds a phrase behind the others. False where it has to be lowered.
     bool add(tal_t* tree, few_names& names);
-    int count() const { return used; } // of parts
-    const few_part& operator[](int i) const { return parts[i]; }
-    // What the parts from one place to another come to. Nothing where that takes more, and for an error, of which nobody has
-    // heard.
-    val value(int from, int to, few_names& names) const;
+    bool add_all(tal_t* clause, few_names& names); // the values of a clause: trees, or names alone
+    int count() const { return phrases; }
+
+    // What phrase k comes to. Nothing where that takes more, and for an error, of which nobody has heard.
+    val value(int k, few_names& names) const { return value(begin(k), end[k], names); }
+    // Its last part, and what it would be without that one: what a word or verb looks at last.
+    const few_part& last(int k) const { return parts[end[k] - 1]; }
+    const few_part& first(int k) const { return parts[begin(k)]; }
+    bool is_part(int k) const { return end[k] == begin(k) + 1; }
+    val value_of_last(int k, few_names& names, bool second) const {
+        return value(begin(k) + second, end[k] - 1, names);
+    }
+
+    // Whether it asks nothing but verbs for the items of columns, beside atoms; of `sum x*y` that may be so without the word.
+    bool is_itemwise(int k, few_names& names, bool without_last = false) const;
+    bool has_only_verbs(int k) const; // the same, whatever the variables in it have
 
 private:
-    static constexpr int most_parts = 32, most_values = 8;
+    static constexpr int most_phrases = 16, most_parts = 32, most_values = 8;
 
+    int begin(int k) const { return k ? end[k - 1] : 0; }
+    val value(int from, int to, few_names& names) const;
     bool add_part(tal_t* tree, few_names& names);
     bool add_data(tal_t* head, few_names& names);
     bool add_call(tal_t* tree, few_names& names);
     bool push(const few_part& part, int left);
     bool push_word(tal_t* word, bool beside_name, int n);
 
-    int used = 0, left_over = 0; // parts, and the values that those of the last phrase leave
+    int phrases = 0, used = 0, left_over = 0; // parts, and the values that those of the last phrase leave
+    uint8_t end[most_phrases];
     union {
         few_part parts[most_parts]; // made when they are added
     };
+};
+
+// The columns of a scope, and else what a name means where evaluation stands. With the source of the columns it is known
+// which names are theirs.
+struct names_in_scope : few_names {
+    explicit names_in_scope(q_table_scope& scope, const struct q_source* source = nullptr);
+
+    q_table_scope& scope;
+    const q_source* source;
 };

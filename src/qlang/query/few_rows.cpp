@@ -35,10 +35,10 @@ bool is_column_of_texts(const tal_t* v) {
 // A table in memory that has few rows; its keys are columns like the others, before them.
 class few_table {
 public:
-    tal_t *keys = nullptr, *table = nullptr;
+    tal_t *const value, *keys = nullptr, *table = nullptr;
     int64_t rows = -1;
 
-    explicit few_table(tal_t* x) {
+    explicit few_table(tal_t* x) : value(x) {
         const auto in_memory = [](const tal_t* t) { return t->type == TAL_TABLE && !t->word[0] && !t->word[1]; };
         const bool keyed = x->type == TAL_DICT && in_memory(tal_items(x)[0]) && !x->attrs;
         table = keyed ? tal_items(x)[1] : x;
@@ -64,7 +64,7 @@ public:
         return {tal_data<int64_t>(all), size_t(all->len)};
     }
     bool can_be_gathered() const { // without a look at what the columns have in them
-        for (int64_t k = 0; k < names_of(table)->len; ++k)
+        for (int64_t k = 0; k < count(); ++k)
             if (const tal_t* const v = column(k); !is_plain_column(v) && !is_column_of_texts(v)) return false;
         return true;
     }
@@ -84,8 +84,8 @@ public:
     enum kind : uint8_t { other, rows, column, phrase, columns, groups, change, removal };
     few_clauses clauses;
     kind what;
-    int conditions = 0;
-    few_phrases phrases; // the conditions, and those of columns
+    int conditions = 0, columns_from = 0; // places among the phrases, the first of which are conditions
+    few_phrases phrases;
 
     few_query(const few_clauses& asked, const few_table& table, few_names& names)
         : clauses(asked), what(kind_of(asked)), key_count(int8_t(table.key_count())),
@@ -102,14 +102,8 @@ public:
         return (!key_count || std::ranges::all_of(table.names(table.keys), is_next)) &&
                std::ranges::all_of(table.names(table.table), is_next);
     }
-    int count() const { return phrase_count - conditions; } // of columns
-    int begin_of(int k) const { return k ? ends[k - 1] : 0; }
-    int end_of(int k) const { return ends[k]; }
-    bool has_only_verbs(int k) const { return only_verbs >> k & 1; }
 
 private:
-    static constexpr int most_phrases = 16;
-
     static kind kind_of(const few_clauses& clauses) {
         const tal_t *const by = clauses.by, *const columns = clauses.columns;
         if (!by || !columns || q_lacks_phrases(by) || q_lacks_phrases(columns)) return other;
@@ -119,39 +113,28 @@ private:
             return removes ? removal : named && no_groups ? change : other;
         }
         if (no_groups) return named ? few_query::columns : q_is_empty_clause(columns) ? rows : other;
-        if (by->type == TAL_DICT || by->type == -TAL_SYM) return groups;
+        const bool one = by->type == -TAL_SYM && (columns->type == TAL_LIST || columns->type == -TAL_SYM);
+        if (one || (by->type == TAL_DICT && named)) return groups;
         if (!q_is_empty_clause(by)) return other;
         return columns->type == -TAL_SYM ? column : columns->type == TAL_LIST && columns->len ? phrase : other;
     }
     bool take_apart(few_names& names) {
         const tal_t* const where = clauses.where;
         if (what == other || !where || where->type != TAL_LIST) return false;
-        conditions = int(where->len);
-        if (!std::all_of(tal_items(where), tal_items(where) + conditions, [&](tal_t* x) { return add(x, names); }))
-            return false;
-        if (what == column || what == phrase) return add(clauses.columns, names);
-        if (what != columns && what != change) return true;
-        tal_t* const all = tal_items(clauses.columns)[1];
-        const auto* const given = all->type == TAL_LIST ? tal_items(all) : nullptr;
-        if (all->type != TAL_LIST && all->type != TAL_SYM) return false; // constants
-        for (int64_t k = 0; k < all->len; ++k)
-            if (const ref name = given ? ref() : q_item(all, k); !add(given ? given[k] : name.get(), names))
-                return false;
-        return true;
-    }
-    bool add(tal_t* tree, few_names& names) {
-        if (phrase_count == most_phrases || !phrases.add(tree, names)) return false;
-        bool verbs = true;
-        for (int i = begin_of(phrase_count); i < phrases.count(); ++i)
-            verbs = verbs && (phrases[i].is_verb || (!phrases[i].takes && phrases[i].value.word < val::boxed));
-        only_verbs |= uint32_t(verbs) << phrase_count;
-        ends[phrase_count++] = uint8_t(phrases.count());
-        return true;
+        if (!phrases.add_all(const_cast<tal_t*>(where), names)) return false;
+        conditions = columns_from = phrases.count();
+        if (what == rows || what == removal) return true;
+        if (what == change && q_names_collide(tal_items(clauses.columns)[0])) return false;
+        tal_t *const by = clauses.by, *const all = clauses.columns;
+        const auto add = [&](tal_t* clause) {
+            return clause->type == TAL_DICT ? phrases.add_all(tal_items(clause)[1], names) : phrases.add(clause, names);
+        };
+        if (what == groups && !add(by)) return false;
+        columns_from = phrases.count();
+        return add(all);
     }
 
-    int8_t key_count, column_count, phrase_count = 0;
-    uint8_t ends[most_phrases];
-    uint32_t only_verbs = 0; // a bit for each phrase
+    int8_t key_count, column_count;
     int64_t column_names[most_columns];
 };
 
@@ -189,14 +172,19 @@ public:
     // False where a condition is more than a quiet phrase.
     bool meet(const few_query& query) {
         for (int k = 0; k < query.conditions; ++k)
-            if (!meet(query.phrases, query.begin_of(k), query.end_of(k))) return false;
+            if (!meet(query.phrases, k)) return false;
         return true;
     }
     // Those, or what is left without them, of a table that can be gathered. Nothing where no texts are left of a column.
     ref whole() const {
-        for (int64_t k = 0; !count && k < tal_table_ncols(table.table); ++k)
-            if (tal_table_get_col_idx(table.table, k)->type == TAL_LIST) return {};
-        return map_columns(table.table, [this](tal_t* all) { return gather(all, row, count); });
+        for (int64_t k = 0; !count && k < table.count(); ++k)
+            if (table.column(k)->type == TAL_LIST) return {};
+        const auto rows_of = [this](const tal_t* half) {
+            return map_columns(half, [this](tal_t* all) { return gather(all, row, count); });
+        };
+        if (!table.keys) return rows_of(table.table);
+        ref keys = rows_of(table.keys), values = rows_of(table.table);
+        return keys.failed() || values.failed() ? ref() : tal_dict_new(std::move(keys), std::move(values));
     }
     void turn_round() {
         int64_t other[few + 1], others = 0;
@@ -215,18 +203,18 @@ public:
     ref at_rows(tal_t* column) const { return count == table.rows ? share(column) : gather(column, row, count); }
 
 private:
-    bool meet(const few_phrases& phrases, int begin, int end) {
-        const few_part &column = phrases[begin], &verb = phrases[end - 1];
+    bool meet(const few_phrases& phrases, int k) {
+        const few_part &column = phrases.first(k), &verb = phrases.last(k);
         val truth;
         if (verb.what == few_part::word && verb.beside_name && column.what == few_part::column) {
-            val given[] = {val(), phrases.value(begin + 1, end - 1, *this)};
+            val given[] = {val(), phrases.value_of_last(k, *this, true)};
             if (given[1].is(val::none)) return false;
             if (compare(table.column(column.place), verb, given[1].look())) return true;
             given[0] = value(*this, column);
             if (given[0].is(val::none)) return false;
             truth = q_ask_word(reinterpret_cast<tal_t*>(verb.value.word), given, 2);
         } else {
-            truth = phrases.value(begin, end, *this);
+            truth = phrases.value(k, *this);
         }
         const tal_t* const met = q_plain_vector(truth.look());
         if (!met || met->type != TAL_B8 || met->len != count) return false;
@@ -272,12 +260,12 @@ private:
         const auto& mine = static_cast<rows_met&>(self);
         const int64_t wanted = name.value.payload;
         if (q_names_rows(wanted)) return name.what = few_part::row_numbers, true;
-        name.place = mine.table.place_of(wanted);
+        name.place = int16_t(mine.table.place_of(wanted));
         if (name.place >= 0) return name.what = few_part::column, true;
         if (!mine.code) return true;
         const std::span<const int64_t> locals = mine.code->locals;
         const auto local = std::ranges::find(locals, wanted);
-        name.place = int32_t(local - locals.begin());
+        name.place = int16_t(local - locals.begin());
         name.what = local == locals.end() ? few_part::global : few_part::local;
         const size_t dot = tal_sym_text(wanted).find('.'); // what a column leads to, or a part of a dictionary
         return dot == 0 || dot == std::string_view::npos;
@@ -308,7 +296,7 @@ private:
         return as_atoms && count == 1 ? item_at(column, *row) : val(at_rows(column));
     }
     static std::optional<ref> column_named(q_table_scope* self, int64_t name) {
-        few_part wanted{few_part::named, 0, false, false, -1, {val::sym, name}, {}};
+        few_part wanted{few_part::named, 0, false, false, false, -1, {val::sym, name}, {}};
         auto& mine = *static_cast<rows_met*>(self);
         find_name(mine, wanted);
         if (wanted.what != few_part::column && wanted.what != few_part::row_numbers) return std::nullopt;
@@ -323,10 +311,9 @@ private:
 // What a phrase gives for a column: an atom, or an item for each row. Nothing for texts, which may be either.
 val column_of(rows_met& rows, const few_query& query, int k) {
     rows.read_texts = false;
-    const int begin = query.begin_of(k), end = query.end_of(k);
-    val value = query.phrases.value(begin, end, rows);
+    val value = query.phrases.value(k, rows);
     const tal_t* const v = value.is_boxed() ? value.get() : nullptr;
-    if (!v || (end == begin + 1 && query.phrases[begin].what == few_part::column)) return value;
+    if (!v || query.phrases.last(k).what == few_part::column) return value;
     const bool may_be_cell = v->type == TAL_LIST || v->type == TAL_CHARV || (v->type > 0 && rows.read_texts);
     return may_be_cell || v->type <= -TAL_ENUM || v->type >= TAL_ENUM ? val() : std::move(value);
 }
@@ -334,7 +321,7 @@ val column_of(rows_met& rows, const few_query& query, int k) {
 // Names over phrases.
 ref select_few(rows_met& rows, const few_query& query) {
     std::vector<ref> values;
-    for (int k = query.conditions; k < query.conditions + query.count(); ++k) {
+    for (int k = query.columns_from; k < query.phrases.count(); ++k) {
         values.push_back(column_of(rows, query, k).box());
         if (!values.back()) return {};
     }
@@ -342,31 +329,26 @@ ref select_few(rows_met& rows, const few_query& query) {
 }
 
 // The same in groups: two tables, or for `exec sum n by k` two vectors.
-ref ask_few_by(rows_met& rows, tal_t* by, tal_t* columns) {
-    const bool named = by->type == TAL_DICT && columns->type == TAL_DICT;
-    const bool one = by->type == -TAL_SYM && (columns->type == TAL_LIST || columns->type == -TAL_SYM);
-    if (rows.table.keys || (!named && !one)) return {};
-    const auto phrases_in = [&](tal_t* clause) {
-        return named ? q_phrases_of(tal_dict_vals(clause)) : q_phrase_alone(clause);
-    };
-    const q_phrases key_phrases = phrases_in(by), phrases = phrases_in(columns);
-    const q_source source{share(rows.table.table), 0, rows.table.rows};
-    std::vector<ref> keys(key_phrases.size()), values(phrases.size());
-    if (!q_by_few(phrases, key_phrases, {rows, source, rows.count}, keys, values)) return {};
+ref ask_few_by(rows_met& rows, const few_query& query) {
+    const few_phrases& phrases = query.phrases;
+    std::vector<ref> keys(size_t(query.columns_from - query.conditions)),
+        values(size_t(phrases.count() - query.columns_from));
+    const few_phrases_by by{phrases, query.conditions, query.columns_from, phrases.count(), rows, rows.count};
+    if (rows.table.keys || !q_by_few(by, keys, values)) return {};
     const auto answer = [&](tal_t* clause, std::vector<ref>& all) {
-        return named ? q_named_table(tal_dict_keys(clause), std::move(all)) : std::move(all[0]);
+        return clause->type == TAL_DICT ? q_named_table(tal_dict_keys(clause), std::move(all)) : std::move(all[0]);
     };
-    ref key = answer(by, keys), value = answer(columns, values);
+    ref key = answer(query.clauses.by, keys), value = answer(query.clauses.columns, values);
     return key.failed() || value.failed() ? ref() : tal_dict_new(std::move(key), std::move(value));
 }
 
 // One end of the rows that a query answers as they are; nothing for any other. With `number`, that is the row's.
 val end_of(const rows_met& rows, const few_query& query, q_end end, int64_t* number) {
     if (end == q_end::count) return val::of(rows.count);
-    if (!rows.count) return {};
+    if (!rows.count || (query.what == few_query::rows && rows.table.keys)) return {};
     const int64_t row = rows.row[end == q_end::first ? 0 : rows.count - 1];
     if (query.what == few_query::column)
-        return rows_met::item_at(rows.table.column(query.phrases[query.begin_of(query.conditions)].place), row);
+        return rows_met::item_at(rows.table.column(query.phrases.last(query.conditions).place), row);
     if (number) return *number = row, val::of(row);
     return val(q_table_row_at(rows.table.table, row));
 }
@@ -374,22 +356,26 @@ val end_of(const rows_met& rows, const few_query& query, q_end end, int64_t* num
 // What each column becomes that an update changes, at the rows met.
 class column_changes {
 public:
-    // False where that takes more than to write atoms or items into columns that have such.
-    bool make(rows_met& rows, const few_query& query) {
-        const tal_t* const names = tal_dict_keys(query.clauses.columns);
+    // False where that takes more than to write atoms or items into columns that have such or, unless that shall happen where
+    // they lie, than to put others in the place of columns.
+    bool make(rows_met& rows, const few_query& query, bool in_place) {
+        names = tal_dict_keys(query.clauses.columns);
         if (names->type != TAL_SYM || names->len > most || !rows.count) return false;
+        all = rows.count == rows.table.rows;
         for (; count < names->len; ++count) {
-            const int k = query.conditions + count;
-            column[count] = tal_table_find_col(rows.table.table, tal_sym_at(names, count));
-            if (column[count] < 0 || !is_plain_column(old(rows, count))) return false;
-            rows.as_atoms = query.has_only_verbs(k);
+            const int k = query.columns_from + count;
+            column[count] = tal_table_find_col(rows.table.table, name(count));
+            const bool replaces = all && !in_place;
+            if (column[count] < 0 && (!replaces || rows.table.place_of(name(count)) >= 0)) return false; // or a key
+            const tal_t* const old = column[count] < 0 ? nullptr : rows.table.column(place_of(rows, count));
+            if (old && !is_plain_column(old)) return false;
+            rows.as_atoms = query.phrases.has_only_verbs(k);
             values.add(column_of(rows, query, k));
             const val& value = values.all[count];
             const tal_t* const items = value.is_boxed() ? value.get() : nullptr;
-            const int type = !items                                               ? -value.type()
-                             : is_plain_column(items) && items->len == rows.count ? items->type
-                                                                                  : 0;
-            if (type != old(rows, count)->type) return false;
+            const bool fits = !items || (is_plain_column(items) && items->len == rows.count);
+            const int type = items ? items->type : -value.type();
+            if (!fits || (replaces ? type <= 0 : type != old->type)) return false;
         }
         return true;
     }
@@ -402,61 +388,78 @@ public:
                 write_plain(tal_items(columns)[column[k]], rows.row[i], item(k, i));
         return true;
     }
-
-    bool concern(int64_t k) const { return std::find(column, column + count, k) != column + count; }
+    // The table with other columns in the place of those that change.
+    ref changed(const rows_met& rows) const {
+        const tal_t* const table = rows.table.table;
+        ref columns = tal_list_new(tal_table_ncols(table));
+        for (int64_t i = 0; i < tal_table_ncols(table) && !columns.failed(); ++i) {
+            const auto k = int(std::find(column, column + count, i) - column);
+            tal_t* const old = tal_table_get_col_idx(table, i);
+            columns = tal_list_push(std::move(columns), k == count ? share(old)
+                                                        : all      ? whole(rows, k)
+                                                                   : tal_cow(share(old)));
+        }
+        if (columns.failed() || (!all && !write(rows, columns))) return {};
+        ref made = tal_table_like(table, std::move(columns));
+        for (int k = 0; k < count; ++k) {
+            if (column[k] >= 0) continue;
+            const ref items = whole(rows, k);
+            made = tal_table_add_col(std::move(made), name(k), items);
+        }
+        return made;
+    }
 
 private:
     static constexpr int most = 8;
 
-    tal_t* old(const rows_met& rows, int k) const { return tal_table_get_col_idx(rows.table.table, column[k]); }
+    int64_t name(int k) const { return tal_sym_at(names, k); }
+    int64_t place_of(const rows_met& rows, int k) const { return rows.table.key_count() + column[k]; }
     q_out item(int k, int64_t i) const {
         const val& value = values.all[k];
         return value.is_boxed() ? on_registers::other_item({value.get(), i}) : value.look();
     }
+    ref whole(const rows_met& rows, int k) const {
+        const ref value = values.all[k].copy().box();
+        return is_collection(value) || value.failed() ? value.share() : q_table_bcast_col(value, rows.count);
+    }
 
+    const tal_t* names;
+    bool all;
     int count = 0;
-    int64_t column[most];
+    int64_t column[most]; // -1 for a new one
     few_values<most> values;
 };
 
-// The table with other columns in the place of those that change.
 ref changed(rows_met& rows, const few_query& query) {
     column_changes changes;
-    if (!changes.make(rows, query)) return {};
-    const few_table& from = rows.table;
-    ref columns = tal_list_new(tal_table_ncols(from.table));
-    for (int64_t k = 0; k < tal_table_ncols(from.table) && !columns.failed(); ++k) {
-        tal_t* const old = tal_table_get_col_idx(from.table, k);
-        columns = tal_list_push(std::move(columns), changes.concern(k) ? tal_cow(share(old)) : share(old));
-    }
-    if (columns.failed() || !changes.write(rows, columns)) return {};
-    ref table = tal_table_like(from.table, std::move(columns));
-    return !from.keys || table.failed() ? std::move(table) : tal_dict_new(share(from.keys), std::move(table));
+    ref table = changes.make(rows, query, false) ? changes.changed(rows) : ref();
+    tal_t* const keys = rows.table.keys;
+    return !keys || !table || table.failed() ? std::move(table) : tal_dict_new(share(keys), std::move(table));
 }
 
 val answer(rows_met& rows, const few_query& query, q_end end, int64_t* number) {
     const few_table& from = rows.table;
     const bool whole = query.what == few_query::rows || query.what == few_query::removal;
-    if (query.what == few_query::other || (whole && (from.keys || !from.can_be_gathered()))) return {};
+    if (query.what == few_query::other || (whole && !from.can_be_gathered())) return {};
     if (end != q_end::none && query.what != few_query::rows && query.what != few_query::column) return {};
     if (!rows.meet(query)) return {};
     const int first = query.conditions;
     switch (query.what) {
     case few_query::column: {
-        const few_part& name = query.phrases[query.begin_of(first)];
+        const few_part& name = query.phrases.last(first);
         tal_t* const column = name.what == few_part::column ? from.column(name.place) : nullptr;
         if (!is_plain_column(column)) return {};
         return end == q_end::none ? val(rows.at_rows(column)) : end_of(rows, query, end, number);
     }
     case few_query::phrase: {
-        val value = query.phrases.value(query.begin_of(first), query.end_of(first), rows);
+        val value = query.phrases.value(first, rows);
         return value.is_boxed() && q_type_is_empty_list(value.get()) ? val() : std::move(value);
     }
     case few_query::rows: return end == q_end::none ? val(rows.whole()) : end_of(rows, query, end, number);
     case few_query::columns: return val(select_few(rows, query));
-    case few_query::groups: return val(ask_few_by(rows, query.clauses.by, query.clauses.columns));
+    case few_query::groups: return val(ask_few_by(rows, query));
     case few_query::removal:
-        if (!rows.count) return val(share(from.table));
+        if (!rows.count) return val(share(from.value));
         return rows.turn_round(), val(rows.whole());
     default: return val(changed(rows, query));
     }
@@ -489,7 +492,7 @@ bool change_own(tal_t* value, const few_table& table, rows_met& rows, const few_
     tal_t* const columns = tal_items(table.table)[1];
     column_changes changes;
     return value->rc == 1 && table.table->rc == 1 && columns->rc == 1 && query.what == few_query::change &&
-           rows.meet(query) && changes.make(rows, query) && changes.write(rows, columns);
+           rows.meet(query) && changes.make(rows, query, true) && changes.write(rows, columns);
 }
 
 bool update_own(const query_node& code, tal_t* value, q_locals_now locals) {
