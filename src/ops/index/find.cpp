@@ -361,8 +361,39 @@ ref in_fn(tal_t* x, tal_t* y) {
     });
 }
 
+// Few rows of whole numbers, moments and symbols are looked through before a table would be made. False for all others.
+static bool find_few(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, int64_t* row) {
+    constexpr int64_t few = 32, most_columns = 4;
+    if (columns > most_columns || uint64_t(probe_rows) > uint64_t(few)) return false;
+    const int64_t n = keys[0]->len;
+    int64_t have[most_columns][few], want[most_columns][few];
+    for (int k = 0; k < columns; ++k) {
+        const tal_t *const key = keys[k], *const probe = probes[k];
+        const bool plain = key->type > TAL_LIST && key->type <= TAL_TIME && key->type != TAL_GUID &&
+                           type_infos[key->type].cls != type_class::real;
+        if (!plain || probe->type != key->type || key->len != n || n > few || probe->len != probe_rows) return false;
+        const auto copy = [](const tal_t* from, int64_t* to) {
+            with_key_words(from, [=]<class Word>(type_tag<Word>) { std::copy_n(tal_data<Word>(from), from->len, to); });
+        };
+        copy(key, have[k]), copy(probe, want[k]);
+    }
+    for (int64_t i = 0; i < probe_rows; ++i) {
+        const auto is_same = [&](int64_t at) {
+            int k = 0;
+            while (k < columns && have[k][at] == want[k][i]) ++k;
+            return k == columns;
+        };
+        int64_t at = 0;
+        while (at < n && !is_same(at)) ++at;
+        row[i] = at < n ? at : -1;
+    }
+    return true;
+}
+
 ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
     if (columns == 0) return tal_vec_of_len(TAL_I64, 0); // without columns there are no rows
+    if (int64_t few[32]; find_few(keys, probes, columns, probe_rows, few))
+        return tal_vec_from_raw(TAL_I64, few, probe_rows);
     const bool together = columns > 1 || keys[0]->type == TAL_STR || keys[0]->type == TAL_GUID;
     if (!together && is_collection(keys[0]) && keys[0]->type == probes[0]->type && probes[0]->len == probe_rows) {
         index_on_search(keys[0], probe_rows);

@@ -125,11 +125,32 @@ std::optional<int64_t> word_among(const tal_t* items, val_out x) {
     return !v ? x.payload : tal_width(items) == 1 && type != -TAL_SYM ? v->u8 : tal_key_word(v);
 }
 
+// The row that has these words, of columns that all have so many bytes to an item.
+template <class Word>
+int64_t place_of_words(std::span<tal_t* const> columns, const Word* wanted) {
+    const auto word = [&](size_t k, int64_t i) { return reinterpret_cast<const Word*>(columns[k] + 1)[i]; };
+    for (int64_t i = 0, rows = columns[0]->len; i < rows; ++i) {
+        size_t same = 0;
+        while (same < columns.size() && word(same, i) == wanted[same]) ++same;
+        if (same == columns.size()) return i;
+    }
+    return -1;
+}
+
 // The row of a table whose cells are these atoms, one for each column.
 int64_t place_of_row(const tal_t* table, tal_t* cells) {
     const tal_t* const columns = tal_items(table)[1];
     const int64_t n = columns->len;
     if (!is_collection(cells) || cells->len != n) return unknown;
+    const uint32_t width = tal_width(cells);
+    const auto is_like = [=](const tal_t* v) {
+        return v->type == cells->type && tal_width(v) == width && v->len <= few && !tal_is_slice(v);
+    };
+    const bool longs = cells->type == TAL_I64, names = cells->type == TAL_SYM && width == sizeof(int32_t);
+    if ((names || longs) && std::all_of(tal_items(columns), tal_items(columns) + n, is_like)) { // as most pairs are
+        const std::span all(tal_items(columns), size_t(n));
+        return names ? place_of_words(all, tal_data<int32_t>(cells)) : place_of_words(all, tal_data<int64_t>(cells));
+    }
     uint64_t met = ~uint64_t(0); // a bit for each row
     for (int64_t k = 0; k < n; ++k) {
         const tal_t* const v = tal_items(columns)[k];
@@ -188,6 +209,12 @@ int64_t q_far_entry_of(tal_t* keys, val_out key) {
 }
 
 static int has_far_key(const val_out& d, const val_out& x) {
+    tal_t* const* const halves = tal_items(reinterpret_cast<tal_t*>(d.word));
+    if (halves[0]->type == TAL_TABLE) { // one row, in the place of the column's item where there is but one
+        const bool one = is_one(x) == (tal_table_ncols(halves[0]) == 1);
+        const int64_t at = one && halves[1]->type == TAL_TABLE ? q_far_entry_of(halves[0], x) : unknown;
+        return at == unknown ? -1 : at >= 0;
+    }
     tal_t* const keys = q_keys_of(d);
     const bool one = keys && (is_one(x) || q_holds_only_like(keys, reinterpret_cast<const tal_t*>(x.word)));
     const int64_t at = one ? q_far_entry_of(keys, x) : unknown;

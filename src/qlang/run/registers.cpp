@@ -178,12 +178,13 @@ bool registers_of::items(const step& s) {
     if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word)
         return keep(s.to, q_table_row_at(table_of(row), row.payload)) && done_with(x, s.a, s.to) &&
                done_with(i, s.b, s.to);
-    if (!is_collection(list)) return false;
+    const bool has_rows = list->type == TAL_TABLE && !list->word[0] && !list->word[1];
+    if (!is_collection(list) && !has_rows && !is_plain_dict(reinterpret_cast<tal_t*>(at(s.a).word))) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
         return keep(s.to, val(tal_charv(tal_str_view(list, at(s.b).payload))));
     taken x(*this, s.a), index(*this, s.b);
     tal_t* args[] = {index.value};
-    if (!is_plain(args[0])) return false;
+    if (!is_plain(args[0]) && args[0]->type != TAL_LIST) return false;
     ref found = q_catch_full([&] { return q_noun_index(x.value, args, 1); });
     return x.done = index.done = found && keep(s.to, val(std::move(found)));
 }
