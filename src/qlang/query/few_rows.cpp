@@ -44,7 +44,7 @@ public:
         table = keyed ? tal_items(x)[1] : x;
         keys = keyed ? tal_items(x)[0] : nullptr;
         if (!in_memory(table) || q_query_plain || count() > most_columns) return;
-        if (const int64_t n = tal_table_nrows(table); n <= few) rows = n;
+        if (const int64_t n = tal_table_nrows(keyed ? keys : table); n <= few) rows = n;
     }
     bool is_one() const { return rows >= 0; }
     int64_t key_count() const { return keys ? names_of(keys)->len : 0; }
@@ -200,6 +200,8 @@ public:
         const q_out item = on_registers::other_item({column, row});
         return item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
     }
+    // What is kept beside the code: the query taken apart, and the names of its columns and keys. Null without any code.
+    ref* kept(int place) const { return code ? &owner(tal_items(code->known)[place]) : nullptr; }
     ref at_rows(tal_t* column) const { return count == table.rows ? share(column) : gather(column, row, count); }
 
 private:
@@ -318,14 +320,26 @@ val column_of(rows_met& rows, const few_query& query, int k) {
     return may_be_cell || v->type <= -TAL_ENUM || v->type >= TAL_ENUM ? val() : std::move(value);
 }
 
-// Names over phrases.
+// Names over columns. The names are those of the table that the same code answered before, which is kept without its columns.
+ref named_table(tal_t* clause, std::vector<ref>& values, ref* before) {
+    if (!before || !*before || !std::ranges::all_of(values, [](const ref& v) { return is_collection(v); })) {
+        ref made = q_named_table(tal_dict_keys(clause), std::move(values));
+        if (before && !made.failed()) *before = tal_table_like(made, tal_list_new(0));
+        return made;
+    }
+    ref columns = tal_list_new(int64_t(values.size()));
+    for (ref& value : values) columns = tal_list_push(std::move(columns), q_own_column(std::move(value)));
+    return tal_table_like(*before, std::move(columns));
+}
+
 ref select_few(rows_met& rows, const few_query& query) {
     std::vector<ref> values;
+    values.reserve(size_t(query.phrases.count() - query.columns_from));
     for (int k = query.columns_from; k < query.phrases.count(); ++k) {
         values.push_back(column_of(rows, query, k).box());
         if (!values.back()) return {};
     }
-    return q_named_table(tal_dict_keys(query.clauses.columns), std::move(values));
+    return named_table(query.clauses.columns, values, rows.kept(1));
 }
 
 // The same in groups: two tables, or for `exec sum n by k` two vectors.
@@ -335,10 +349,10 @@ ref ask_few_by(rows_met& rows, const few_query& query) {
         values(size_t(phrases.count() - query.columns_from));
     const few_phrases_by by{phrases, query.conditions, query.columns_from, phrases.count(), rows, rows.count};
     if (rows.table.keys || !q_by_few(by, keys, values)) return {};
-    const auto answer = [&](tal_t* clause, std::vector<ref>& all) {
-        return clause->type == TAL_DICT ? q_named_table(tal_dict_keys(clause), std::move(all)) : std::move(all[0]);
+    const auto answer = [&](tal_t* clause, std::vector<ref>& all, int place) {
+        return clause->type == TAL_DICT ? named_table(clause, all, rows.kept(place)) : std::move(all[0]);
     };
-    ref key = answer(query.clauses.by, keys), value = answer(query.clauses.columns, values);
+    ref key = answer(query.clauses.by, keys, 2), value = answer(query.clauses.columns, values, 1);
     return key.failed() || value.failed() ? ref() : tal_dict_new(std::move(key), std::move(value));
 }
 
@@ -466,25 +480,26 @@ val answer(rows_met& rows, const few_query& query, q_end end, int64_t* number) {
 }
 
 // A query that stands in code stays taken apart beside it. Null without memory for that.
-const few_query* query_in(const query_node& code, const few_table& table, few_names& names) {
-    const bool is_new = !code.known->len;
-    if (is_new) {
-        ref room = tal_vec_of_len(TAL_U8, sizeof(few_query));
-        if (room.failed()) return nullptr;
-        tal_items(code.known)[code.known->len++] = room.detach();
+const few_query* query_in(const query_node& code, rows_met& rows) {
+    ref& room = *rows.kept(0);
+    auto* query = room ? reinterpret_cast<few_query*>(room.get() + 1) : nullptr;
+    if (query && query->is_for(rows.table)) return query;
+    if (!query) {
+        ref made = tal_vec_of_len(TAL_U8, sizeof(few_query));
+        if (made.failed()) return nullptr;
+        room = std::move(made);
+        query = reinterpret_cast<few_query*>(room.get() + 1);
     }
-    auto* const query = reinterpret_cast<few_query*>(tal_items(code.known)[0] + 1);
-    if (!is_new && query->is_for(table)) return query;
     const bool changes = code.value == q_registry_lookup(q_glyph_sym('!'), 2);
     const few_clauses clauses{code.kids[2]->value, code.kids[3]->value, code.kids[4]->value, changes};
-    return new (query) few_query(clauses, table, names);
+    return new (query) few_query(clauses, rows.table, rows);
 }
 
 val ask_few(const query_node& code, tal_t* table, q_locals_now locals, q_end end, int64_t* number) {
     const few_table from(table);
     if (!from.is_one()) return {};
     rows_met rows(from, &code, locals);
-    const few_query* const query = query_in(code, from, rows);
+    const few_query* const query = query_in(code, rows);
     return query ? answer(rows, *query, end, number) : val();
 }
 
@@ -499,7 +514,7 @@ bool update_own(const query_node& code, tal_t* value, q_locals_now locals) {
     const few_table table(value);
     if (!table.is_one()) return false;
     rows_met rows(table, &code, locals);
-    const few_query* const query = query_in(code, table, rows);
+    const few_query* const query = query_in(code, rows);
     return query && change_own(value, table, rows, *query);
 }
 

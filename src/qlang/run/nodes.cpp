@@ -472,7 +472,7 @@ private:
             made->run = q_is_query_of_join(*made) ? run::query_of_join : run::query;
             if (only_globals && run::has_plain_clauses(*made)) {
                 query->locals = locals;
-                query->known = store.keep(tal_list_new(1));
+                query->known = store.keep(tal_vec_of_len(TAL_LIST, 3));
             }
         }
         return made;

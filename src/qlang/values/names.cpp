@@ -18,7 +18,7 @@ static int64_t joined(const tal_t* names) {
 
 int64_t q_join_names(const tal_t* names) {
     struct known_pair {
-        int64_t first, second, whole;
+        int64_t first = 0, second = 0, whole = 0;
         uint64_t epoch = 0; // symbols stand for others when the variables begin anew
     };
     static thread_local constinit known_pair known[64];
