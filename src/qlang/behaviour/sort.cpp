@@ -37,6 +37,14 @@ int compare_items(const typename T::item& a, const typename T::item& b) {
     else return sign(a, b);
 }
 
+int compare_longs(const tal_t* x, const tal_t* y) { // of vectors whose items lie in them
+    const auto *a = reinterpret_cast<const int64_t*>(x + 1), *b = reinterpret_cast<const int64_t*>(y + 1);
+    const int64_t n = std::min(x->len, y->len);
+    for (int64_t i = 0; i < n; ++i)
+        if (a[i] != b[i]) return a[i] < b[i] ? -1 : 1;
+    return sign(x->len, y->len);
+}
+
 int compare_vectors(tal_t* x, tal_t* y) {
     int64_t n = std::min(x->len, y->len);
     int answer = 0;
@@ -58,10 +66,15 @@ ref grade_by_comparing(tal_t* list, bool descending) {
     if (order.failed()) return order;
     int64_t* rows = tal_data<int64_t>(order);
     tal_t** item = tal_items(list);
-    std::stable_sort(rows, rows + list->len, [=](int64_t a, int64_t b) {
-        int c = q_sort_compare(item[a], item[b]);
-        return descending ? c > 0 : c < 0;
-    });
+    const auto sort = [=](auto&& compare) {
+        std::stable_sort(rows, rows + list->len, [=](int64_t a, int64_t b) {
+            const int c = compare(item[a], item[b]);
+            return descending ? c > 0 : c < 0;
+        });
+    };
+    const auto of_longs = [](const tal_t* x) { return x && x->type == TAL_I64 && !tal_is_slice(x); };
+    if (std::all_of(item, item + list->len, of_longs)) sort(compare_longs); // places, and records of numbers
+    else sort(q_sort_compare);
     return order;
 }
 

@@ -197,7 +197,9 @@ ref q_attr_stamp_byte(ref x, uint8_t byte) {
 // sorting: there x may still be a variable's own value.
 ref q_attr_stamp_sorted(tal_t* x) {
     if (x->type == TAL_ENUM) return x->len > 1 && q_enum_attr_set(x, 's') ? share(x) : saying('s', share(x));
-    if (!may_be_marked(x) || x->type >= TAL_TABLE || tal_is_slice(x) || (x->attrs & TAL_ATTR_NOREF)) return share(x);
+    if (!may_be_marked(x) || x->type >= TAL_TABLE || tal_is_slice(x)) return share(x);
+    if (x->attrs & TAL_ATTR_NOREF) // mostly `()`, of which there is only one without marks
+        return x->type == TAL_LIST && !x->len ? marked_sorted(tal_list_new(0)) : share(x);
     if (x->len < 2) return marked_sorted(share(x));
     x->attrs |= TAL_ATTR_SORTED;
     return share(x);
