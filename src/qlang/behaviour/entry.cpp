@@ -349,6 +349,14 @@ bool q_add_entry(tal_t* dict, val_out key, val_out y) {
     return add_any_entry(dict, key, y);
 }
 
+bool q_makes_room(tal_t*& column, const val_out& y) {
+    const bool text = y.word >= val::boxed && reinterpret_cast<const tal_t*>(y.word)->type == TAL_CHARV;
+    if (!text && !takes_plain(column, y)) return false;
+    if (text && (!held_alone(column, TAL_LIST) || !column->len || column->len + 1 >= long_texts)) return false;
+    if (text && (!tal_items(column)[0] || tal_items(column)[0]->type != TAL_CHARV)) return false;
+    return !is_full(column) || !replace(owner(column), tal_vec_reserve(std::move(owner(column)), column->len + 1));
+}
+
 bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells) {
     if (!held_alone(table, TAL_TABLE) || table->word[0] || table->word[1]) return false; // where it is stored
     const tal_t *held = tal_items(table)[0], *columns = tal_items(table)[1];
@@ -356,13 +364,13 @@ bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells) {
     if (!held_alone(columns, TAL_LIST)) return false;
     for (int64_t k = 0; k < held->len; ++k) {
         if (names && tal_data<int64_t>(held)[k] != tal_sym_at(names, k)) return false;
-        if (!takes_behind(tal_items(columns)[k], cells[k])) return false;
+        if (!q_takes_cell(tal_items(columns)[k], cells[k])) return false;
     }
-    for (int64_t k = 0; k < held->len; ++k) write_behind(tal_items(columns)[k], cells[k]);
+    for (int64_t k = 0; k < held->len; ++k) q_write_cell(tal_items(columns)[k], cells[k]);
     return true;
 }
 
-bool q_add_keyed_row(tal_t* dict, val_out key, const tal_t* names, const val_out* cells) {
+bool q_add_keyed_row(tal_t* dict, val_out key, const tal_t* names, const val_out* given) {
     tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
     if (!held_alone(dict, TAL_DICT)) return false;
     const bool keyed = keys->type == TAL_TABLE;
@@ -370,9 +378,13 @@ bool q_add_keyed_row(tal_t* dict, val_out key, const tal_t* names, const val_out
                             tal_table_ncols(keys) == 1 && held_alone(tal_items(keys)[1], TAL_LIST);
     if (keyed && !one_column) return false;
     ref& column = owner(keyed ? tal_items(tal_items(keys)[1])[0] : tal_items(dict)[0]);
-    if (tal_is_shared(column) || !q_is_word_of(column, key) || !q_add_row(values, names, cells)) return false;
+    if (tal_is_shared(column) || !q_is_word_of(column, key) || !q_add_row(values, names, given)) return false;
     if (add_key(column, key)) return true;
-    for (int64_t k = 0; k < tal_table_ncols(values); ++k) --tal_table_get_col_idx(values, k)->len;
+    for (int64_t k = 0; k < tal_table_ncols(values); ++k) {
+        tal_t* const cells = tal_table_get_col_idx(values, k);
+        --cells->len;
+        if (cells->type == TAL_LIST) const ref gone(std::exchange(tal_items(cells)[cells->len], nullptr));
+    }
     return false;
 }
 

@@ -87,6 +87,15 @@ template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, const val_out& y);
 // `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.
 bool q_add_entry(tal_t* dict, val_out key, val_out y);
+// A value behind those of a column: an atom of its type, or a text among texts. Makes room for it; false for all others.
+bool q_makes_room(tal_t*& column, const val_out& y);
+inline bool q_takes_cell(tal_t*& column, const val_out& y) {
+    return takes_behind(column, y) || q_makes_room(column, y);
+}
+inline void q_write_cell(tal_t* column, const val_out& y) {
+    if (y.word < val::boxed) write_behind(column, y);
+    else tal_items(column)[column->len++] = share(reinterpret_cast<tal_t*>(y.word)).detach();
+}
 // A record of these names and values behind the rows of a table, where it is that easy. Without names there is a value
 // for each column.
 bool q_add_row(tal_t* table, const tal_t* names, const val_out* cells);

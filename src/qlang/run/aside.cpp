@@ -6,6 +6,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/own_rows.h"
 #include "qlang/run/protected_call.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/quick_words.h"
@@ -21,14 +22,28 @@ void registers_of::restore(int slot, int from) { // what a local had before the 
     if (r[slot].word >= val::boxed) owner(local(slot)) = share(reinterpret_cast<tal_t*>(r[slot].word));
 }
 
+bool registers_of::takes_part(const step& s, q_out x) {
+    const step& behind = (&s)[1];
+    const q_out index = at((&s)[2].to);
+    if (x.word < val::boxed) return set(at(s.to), x.word, x.payload), done_with(index, (&s)[2].to, s.to);
+    const auto type_of = [](const q_out& value) { return reinterpret_cast<const tal_t*>(value.word)->type; };
+    if (type_of(x) == TAL_DICT && type_of(at(behind.to)) == TAL_DICT) q_env_keeps(reinterpret_cast<tal_t*>(x.word));
+    return keeps_part(s, x) && done_with(index, (&s)[2].to, s.to);
+}
+
 bool registers_of::takes_field(const step& s) {
     const uint16_t offset = (&s)[1].to;
-    if (const q_out x = field_of(at(offset), at((&s)[2].to)); x.word - 1 < val::boxed - 1)
-        return set(at(s.to), x.word, x.payload), true;
+    if (const q_out x = field_of(at(offset), at((&s)[2].to)); x.word)
+        return x.word < val::boxed ? (set(at(s.to), x.word, x.payload), true) : keeps_part(s, x);
+    return makes_record(offset), false;
+}
+
+bool registers_of::makes_record(uint16_t offset) {
     tal_t*& slot = local(offset / int(sizeof(q_out)));
-    owner(slot) = q_table_row_at(table_of(at(offset)), at(offset).payload);
-    at(offset) = {uintptr_t(slot), 0};
-    return false;
+    ref record = record_of(at(offset));
+    if (record.failed()) return fails_with(val(std::move(record))), false;
+    owner(slot) = std::move(record);
+    return set(at(offset), uintptr_t(slot), 0), true;
 }
 
 q_out registers_of::last_value(uint16_t offset) {
@@ -147,7 +162,7 @@ void registers_of::takes_arguments(int some) {
     for (int both = some & ~given_away; both; both &= both - 1) { // which the caller has still
         const int i = std::countr_zero(unsigned(both));
         if (is_taken_so(i)) continue;
-        if (is_row(r[i])) r[i] = {uintptr_t(q_table_row_at(table_of(r[i]), r[i].payload).detach()), 0};
+        if (is_row(r[i])) r[i] = {uintptr_t(record_of(r[i]).detach()), 0};
         else tal_retain(reinterpret_cast<tal_t*>(r[i].word));
         owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
         marks |= owns | uint32_t(first_owned) << i;
@@ -231,6 +246,8 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
         answer = val(share(entry));
     }
+    if (const q_out row = data && one && !answer.word ? row_of(list, given[0]) : q_out{}; row.word)
+        answer = val(record_of(row));
     if (val parts; data && !answer.word && n <= 2 &&
                    (one ? q_short_at(list, given[0], parts) : q_short_cells(list, given[0], given[1], parts)))
         answer = std::move(parts);
@@ -269,7 +286,7 @@ int registers_of::calls(const step& s, tal_t* f) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    const bool held = s.op == call_held || s.op == call_field;
+    const bool held = s.op >= call_held && s.op <= call_row && s.op != call_itself;
     const q_out local = held ? at(function.to) : q_out{};
     if (!what.node) return takes_answer(s, q_call_any(f, all.all, arguments_of(s)));
     if (what.head == what.node->kids[0]) return takes_answer(s, run::call_given(*what.node, local, all));
@@ -439,7 +456,7 @@ int registers_of::amends(const step& s, const q_node& n) {
     val out = run::amend_with(n, locals(), given);
     if (!out.failed()) out = val(q_set_slot(locals()[n.slot], std::move(out)));
     read();
-    return out.failed() ? fails_with(std::move(out)) : index_of(s) + 1 + (s.op == amend);
+    return out.failed() ? fails_with(std::move(out)) : index_of(s) + 1 + (s.op == amend || s.op == field_op);
 }
 
 int registers_of::assigns(const step& s, const q_node& n) {
@@ -452,7 +469,7 @@ int registers_of::assigns(const step& s, const q_node& n) {
     val out = run::with_operands(n, locals(), operands);
     read();
     if (out.failed()) return fails_with(std::move(out));
-    return index_of(s) + (adds || s.op == store || s.op == lengthen ? 1 : 2);
+    return index_of(s) + (adds || s.op == store || s.op == field_is || s.op == lengthen ? 1 : 2);
 }
 
 int registers_of::branch(const step& s, const q_node& condition, val x) {

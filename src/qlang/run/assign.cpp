@@ -478,7 +478,16 @@ static bool copy_short(tal_t*& v) {
     else q_short_part(v->len, 0, {reinterpret_cast<uintptr_t>(v), 0}, copy);
     return copy && !copy.failed() && (owner(v) = std::move(copy), true);
 }
+static bool copy_short_table(tal_t*& x) {
+    const tal_t* const columns = tal_items(x)[1];
+    const auto is_own = [](const tal_t* column) { return column->rc == 1; };
+    if (x->attrs || x->word[0] || x->word[1] || tal_table_nrows(x) > few_items) return false;
+    if (x->rc == 1 && columns->rc == 1 && std::all_of(tal_items(columns), tal_items(columns) + columns->len, is_own))
+        return false;
+    return !replace(owner(x), map_columns(x, [](tal_t* column) { return tal_cow(share(column)); }));
+}
 bool copy_shared(tal_t*& x) {
+    if (x->type == TAL_TABLE) return copy_short_table(x);
     if (x->type != TAL_DICT) return copy_short(x);
     if (x->attrs || tal_items(x)[0]->type == TAL_TABLE || tal_items(x)[1]->len > few_items) return false;
     const bool shared = x->rc != 1;

@@ -7,6 +7,7 @@
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/number_rounds.h"
+#include "qlang/run/own_rows.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
@@ -218,7 +219,7 @@ int registers_of::next_round(const step& s, registers_of* last) {
         }
         for (int i = 0; i < callee->params; ++i) {
             q_out& x = given.all[i];
-            if (is_row(x)) x = val(q_table_row_at(table_of(x), x.payload));
+            if (is_row(x)) x = val(record_of(x));
             else if (lent >> i & 1 && x.word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(x.word));
         }
         enter_frames();
@@ -234,10 +235,10 @@ int registers_of::next_round(const step& s, registers_of* last) {
 }
 
 int registers_of::goes_on(q_out answer) {
-    registers_of& caller = this[-1];
-    caller.rounds().take(answer);
-    return caller.next_round(*caller.waits, this);
+    this[-1].rounds().take(answer);
+    return goes_on();
 }
+int registers_of::goes_on() { return this[-1].next_round(*this[-1].waits, this); }
 
 int registers_of::iterates_properly(const step& s, ref f, q_bare_arguments& all) {
     enter_frames();

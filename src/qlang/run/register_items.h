@@ -123,7 +123,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
 // A row of a table, or of a keyed one by its key, as above.
 inline q_out row_of(const q_out& x, const q_out& i) {
     const auto* t = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word < val::boxed) return {};
+    if (x.word < val::boxed || is_row(x)) return {};
     int64_t row = i.word == val::i64 ? i.payload : -1;
     if (t->type == TAL_DICT && !t->attrs && tal_items(t)[1]->type == TAL_TABLE) {
         row = q_entry_of(tal_items(t)[0], i);
@@ -135,7 +135,7 @@ inline q_out row_of(const q_out& x, const q_out& i) {
 }
 inline q_out field_of(const q_out& row, const q_out& name) {
     tal_t* column = q_column_of(table_of(row), name);
-    if (!column || !is_collection(column)) return {};
+    if (!column || !is_collection(column) || uint64_t(row.payload) >= uint64_t(column->len)) return {};
     return item_of({uintptr_t(column), 0}, {val::i64, row.payload});
 }
 [[gnu::noinline]] inline q_out other_cell(tal_t* x, q_out i, q_out j) {

@@ -11,7 +11,9 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/own_rows.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/rounds.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
@@ -116,7 +118,7 @@ q_out registers_of::read_local(void* all, int slot) {
 ref registers_of::read_by_name(q_unnamed_values& values, int slot) {
     auto& self = static_cast<registers_of&>(values);
     const q_out x = read_local(&self, slot);
-    if (is_row(x)) return q_table_row_at(table_of(x), x.payload);
+    if (is_row(x)) return record_of(x);
     return x.word < val::boxed ? val(x).box() : share(reinterpret_cast<tal_t*>(x.word));
 }
 
@@ -127,7 +129,7 @@ val registers_of::write() {
         const q_out x = r[code->assigned[i]];
         tal_t*& slot = local(code->assigned[i]);
         if (is_row(x)) {
-            if (val done = q_set_slot(slot, val(q_table_row_at(table_of(x), x.payload))); done.failed()) return done;
+            if (val done = q_set_slot(slot, val(record_of(x))); done.failed()) return done;
         }
         if (x.word >= val::boxed) continue; // the local has it
         if (val done = q_set_slot(slot, val(x)); done.failed()) return done;
@@ -176,8 +178,7 @@ bool registers_of::items(const step& s) {
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
     if (few_items_at(s, s.a, s.b)) return true;
     if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word)
-        return keep(s.to, q_table_row_at(table_of(row), row.payload)) && done_with(x, s.a, s.to) &&
-               done_with(i, s.b, s.to);
+        return keep(s.to, record_of(row)) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
     const bool has_rows = list->type == TAL_TABLE && !list->word[0] && !list->word[1];
     if (!is_collection(list) && !has_rows && !is_plain_dict(reinterpret_cast<tal_t*>(at(s.a).word))) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
@@ -428,11 +429,26 @@ bool registers_of::repeats(const step& s) {
 }
 
 bool registers_of::inserts(const step& s) {
-    const q_out table = at(s.to);
+    const auto* const names = reinterpret_cast<tal_t*>(at(s.a).word);
+    auto* const x = reinterpret_cast<tal_t*>(at(s.to).word);
+    q_out all[most_collected];
+    const std::span cells(all, s.b);
+    for (int i = 0; i < s.b; ++i) all[i] = at(register_behind(s, i));
+    if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
+    if (x->type == TAL_LIST && !x->len) {
+        constexpr int64_t few = 4; // there is room for so many in the smallest columns
+        ref table = table_of_first(names, cells, few);
+        return table && keep(s.to, std::move(table));
+    }
+    if (x->type != TAL_TABLE) return false;
+    return add_record(x, names, cells) ||
+           (copies(s.to) && add_record(reinterpret_cast<tal_t*>(at(s.to).word), names, cells));
+}
+
+bool registers_of::gives_row(const step& s) {
     q_out cells[most_collected];
     for (int i = 0; i < s.b; ++i) cells[i] = at(register_behind(s, i));
-    return table.word >= val::boxed && !is_row(table) &&
-           q_add_row(reinterpret_cast<tal_t*>(table.word), reinterpret_cast<tal_t*>(at(s.a).word), cells);
+    return this[-1].rounds().adds_row(reinterpret_cast<tal_t*>(at(s.a).word), {cells, s.b});
 }
 
 [[gnu::always_inline]] inline val::kind registers_of::kind_of_all(const step& s) {
@@ -535,7 +551,7 @@ bool registers_of::pair_itself(const step& s, const on_registers::called& word) 
 ref registers_of::take(uint16_t offset) {
     const q_out x = at(offset);
     if (x.word < val::boxed) return val(x).box();
-    if (is_row(x)) return q_table_row_at(table_of(x), x.payload);
+    if (is_row(x)) return record_of(x);
     auto* value = reinterpret_cast<tal_t*>(x.word);
     ref* made = holder(offset);
     return made && made->get() == value ? std::move(*made) : share(value);

@@ -187,8 +187,9 @@ public:
     template <tal_op Op>
     static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such
     static bool inverts_bits(registers_of& all, const step& s);
-    bool inserts(const step& s); // `t,:enlist`a`b!(x;y)`, where the record need not be made
-    bool collect(const step& s); // a list of registers
+    bool inserts(const step& s);   // `t,:enlist`a`b!(x;y)`, where the record need not be made
+    bool gives_row(const step& s); // likewise to an iterator
+    bool collect(const step& s);   // a list of registers
     bool collect_values(const step& s);
     // Whether item i is a vector, or an atom of another kind than the first, so that all lie in a list.
     bool keeps_apart(const step& s, int i);
@@ -264,8 +265,11 @@ public:
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
     static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j);
     val adds_to_global(const q_node& n, uint16_t row); // `x,:enlist y`, likewise
-    // A field of a row that has stayed in its table so far. False where it is none, and then there is a record.
+    bool takes_part(const step& s, q_out x);           // `d k` with data where a function could be
+    // A field of a row that has stayed in its table so far. False where it is none, and then there is a record, unless that
+    // fails.
     bool takes_field(const step& s);
+    bool makes_record(uint16_t offset); // of such a row; false where that fails
     // Begins what a projection or composition has in it, or what `@` or `.` calls; null where it has to be called properly.
     registers_of* enters_inner(const step& s, tal_t* f);
     registers_of* enters_projection(const step& s, tal_t* f);
@@ -289,6 +293,7 @@ public:
     static ref holds_some(const ref& f, const on_registers::called& what, q_out* given);
     int signals(const step& s);
     int goes_on(q_out answer); // with what this function has answered, which an iterator called
+    int goes_on();             // the same where that has it
     int finds(const step& s);  // `a in b,c` and `a in key b`
     int takes_answer(const step& s, q_out given);
 

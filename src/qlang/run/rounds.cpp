@@ -72,7 +72,41 @@ bool q_rounds::begin_few(tal_t* function, q_out* given, unsigned mask, unsigned 
 void q_rounds::begin_maps(tal_t* function) {
     answers.emplace(n);
     applies = q_applies(function) && (taken & 1) && lists_functions(from[0]);
+    if (const unsigned changed = !applies && code->on_registers ? code->on_registers->changes_rows & taken : 0;
+        std::has_single_bit(changed))
+        change_rows(std::countr_zero(changed));
     find_items();
+}
+
+void q_rounds::change_rows(int place) {
+    if (from[place].type() != TAL_TABLE) return;
+    ref table = std::move(from[place]).box();
+    changes_rows = on_registers::own_rows(table);
+    if (changes_rows) rows = table;
+    from[place] = val(std::move(table));
+}
+
+bool q_rounds::adds_row(const tal_t* names, std::span<const q_out> cells) {
+    if (kind != maps || !collects_rows || changes_rows || kept != i - 1) return false;
+    if (kept) return on_registers::add_record(made_rows, names, cells) && (kept = i, true);
+    made_rows = on_registers::table_of_first(names, cells, n);
+    collects_rows = made_rows && !made_rows.failed();
+    return collects_rows && (kept = i, true);
+}
+
+// For answers that are not all rows of one table.
+void q_rounds::make_records() {
+    const auto row = [](tal_t* table, int64_t i) { return q_out{uintptr_t(table) | on_registers::row_mark, i}; };
+    tal_t* const table = changes_rows ? rows : made_rows.get();
+    for (int64_t k = 0; k < kept && !ended; ++k) ended = !answers->add(on_registers::record_of(row(table, k)));
+    if (changes_rows && !on_registers::has_all_fields(row(table, n - 1))) {
+        val& given = *std::find_if(from.all, from.all + count, [=](const val& x) { return x.get() == table; });
+        given = val(on_registers::columns_that_have(row(table, n - 1)));
+        if (given.failed()) now = std::move(given), ended = true;
+    }
+    if (changes_rows) rows = nullptr;
+    changes_rows = collects_rows = false;
+    kept = 0;
 }
 
 bool q_rounds::begin(q_iter_id iter, tal_t* function, const q_code& lambda, q_out* given, int all_given,
@@ -153,12 +187,14 @@ void q_rounds::find_items() {
     if (!(steps->changes & stays())) lent = uint8_t(stays());
     if (!one || ended || (scans && kind != maps)) return;
     only = taken ? uint8_t(std::countr_zero(taken)) : follows;
-    const tal_t* const v = taken ? from[only].get() : nullptr;
+    tal_t* const v = taken ? from[only].get() : nullptr;
     if (v && (v->type == TAL_I64 || v->type == TAL_F64 || v->type == TAL_CHARV)) {
         numbers = tal_data<int64_t>(v);
         number_kind = val::kind_of(-v->type);
     }
-    plain = !(steps->changes & stays() & ~(numbers ? 1u << only : 0)); // what stands in the registers has to stay
+    if (v && v->type == TAL_TABLE && steps->takes_rows >> only & 1) rows = v;
+    plain =
+        !(steps->changes & stays() & ~(numbers || rows ? 1u << only : 0)); // what stands in the registers has to stay
 }
 
 void q_rounds::begin_one(q_out* given, int count_given) {
@@ -216,7 +252,7 @@ const q_code* q_rounds::stop() {
 q_out q_rounds::other_item(int place, unsigned lent) {
     tal_t* const v = from[place].get();
     // Who asks a row for nothing but fields needs no record.
-    if (v->type == TAL_TABLE && code->on_registers && code->on_registers->takes_rows >> place & 1)
+    if (v == rows || (v->type == TAL_TABLE && code->on_registers && code->on_registers->takes_rows >> place & 1))
         return {uintptr_t(v) | on_registers::row_mark, i};
     const q_out x = on_registers::other_item({v, i});
     if (x.word)
@@ -236,7 +272,8 @@ void q_rounds::take_other(q_out given) {
         now = std::move(answer);
         ended = true;
     } else if (kind == maps) {
-        ended = !answers->add(std::move(answer));
+        if (changes_rows || kept) make_records();
+        ended = ended || !answers->add(std::move(answer));
     } else if (kind == converges) {
         ended = agree(answer, now) || agree(answer, first);
         if (!ended) now = std::move(answer), keep();
@@ -258,7 +295,7 @@ void q_rounds::take_other(q_out given) {
 val q_rounds::result() {
     if (now.failed()) return std::move(now);
     if (kind != maps && !scans) return std::move(now);
-    ref all = answers->done();
+    ref all = !kept ? answers->done() : changes_rows ? share(rows) : std::move(made_rows);
     if (keys && !all.failed()) all = tal_dict_new(std::move(keys), std::move(all));
     return q_unboxed(std::move(all));
 }

@@ -7,6 +7,7 @@
 
 #include "qlang/behaviour/number_items.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/own_rows.h"
 #include "qlang/run/register_items.h"
 #include "qlang/values/bare_arguments.h"
 #include "qlang/values/items.h"
@@ -41,7 +42,17 @@ public:
     tal_t* asked() const { return kind == lasts ? condition.get() : nullptr; } // the condition
     bool is_asking() const { return asks; }
     void take(q_out answer);
-    void raze() { // that is what becomes of the answers
+    // A row of the table that was taken apart, and is what the function answers for it: it stays there.
+    bool keeps_row(const q_out& answer) {
+        const bool next = changes_rows && kept == i - 1 && answer.payload == kept;
+        return next && on_registers::table_of(answer) == rows && on_registers::has_all_fields(answer) &&
+               (kept = i, true);
+    }
+    // The same for a record that need not be made, as all answers have the same names.
+    bool adds_row(const tal_t* names, std::span<const q_out> cells);
+    bool next_plain(q_out* to); // the next item, where its registers serve again
+    void raze() {               // that is what becomes of the answers
+        changes_rows = false, collects_rows = false;
         if (answers && !keys) answers->join();
     }
     val result(); // or the error that ended it
@@ -52,8 +63,9 @@ private:
 
     enum : uint8_t { maps, converges, repeats, lasts, folds } kind = maps;
     bool scans = false, asks = false, ended = false;
-    bool applies = false;   // `functions@\:x`: each item is the function of its round
-    bool plain = false;     // for next_item
+    bool applies = false; // `functions@\:x`: each item is the function of its round
+    bool plain = false;   // for next_item
+    bool changes_rows = false, collects_rows = true;
     uint8_t count = 1;      // arguments of a call
     uint8_t follows = most; // the one that gets the last answer
     uint8_t taken = 0;      // a bit for each that is an item
@@ -64,6 +76,9 @@ private:
     int64_t i = 0, n = no_end;
     const int64_t* numbers = nullptr; // of a vector of longs, floats or letters, which are as wide as that
     uintptr_t number_kind = val::none;
+    tal_t* rows = nullptr; // a table whose rows stay there while the function runs
+    int64_t kept = 0;      // answers that are rows of that or the next one: all so far, or none
+    ref made_rows;
     ref f, condition;
     val now, first; // the last answer; the first value of what converges
     struct places { // only as many are there as the function has parameters
@@ -92,6 +107,8 @@ private:
     void take_other(q_out answer);
     bool begin_few(tal_t* f, q_out* given, unsigned mask, unsigned holds);
     void begin_maps(tal_t* f);
+    void change_rows(int place);
+    void make_records();
     bool measure(const q_out* given, int n, const uint8_t* places, unsigned mask);
     void begin_one(q_out* given, int n);
     void find_items();
@@ -130,6 +147,7 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
 [[gnu::always_inline]] inline q_out q_rounds::next_there(const q_out& answer) const {
     return number_kind == val::c8 ? q_out{val::c8, reinterpret_cast<const uint8_t*>(numbers)[i]}
            : numbers              ? q_out{number_kind, numbers[i]}
+           : rows                 ? q_out{uintptr_t(rows) | on_registers::row_mark, i}
            : taken                ? on_registers::other_item({from[only].get(), i})
                                   : answer;
 }
@@ -147,6 +165,11 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
     }
     to[only] = item;
     return ++i, true;
+}
+
+inline bool q_rounds::next_plain(q_out* to) {
+    const q_out item = plain && kind == maps && i < n && !tal_interrupted() ? next_there({}) : q_out{};
+    return item.word && (to[only] = item, ++i, true);
 }
 
 [[gnu::always_inline]] inline int q_rounds::next_after_value(const q_out& answer, q_out* to) {

@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "qlang/run/lambda.h"
+#include "qlang/run/own_rows.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
 
@@ -200,9 +201,9 @@ q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&put_,       &&amend_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&chain_,
-        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
+        &&row_,       &&field_,     &&store_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
+        &&call_,      &&call_held_, &&call_itself_, &&call_field_, &&call_row_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -342,7 +343,7 @@ cell_: {
 }
 row_: {
     const q_out row = row_of(r(at->a), r(at->b));
-    if (!row.word) goto item_;
+    if (!row.word) goto field_; // of a row, perhaps
     set(r(at->to), row.word, row.payload);
     GO(at + 1);
 }
@@ -353,6 +354,11 @@ field_: {
     else if (!now->keeps_part(*at, x)) goto aside_;
     GO(at + 1);
 }
+field_is_:
+    if (is_row(r(at->a))) {
+        if (set_field_of(r(at->a), r(at->b), r(at->to))) GO(at + 1);
+        if (!now->makes_record(at->a)) goto failed;
+    }
 store_:
     if (!store_at(r(at->a), r(at->b), r(at->to))) goto shared;
     GO(at + 1);
@@ -360,6 +366,11 @@ put_:
     if (r(at->a).word < val::boxed) goto aside_;
     if (!store_cell(reinterpret_cast<tal_t*>(r(at->a).word), r(at->b), r(at[1].a), r(at->to))) goto part_shared;
     GO(at + 2);
+field_op_:
+    if (is_row(r(at->a))) {
+        if (change_field_of(tal_op(at[1].b), r(at->a), r(at->b), r(at->to))) GO(at + 2);
+        if (!now->makes_record(at->a)) goto failed;
+    }
 amend_:
     if (!amend_at(tal_op(at[1].b), r(at->a), r(at->b), r(at->to), now->adds_at(at))) goto shared;
     GO(at + 2);
@@ -542,6 +553,9 @@ rebuild_: {
     if (!now->rebuilds(*at)) GO(on + 1);
     GO(now->code->steps + on->b);
 }
+row_of_answers_:
+    if (now->is(registers_of::in_rounds) && now->gives_row(*at)) goto kept_there;
+    GO(at + 1 + (at->b + 1) / 2);
 chain_:
     next = now->joins_all(*at);
     if (next == registers_of::failed) goto failed;
@@ -549,8 +563,17 @@ chain_:
 call_:
     f = now->variable(*now->code->calls[at[1].b].head);
     goto enter;
+call_row_: {
+    const q_out row = to_let_go(at[2].to) ? q_out{} : row_of(r(at[1].to), r(at[2].to));
+    if (!row.word) goto call_field_;
+    set(r(at->to), row.word, row.payload);
+    GO(at + at->a);
+}
 call_field_:
-    if (is_row(r(at[1].to)) && now->takes_field(*at)) GO(at + at->a);
+    if (is_row(r(at[1].to))) {
+        if (now->takes_field(*at)) GO(at + at->a);
+        if (is_row(r(at[1].to))) goto failed;
+    }
 call_held_:
     f = r(at[1].to).word < val::boxed ? nullptr : reinterpret_cast<tal_t*>(r(at[1].to).word);
     if (arguments_of(*at) == 1 && f && f->type <= TAL_DICT) { // it is data
@@ -559,7 +582,7 @@ call_held_:
             set(r(at->to), x.word, x.payload);
             GO(at + at->a);
         }
-        if (!x.word && now->few_items_at(*at, at[1].to, at[2].to)) GO(at + at->a);
+        if (x.word ? now->takes_part(*at, x) : now->few_items_at(*at, at[1].to, at[2].to)) GO(at + at->a);
     }
     goto enter;
 call_itself_:
@@ -654,6 +677,7 @@ leave_number:
         GO(now->code->steps);
     }
     if (x.word >= val::boxed) {
+        if (is_row(x) && now->is(registers_of::in_rounds) && now[-1].rounds().keeps_row(x)) goto kept_there;
         if (now->is_bare_call() && !is_row(x)) {
             now->hand_over(at->a);
             --now;
@@ -669,6 +693,14 @@ leave_number:
         }
     }
     goto leave;
+kept_there: // the answer, by an iterator
+    if (now->is_plain_round() && now[-1].rounds().next_plain(now->r)) {
+        now->begin_plain_round();
+        GO(now->code->steps);
+    }
+    if (now->is(registers_of::framed)) now->leave_frame();
+    next = now->goes_on();
+    goto round;
 left:
     x = now->answer;
 leave:

@@ -11,25 +11,33 @@
 using namespace on_registers;
 
 void translation::keep_rows(int arguments) {
-    const auto has = [](const std::vector<uint8_t>& all, int slot) {
-        return std::ranges::find(all, slot) != all.end();
-    };
     const bool globals_stay = !call_functions() && std::ranges::find(steps, outside, &step::op) == steps.end();
-    for (int i = 0; i < arguments; ++i)
-        if (has(used, i) && !has(whole, i) && !has(grows, i) && !has(assigned, i)) add(rows, i), rows_taken |= 1u << i;
+    for (int i = 0; i < arguments; ++i) {
+        if (!holds_slot(used, i) || holds_slot(whole, i) || holds_slot(grows, i) || holds_slot(assigned, i)) continue;
+        add(rows, i);
+        (holds_slot(fields, i) || holds_slot(given_back, i) ? rows_changed : rows_taken) |= 1u << i;
+    }
     for (size_t i = 0; i < steps.size(); ++i) {
         step& s = steps[i];
-        if ((s.op != item && s.op != ask) || s.to >= most_locals || has(whole, s.to) || has(grows, s.to)) continue;
-        const auto stays_whole = [&](int slot) { return !has(assigned, slot) && !has(grows, slot); };
+        const bool by_call = s.op == call_held && arguments_of(s) == 1; // a table in the place of a function
+        if ((s.op != item && s.op != ask && !by_call) || s.to >= most_locals || holds_slot(whole, s.to) ||
+            holds_slot(given_back, s.to))
+            continue;
+        if (holds_slot(grows, s.to) || holds_slot(fields, s.to)) continue;
         if (s.op == ask) { // `first select from t where id=k`
             called& query = calls[steps[i + 1].b];
-            query.keeps_row = run::gives_row_of_local(*query.node) && stays_whole(register_behind(steps[i + 1], 0));
+            query.keeps_row = run::gives_row_of_local(*query.node) && stays(register_behind(steps[i + 1], 0));
             if (query.keeps_row) add(rows, s.to);
             continue;
         }
-        const bool stays = s.a < most_locals ? stays_whole(s.a)
-                                             : i && steps[i - 1].op == global && steps[i - 1].to == s.a && globals_stay;
-        if (!stays) continue;
+        if (by_call) {
+            const int table = steps[i + 1].to;
+            if (table < most_locals && stays(table)) s.op = call_row, add(rows, s.to);
+            continue;
+        }
+        const bool table_stays =
+            s.a < most_locals ? stays(s.a) : i && steps[i - 1].op == global && steps[i - 1].to == s.a && globals_stay;
+        if (!table_stays) continue;
         rows_of_globals |= s.a >= most_locals;
         s.op = row, add(rows, s.to);
     }
@@ -42,16 +50,13 @@ void translation::keep_rows(int arguments) {
 void translation::give_rows(size_t call) {
     step& at = steps[call];
     const step& behind = steps[call + 1];
-    const auto stays_whole = [this](int slot) {
-        return std::ranges::find(assigned, slot) == assigned.end() && std::ranges::find(grows, slot) == grows.end();
-    };
     for (int k = 0; k < arguments_of(at); ++k) {
         const uint16_t given = register_behind(behind, k);
         if (given < first_temporary) continue;
         size_t made = call;
         while (made-- && (steps[made].op == aside || steps[made].op == own || steps[made].to != given)) {
         }
-        if (made < call && steps[made].op == item && steps[made].a < most_locals && stays_whole(steps[made].a)) {
+        if (made < call && steps[made].op == item && steps[made].a < most_locals && stays(steps[made].a)) {
             steps[made].op = row;
             constexpr int marked = 4;
             if (k < marked && at.b >> (8 + k) & 1) at.b |= uint16_t(16 << k);
@@ -61,9 +66,11 @@ void translation::give_rows(size_t call) {
 }
 
 void translation::read_fields() {
-    const auto is_row = [this](int x) { return x < most_locals && std::ranges::find(rows, x) != rows.end(); };
+    const auto is_row = [this](int x) { return x < most_locals && holds_slot(rows, x); };
     for (step& s : steps) {
         if (s.op == item && is_row(s.a)) s.op = field;
+        if (s.op == store && is_row(s.a)) s.op = field_is;
+        if (s.op == amend && is_row(s.a)) s.op = field_op;
         if (s.op == call_held && is_row((&s)[1].to)) s.op = call_field;
     }
 }
@@ -135,8 +142,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == space || s.op == at_once || calls_word(s.op) ||
-                            s.op == collect || s.op == answer || s.op == rebuild || s.op == chain || s.op == insert ||
-                            s.op == drop || calls || s.op >= by_number;
+                            s.op == collect || s.op == answer || s.op == rebuild || s.op == row_of_answers ||
+                            s.op == chain || s.op == insert || s.op == drop || calls || s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {
@@ -173,6 +180,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     const bool iterates = std::ranges::any_of(made.steps, [](const step& s) { return s.op == iterate; });
     code->behind = uint16_t(code->end + (iterates ? room_for_rounds : 0));
     code->takes_rows = made.rows_taken;
+    code->changes_rows = made.rows_changed;
     code->changes = made.changed_arguments;
     code->rebuilds = made.rebuilt_arguments;
     code->wants = code->changes | code->rebuilds;

@@ -50,8 +50,10 @@ enum step_kind : uint16_t {
     row,      // to: row b of table a, which stays in the table
     field,    // to: a b, where a may be such a row
     store,    // a[b]: to
+    field_is, // the same for a field of a, which may be a row
     put,      // a[b;c]: to
     amend,    // a[b] op: to, with op in the step behind
+    field_op, // the same for such a field
     alter,    // a[b;c] op: to, with c and op there
     put_all,  // a[;b]: to
     own_item, // to: the item b of a, which is there and may have another one in its place soon
@@ -94,6 +96,8 @@ enum step_kind : uint16_t {
     rebuild, // a has b registers for its items, two in each step behind, and on at the step that the last one of these names;
              // goes on behind that where a is no such list, or somebody else's. A mark says that what the register has
              // goes behind the item
+    row_of_answers, // a function's answer is a!(..), a record of b registers, two in each step behind, and an iterator may
+                    // put it into a table; goes on behind them where it has to be made
     chain, // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
     // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the call's
     // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
@@ -102,6 +106,7 @@ enum step_kind : uint16_t {
     call_held, // one that the register holds which `to` names there
     call_itself,
     call_field, // as call_held, but there may be a row in that register
+    call_row,   // as call_held, but a row of a table there stays in it
     guarded,    // to: what a function answers for all arguments but the last, or the handler there for its error
     ask,        // to: what a query answers for the arguments that are no constants, as call
     iterate,    // to: what an iterator makes of a function for b registers; the steps behind are those of a call
@@ -206,6 +211,7 @@ struct step_code {
     uint16_t first_initial, first_constant, first_temporary, end; // of the registers, in bytes
     uint16_t behind;                                              // where those of a function that is called begin
     uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table
+    uint32_t changes_rows;  // those that may be if nobody else holds that table, as their fields change
     uint8_t changes;        // a bit for each argument that a step changes
     uint8_t rebuilds;       // the same for those that may become the answer
     uint8_t wants;          // both

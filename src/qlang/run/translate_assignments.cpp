@@ -23,11 +23,6 @@ bool translation::enters(const q_node& n) {
     const int list = local(n.slot);
     emit(enter, value, list, key);
     const int on = emit(aside);
-    const auto enlisted = [this](int x) {
-        const int to = one_step(collect, x < first_temporary ? -1 : x, 0, 1);
-        emit(aside, x);
-        return to;
-    };
     const int values = enlisted(value), keys = enlisted(key), made = one_step(pair, -1, keys, values);
     emit(aside, 0, 0, call_number({.node = &entry, .pair = run::quick_pair_of(entry)}));
     emit(push, list, made);
@@ -35,32 +30,54 @@ bool translation::enters(const q_node& n) {
     return true;
 }
 
-bool translation::is_one_record(const q_node& n) {
-    if (n.run != run::extend || n.slot < 0 || n.slot >= most_locals || inner_name(*n.kids[0]) != "enlist") return false;
-    const q_node& record = *n.kids[0]->kids[1];
-    if (record.count != 3 || !is_word(record, "!") || !run::quick_pair_of(record)) return false;
-    const q_node &names = *record.kids[1], &values = *record.kids[2];
+bool translation::is_record(const q_node& n) {
+    if (n.count != 3 || !is_word(n, "!") || !run::quick_pair_of(n)) return false;
+    const q_node &names = *n.kids[1], &values = *n.kids[2];
     return names.kind == Q_RUN_CONST && names.value->type == TAL_SYM && values.run == run::list &&
            values.count == names.value->len && values.count <= most_collected;
 }
+bool translation::is_one_record(const q_node& n) {
+    const bool one = n.run == run::extend && n.slot >= 0 && n.slot < most_locals && inner_name(*n.kids[0]) == "enlist";
+    return one && is_record(*n.kids[0]->kids[1]);
+}
 
-bool translation::inserts(const q_node& n) {
-    const q_node &record = *n.kids[0]->kids[1], &values = *record.kids[2];
+int translation::made_record(const q_node& n, int names, const int* values) {
+    const int count = n.kids[2]->count, list = one_step(collect, -1, 0, count);
+    registers_behind(values, count);
+    const int made = one_step(pair, -1, names, list);
+    emit(aside, 0, 0, call_number({.node = &n, .pair = run::quick_pair_of(n)}));
+    return made;
+}
+
+int translation::given_record(const q_node& n) {
+    const q_node& values = *n.kids[2];
     int from[most_collected + 1] = {};
     for (int i = values.count - 1; i >= 0; --i)
-        if ((from[i] = expression(*values.kids[i])) < 0) return false;
-    add(grows, n.slot);
-    const int table = local(n.slot), names = constant(look_at(record.kids[1]->value));
-    const auto registers_behind = [&] {
-        for (int i = 0; i < values.count; i += 2) emit(aside, from[i], from[i + 1]);
-    };
+        if ((from[i] = kept(expression(*values.kids[i]), values.kids, i)) < 0) return -1;
+    const int names = constant(look_at(n.kids[1]->value));
+    emit(row_of_answers, 0, names, values.count);
+    registers_behind(from, values.count);
+    return made_record(n, names, from);
+}
+
+int translation::inserted(int slot, const q_node& record, int* on) {
+    const q_node& values = *record.kids[2];
+    int from[most_collected + 1] = {};
+    for (int i = values.count - 1; i >= 0; --i)
+        if ((from[i] = expression(*values.kids[i])) < 0) return -1;
+    add(grows, slot);
+    const int table = local(slot), names = constant(look_at(record.kids[1]->value));
     emit(insert, table, names, values.count);
-    registers_behind();
-    const int on = emit(aside), list = one_step(collect, -1, 0, values.count);
-    registers_behind();
-    const int made = one_step(pair, -1, names, list);
-    emit(aside, 0, 0, call_number({.node = &record, .pair = run::quick_pair_of(record)}));
-    emit(add_one, table, made);
+    registers_behind(from, values.count);
+    *on = emit(aside);
+    return made_record(record, names, from);
+}
+
+bool translation::inserts(const q_node& n) {
+    int on;
+    const int record = inserted(n.slot, *n.kids[0]->kids[1], &on);
+    if (record < 0) return false;
+    emit(add_one, n.slot, record);
     steps[size_t(on)].b = here();
     return true;
 }
@@ -118,6 +135,7 @@ bool translation::assignment(const q_node& n) {
     if (n.run == run::set_local && n.kids[0]->run == run::amend_last) return amends(*n.kids[0]);
     if (!calling() && is_one_entry(n)) return enters(n);
     if (!calling() && is_one_record(n)) return inserts(n);
+    if (n.run == run::set_local && adds_record(*n.kids[0], n.slot)) return joined(*n.kids[0], n.slot) >= 0;
     const q_quick_verb* verb = q_quick(n.row);
     const auto is_hole = [](const q_node* kid) { return kid->kind == Q_RUN_HOLE; };
     const bool at_items = (n.run == run::store || n.run == run::store_cell) && n.count <= 1 + most_levels &&
@@ -134,8 +152,8 @@ bool translation::assignment(const q_node& n) {
     const bool one = n.run == run::store_local || n.run == run::store_entry || n.run == run::change_at_local;
     const int levels = one ? 1 : lengthens || (at_items && n.count > 2 && (!n.value || verb)) ? n.count - 1 : 0;
     if (!sets && !changes && !levels && n.run != run::extend) return false;
-    if (!sets) add(grows, n.slot);
     if (levels) return stores(n, *n.kids[0], levels, lengthens);
+    if (!sets) add(grows, n.slot);
     const bool counts = changes && !is_compare(*n.row->dyadic.op); // `x=:1` has no step with a number in it
     if (int number; counts && takes_number(*n.row->dyadic.op, *n.kids[0], number))
         return emit(by_number + int(*n.row->dyadic.op), target(n.slot), n.slot, uint16_t(number)), true;
@@ -177,6 +195,9 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
     if (inside > 0 && y >= first_temporary) emit(own, 0, y); // the same for `x[i;j;k]:x i`
     for (int i = 1; i <= inside; ++i) list = one_step(inner, -1, list, from[i]);
     const int last = from[levels], first = from[std::max(levels - 1, 1)];
+    const bool names_field =
+        last >= first_constant && last < first_temporary && constants[size_t(last - first_constant)].word == val::sym;
+    add(levels == 1 && !lengthens && !joins && names_field ? fields : grows, n.slot);
     if (one_text) emit(one_key, one_value ? constant({val::b8, 1}) : y, last, list);
     if (lengthens || joins) return emit(adds_one ? add_to : lengthen, y, list, last), true;
     if (n.value && levels == 1) {

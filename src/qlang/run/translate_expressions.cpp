@@ -33,6 +33,7 @@ bool translation::calls_function(const q_node& n) const {
     if (in_parts(n).f) return true;
     if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA || head.value->type < 0; // `-1"text"`
     if (head.run == run::self) return true;
+    if (head.run == run::derive && iteration_of(n).f) return false; // `f/[x;y;z]`
     if (head.run == run::global) return names_function(head);
     if (head.kind == Q_RUN_LOCAL && functions.has(head.slot)) return true;
     const bool is_row = std::ranges::find(rows, head.slot) != rows.end();

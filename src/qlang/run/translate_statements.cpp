@@ -1,4 +1,5 @@
 // The steps of functions, loops, branches and the statements in them.
+#include "qlang/behaviour/join_values.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/translation.h"
 
@@ -147,7 +148,9 @@ bool translation::answers_value(const q_node& n) {
     take_apart(n);
     if (n.run == run::list && apart.slot >= 0 && n.count > 1 && n.count <= most_rebuilt)
         return rebuilds(n) && (done_by(n, first), true);
-    const int x = n.run == run::join_last    ? joined_last(n)
+    const int x = n.kind == Q_RUN_LOCAL      ? (add(given_back, n.slot), look(n.slot))
+                  : n.run == run::join_last  ? joined(n, n.slot)
+                  : is_record(n)             ? given_record(n)
                   : n.run == run::amend_last ? (!calling() && amends(n) ? n.slot : -1)
                   : assigns_global(n)        ? changes_global(n)
                                              : expression(n);
@@ -157,16 +160,25 @@ bool translation::answers_value(const q_node& n) {
     return x >= 0;
 }
 
-int translation::joined_last(const q_node& n) {
-    const int y = expression(*n.kids[2]);
-    if (y < 0 || n.slot >= most_locals) return -1;
-    add(whole, n.slot), add(grows, n.slot);
-    const int x = target(n.slot);
+bool translation::adds_record(const q_node& n, int slot) const {
+    const bool joins = n.count == 3 && n.row && n.row->calls(q_join) && n.kids[1]->kind == Q_RUN_LOCAL;
+    return joins && n.kids[1]->slot == slot && slot < most_locals && !calling() && inner_name(*n.kids[2]) == "enlist" &&
+           is_record(*n.kids[2]->kids[1]);
+}
+
+int translation::joined(const q_node& n, int slot) {
+    int on = -1;
+    int y = adds_record(n, slot) ? inserted(slot, *n.kids[2]->kids[1], &on) : expression(*n.kids[2]);
+    if (y < 0 || slot >= most_locals) return -1;
+    if (on >= 0) y = enlisted(y);
+    add(whole, slot), add(grows, slot);
+    const int x = target(slot);
     q_node joins = n;
     joins.run = run::apply;
     run::call_directly(joins, 2);
     emit(join, x, x, y);
     emit(aside, 0, 0, call_number({.node = &n, .pair = run::quick_pair_of(joins)}));
+    if (on >= 0) steps[size_t(on)].b = here();
     return x;
 }
 

@@ -48,12 +48,9 @@ public:
 
     bool function(const q_code& code);
     void take_arguments(int count) { // which have no names yet
-        const auto has = [](const std::vector<uint8_t>& all, int slot) {
-            return std::ranges::find(all, slot) != all.end();
-        };
         for (int i = 0; i < count; ++i) {
-            if (has(assigned, i) || has(grows, i)) changed_arguments |= uint8_t(1 << i);
-            if (has(rebuilt, i)) rebuilt_arguments |= uint8_t(1 << i);
+            if (!stays(i)) changed_arguments |= uint8_t(1 << i);
+            if (holds_slot(rebuilt, i)) rebuilt_arguments |= uint8_t(1 << i);
         }
         for (int i = 0; i < count; ++i) target(i);
     }
@@ -62,7 +59,7 @@ public:
     // Rows that can stay in their table: that of a local which the steps leave alone, or of a global just read. So can
     // those that are given as an argument of which only fields are asked for.
     void keep_rows(int arguments = 0);
-    uint32_t rows_taken = 0;
+    uint32_t rows_taken = 0, rows_changed = 0; // the second are those that the function changes and gives back
 
     // `x i` is taken for an item unless the text tells that x is a function. Such statements get other steps as well,
     // which call: whoever finds a function there begins the statement anew.
@@ -85,7 +82,16 @@ private:
     std::vector<uint8_t> whole, // locals that are used for more than their fields
         grows,                  // that change where they lie
         rebuilt,                // that may become the answer, with other items
+        fields,                 // of which a field does
+        given_back,             // that the function answers
         read;                   // that the statement has looked at so far
+
+    static bool holds_slot(const std::vector<uint8_t>& locals, int slot) {
+        return std::ranges::find(locals, slot) != locals.end();
+    }
+    bool stays(int slot) const {
+        return !holds_slot(assigned, slot) && !holds_slot(grows, slot) && !holds_slot(fields, slot);
+    }
 
     // `count x` is worked out before a loop whose condition asks for it, where the loop leaves x alone.
     struct measured {
@@ -157,6 +163,9 @@ private:
     static std::string_view inner_name(const q_node& n) { // of a word with one argument
         const bool calls = n.count == 2 && n.kids && n.row && n.value && !(n.flags & ~Q_NODE_UNUSED);
         return calls && n.row->monadic.name && n.value == q_registry_row_value(n.row, 1) ? n.row->monadic.name : "";
+    }
+    void registers_behind(const int* from, int count) { // a step that takes so many
+        for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
     }
     static bool is_word(const q_node& n, std::string_view name) {
         return n.kind == Q_RUN_OTHER && n.row && n.row->name == name && run::is_repeatable(n);
@@ -333,7 +342,7 @@ private:
         return at >= 0 && !(apart.again[apart.slot] >> at & 1) ? at : -1;
     }
     bool rebuilds(const q_node& n);
-    int joined_last(const q_node& n); // `x,y`, where x has no other use
+    int joined(const q_node& n, int slot); // `x,y`, where x has no other use
 
     // What a statement does. One that always runs has to have steps of its own.
     bool statement(const q_node& n, bool always);
@@ -343,7 +352,16 @@ private:
     bool enters(const q_node& n);
 
     // `t,:enlist`a`b!(x;y)`
+    int enlisted(int x) {
+        const int to = one_step(collect, x < first_temporary ? -1 : x, 0, 1);
+        return emit(aside, x), to;
+    }
+    static bool is_record(const q_node& n); // `a`b!(x;y)
     static bool is_one_record(const q_node& n);
+    bool adds_record(const q_node& n, int slot) const;     // `t,enlist`a`b!(x;y)`
+    int inserted(int slot, const q_node& record, int* on); // the record, for where it has to be made
+    int made_record(const q_node& n, int names, const int* values);
+    int given_record(const q_node& n); // which is what a function answers
     bool inserts(const q_node& n);
 
     // `n+:1` and `d[k]:v` of a global, where nothing of a function's statement comes after it: the register that has its
