@@ -77,6 +77,24 @@ bool add_record(tal_t* table, const tal_t* names, std::span<const q_out> cells) 
     return std::ranges::none_of(cells, is_row) && q_add_row(table, names, cells.data());
 }
 
+bool add_row_of(tal_t*& x, const q_out& row) {
+    const tal_t* const from = table_of(row);
+    const std::span columns = columns_of(from);
+    const auto cell = [&row](tal_t* column) { return other_item({column, row.payload}); };
+    constexpr int64_t few = 4;
+    if (x->type == TAL_LIST && !x->len) {
+        return !replace(owner(x), map_columns(from, [&](tal_t* column) {
+                            ref begun = column_from(cell(column), few);
+                            return begun ? std::move(begun) : q_err(Q_ERR_TYPE);
+                        }));
+    }
+    if (x->type != TAL_TABLE || columns.size() > few_keys || !tal_equal(tal_items(x)[0], tal_items(from)[0]))
+        return false;
+    q_out cells[few_keys];
+    std::ranges::transform(columns, cells, cell);
+    return q_add_row(x, nullptr, cells) || (run::copy_shared(x) && q_add_row(x, nullptr, cells));
+}
+
 // The column for a name, which may be written to; null without one.
 static tal_t** own_column(const q_out& row, const q_out& name) {
     const std::span columns = columns_of(table_of(row));

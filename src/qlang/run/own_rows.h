@@ -15,8 +15,8 @@ bool set_field_of(const q_out& row, const q_out& name, const q_out& y);
 bool change_field_of(tal_op op, const q_out& row, const q_out& name, const q_out& y);
 
 inline bool has_all_fields(const q_out& row) {
-    const tal_t* const columns = tal_items(table_of(row))[1];
-    return tal_items(columns)[columns->len - 1]->len > row.payload;
+    const tal_t *const columns = tal_items(table_of(row))[1], *const last = tal_items(columns)[columns->len - 1];
+    return last->len > row.payload || !is_collection(last); // other tables may have tables as columns
 }
 ref record_of(const q_out& row); // of any row that stays in its table
 
@@ -27,5 +27,8 @@ ref columns_that_have(const q_out& row);
 // atoms or texts, or of other types than those before.
 ref table_of_first(const tal_t* names, std::span<const q_out> cells, int64_t rows);
 bool add_record(tal_t* table, const tal_t* names, std::span<const q_out> cells);
+
+// `x,:enlist t i`: a row of another table behind those of x, or in an empty list. False where a record has to be made.
+bool add_row_of(tal_t*& x, const q_out& row);
 
 } // namespace on_registers

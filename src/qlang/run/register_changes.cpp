@@ -6,6 +6,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/run/amend.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/own_rows.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/short_records.h"
 #include "qlang/values/items.h"
@@ -118,6 +119,7 @@ bool registers_of::rebuilds(const step& s) {
 bool registers_of::push(const step& s, bool whole) {
     tal_t*& x = local(s.to / sizeof(q_out));
     if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
+    if (whole && is_row(at(s.a)) && add_row_of(x, at(s.a))) return set(at(s.to), uintptr_t(x), 0), true;
     if (!whole && append_alike(x, at(s.a))) done_with(at(s.a), s.a, s.to);
     else if ((whole || !append_number(x, at(s.a))) && !joins(x, s.a, whole)) return false;
     at(s.to) = look_at(x); // it may have moved

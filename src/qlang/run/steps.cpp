@@ -43,6 +43,11 @@ void translation::keep_rows(int arguments) {
     }
     for (size_t i = 0; i < steps.size(); ++i)
         if (steps[i].op == call || steps[i].op == call_itself) give_rows(i);
+    for (size_t i = 1; i < steps.size(); ++i) { // `x,:enlist t i`
+        step& made = steps[i - 1];
+        const bool is_given = steps[i].op == add_one && made.op == item && made.to == steps[i].a;
+        if (is_given && made.to >= first_temporary && made.a < most_locals && stays(made.a)) made.op = row;
+    }
     read_fields();
 }
 
