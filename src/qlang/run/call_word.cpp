@@ -230,6 +230,8 @@ bool quick_value(q_out x, val& out) {
 }
 bool quick_join(q_out x, q_out y, val& out) {
     const auto join = [](const q_out& x, const q_out& y, ref& room) { return q_short_join(x, y, room); };
+    const bool apart = x.word < val::boxed && y.word < val::boxed && x.word != y.word; // atoms of two types
+    if (apart) return out = val(tal_list_of(val(x).box(), val(y).box())), !out.failed();
     return q_make_short(join, x, y, out) || q_join_records(x, y, out);
 }
 // What data has at a place or under a key; of functions only the quick words.

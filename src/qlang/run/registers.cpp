@@ -491,8 +491,20 @@ bool registers_of::keeps_apart(const step& s, int i) {
     if (x.word < val::boxed) return first < val::boxed && x.word != first;
     return !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
 }
+// Each where the last list has an atom of its type that nobody else holds.
+bool registers_of::collects_atoms_over(const step& s, tal_t* old) {
+    if (!old || old->len != s.b || !held_alone(old, TAL_LIST)) return false;
+    for (int i = 0; i < s.b; ++i) {
+        const q_out& x = at(register_behind(s, i));
+        const tal_t* const item = tal_items(old)[i];
+        if (x.word >= val::boxed || !item || !held_alone(item, uint8_t(val::type_of(x.word)))) return false;
+    }
+    for (int i = 0; i < s.b; ++i) tal_items(old)[i]->i64 = at(register_behind(s, i)).payload;
+    return set(at(s.to), uintptr_t(old), 0), true;
+}
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;
+    if (collects_atoms_over(s, place(s.to))) return true;
     int i = 0;
     while (i < count && !keeps_apart(s, i)) ++i;
     if (i < count && count < long_texts)

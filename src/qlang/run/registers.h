@@ -384,9 +384,16 @@ private:
     bool word_itself(const step& s, const on_registers::called& word);
     bool pair_itself(const step& s, const on_registers::called& word);
 
-    // Few numbers, letters or names stay where they are, since the next round writes as many over them.
+    // Few numbers, letters or names stay where they are, since the next round writes as many over them. So do few atoms of
+    // several types, as in `t[(name;number);`c]`.
     static bool is_room(const tal_t* v) {
         constexpr uint64_t looked_at = tal_middle_without(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+        if (v->type == TAL_LIST) {
+            constexpr int64_t most = 3;
+            const auto is_atom = [](const tal_t* x) { return x && x->type < 0; };
+            return v->len <= most && (tal_middle(v) & looked_at) == tal_held_once &&
+                   std::all_of(tal_items(v), tal_items(v) + v->len, is_atom);
+        }
         constexpr unsigned types = 1u << TAL_F64 | 1u << TAL_I64 | 1u << TAL_CHARV | 1u << TAL_B8 | 1u << TAL_SYM;
         return v->len <= few_items && (tal_middle(v) & looked_at) == tal_held_once && v->type > 0 &&
                v->type <= TAL_TIME && types >> v->type & 1;
@@ -410,6 +417,7 @@ private:
     }
     val::kind kind_of_all(const step& s); // that are collected, where such a vector takes them as they are
     bool collects_over(const step& s, registers_of& where, uint16_t to);
+    bool collects_atoms_over(const step& s, tal_t* old);
 
     // Whether a list has nothing but atoms and vectors, so that what gets its items stays a list.
     static bool holds_plain(const q_out& list) {
