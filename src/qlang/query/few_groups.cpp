@@ -79,6 +79,12 @@ static bool takes(ref* made, const val_out& atom, int64_t len) {
 }
 
 bool few_groups::add(ref* made, int64_t g, const val& answer) const {
+    if (const tal_t* const items = q_plain_vector(answer.look()); items || q_plain_names(answer.look())) {
+        if (!*made) *made = tal_list_new(count);
+        if (made->failed() || (*made)->type != TAL_LIST || (items && items->type == TAL_CHARV)) return false;
+        *made = tal_list_push(std::move(*made), answer.copy().box());
+        return !made->failed();
+    }
     const val_out atom = answer.is(val::none) ? val_out{} : look_at(answer.look());
     return takes(made, atom, count) && (write_plain(*made, g, atom), true);
 }
@@ -139,7 +145,7 @@ struct names_in_group : few_names {
         few_part whole = name;
         if (first || last) whole.what = few_part::column;
         const ref column = mine.all.value(mine.all, whole).box();
-        if (!column || !tal_is_vector(column)) return {};
+        if (!column || !tal_is_vector(column) || (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX))) return {};
         if (first || last) return on_registers::other_item({column, first ? mine.rows.front() : mine.rows.back()});
         return val(gather(column, mine.rows.data(), int64_t(mine.rows.size())));
     }

@@ -13,7 +13,8 @@ public:
     // False for keys that are no plain columns of so many rows. With `keys` the groups ascend, and it receives theirs.
     bool open(std::span<const ref> by, int64_t rows, std::span<ref> keys = {});
 
-    // A vector of the atoms that f(rows) answers, one for each group. Absent where they are no plain ones of one type.
+    // A vector of the atoms that f(rows) answers, one for each group, or a list of vectors. Absent where they are no plain ones
+    // of one type.
     template <class F>
     ref by_group(F&& f) const {
         ref made;

@@ -81,7 +81,7 @@ bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
     const q_op_row* const row = q_registry_row_of(word, n);
     const bool by_item = row && row->form(n).by_item == q_by_item::both, of_atoms = n == 2 && q_quick(row);
     few_part part{few_part::word, uint8_t(n), beside_name, by_item, of_atoms, -1, {uintptr_t(word), 0}, {}};
-    part.quick = n == 1 ? q_quick_word_of(word) : nullptr;
+    part.quick = n == 1 && q_is_builtin(word) ? q_quick_word_of(word) : nullptr;
     return push(part, 1 - n);
 }
 
@@ -98,7 +98,8 @@ bool few_phrases::add_call(tal_t* x, few_names& names) {
     tal_t* const head = part[0];
     const int n = int(x->len) - 1;
     if (!head || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || n > most_values) return false;
-    const bool data = !q_is_builtin(head);
+    const bool written = head->type == TAL_QFN && n <= 2 && q_registry_row_of(head, n), // a word, in q
+        data = !q_is_builtin(head) && !written;
     const few_part::kind what = data             ? few_part::index
                                 : head == list   ? few_part::listed
                                 : n <= 2         ? few_part::word

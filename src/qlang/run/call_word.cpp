@@ -100,6 +100,8 @@ bool quick_count(q_out x, val& out) {
     if (x.word >= val::boxed && t->type == TAL_TABLE) return out = val::of(tal_table_nrows(t)), true;
     if (x.word < val::boxed) return out = val::of(int64_t(1)), true;
     const tal_t* v = list_of(x);
+    if (!v && t->type == TAL_DICT && tal_items(const_cast<tal_t*>(t))[0]->type == TAL_TABLE)
+        return out = val::of(tal_table_nrows(tal_items(const_cast<tal_t*>(t))[0])), true;
     if (!v) v = q_keys_of(x);
     return v && (out = val::of(v->len), true);
 }

@@ -230,7 +230,19 @@ q_out q_quick_answer(const tal_t* f, const q_out* given, int n) {
     return n == 1 && word.one ? word.one(given[0]) : word.two ? word.two(given[0], given[1]) : q_out{};
 }
 
+// What the quick way says of a word that is written in q.
+static val ask_word_in_q(const tal_t* f, const val* given, int n) {
+    const q_op_row* const row = n <= 2 ? q_registry_row_of(f, n) : nullptr;
+    if (!row || !row->deterministic || !(n == 1 ? bool(row->monadic.plain1) : bool(row->dyadic.plain2))) return {};
+    ref kept[2];
+    for (int i = 0; i < n; ++i)
+        if (kept[i] = given[i].copy().box(); !is_plain(kept[i])) return {};
+    ref answer = n == 1 ? row->monadic.plain1(kept[0]) : row->dyadic.plain2(kept[0], kept[1]);
+    return !answer || answer.failed() ? val() : val(q_unboxed(std::move(answer)));
+}
+
 val q_ask_word(tal_t* f, const val* given, int n) {
+    if (f->type == TAL_QFN) return ask_word_in_q(f, given, n);
     const word_call& word = words[f->spare][n == 1 ? 0 : 1];
     if (n > 2 || word.f != f || word.row->side_effect) return {};
     const q_out x = given[0].look(), y = given[n - 1].look();
