@@ -9,6 +9,7 @@
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/run/whole_numbers.h"
+#include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
 namespace {
@@ -154,7 +155,6 @@ struct names_in_group : few_names {
 } // namespace
 
 bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> values) {
-    static const tal_t* const counts = q_registry_lookup_name("count", 1);
     ref columns[most_keys];
     const int by = query.columns - query.keys;
     if (by > int(most_keys)) return false;
@@ -167,6 +167,7 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
     const auto answer = [&](auto&& value_in) {
         return keys.empty() ? groups.by_row(value_in) : groups.by_group(value_in);
     };
+    bool lists = false, counted = false; // something that was not worked out, and may fail where lists are made
     for (int k = query.columns; k < query.end; ++k) {
         ref& value = values[size_t(k - query.columns)];
         // The items that a word looks at last, as those of `sum n*price`, are worked out for all rows at once.
@@ -174,8 +175,9 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
         auto* const word = reinterpret_cast<tal_t*>(last.value.word);
         const bool of_items =
             last.what == few_part::word && last.takes == 1 && query.phrases.is_itemwise(k, query.names, true);
-        ref items = of_items && word != counts ? query.phrases.value_of_last(k, query.names, false).box() : ref();
-        if (of_items && word == counts) {
+        const bool counts = of_items && q_registry_row_of(word, 1)->name == std::string_view("count");
+        ref items = of_items && !counts ? query.phrases.value_of_last(k, query.names, false).box() : ref();
+        if (counts) {
             value = answer([](few_groups::rows_of_group rows) { return val::of(int64_t(rows.size())); });
         } else if (items && tal_is_vector(items) && items->len == query.rows) {
             value = answer(word_of_groups(word, std::move(items)));
@@ -187,8 +189,10 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
             });
         }
         if (!value) return false;
+        lists |= value->type == TAL_LIST;
+        counted |= counts && query.phrases.size(k) > 2;
     }
-    return true;
+    return !lists || !counted;
 }
 
 bool q_by_few(std::span<const ref> phrases, std::span<const ref> by, const few_rows_in_force& rows, std::span<ref> keys,

@@ -6,6 +6,7 @@
 #include "qlang/query/select.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/register_items.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/text/parse.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
@@ -73,12 +74,11 @@ bool few_phrases::add_part(tal_t* x, few_names& names) {
 }
 
 bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
-    few_part* const last = parts + used - 1;
-    for (const few_part::kind end : {few_part::first_item, few_part::last_item}) {
-        const tal_t* const asks = q_registry_lookup_name(end == few_part::first_item ? "first" : "last", 1);
-        if (n == 1 && word == asks && last->what == few_part::column) return last->what = end, true;
-    }
     const q_op_row* const row = q_registry_row_of(word, n);
+    const std::string_view name = row && n == 1 ? row->name : "";
+    few_part& last = parts[used - 1];
+    if (last.what == few_part::column && (name == "first" || name == "last"))
+        return last.what = name == "first" ? few_part::first_item : few_part::last_item, true;
     const bool by_item = row && row->form(n).by_item == q_by_item::both, of_atoms = n == 2 && q_quick(row);
     few_part part{few_part::word, uint8_t(n), beside_name, by_item, of_atoms, -1, {uintptr_t(word), 0}, {}};
     part.quick = n == 1 && q_is_builtin(word) ? q_quick_word_of(word) : nullptr;
@@ -91,20 +91,38 @@ bool few_phrases::add_data(tal_t* head, few_names& names) {
     return (written || head->type == -TAL_SYM || (head->type == TAL_LIST && head->len)) && add_part(head, names);
 }
 
+// `count each x`, `x~\:"text"`; false for other calls.
+bool few_phrases::add_each(tal_t* const* part, int n, few_names& names) {
+    tal_t* const head = part[0];
+    const q_op_row* const row = n == 2 && q_is_builtin(head) ? q_registry_row_of(head, 2) : nullptr;
+    const bool word = row && row->iterator == Q_EACH && row->name == std::string_view("each"),
+               made = head->type == TAL_LIST && head->len == 2 && n <= 2 && q_carrier(tal_items(head)[0]) == Q_ITERATOR;
+    if (!word && !made) return false;
+    tal_t* const f = word ? part[1] : tal_items(head)[1];
+    const q_iter_id iter = word ? Q_EACH : q_fn_iter(tal_items(head)[0]);
+    const bool each = iter == Q_EACH || (n == 2 && !word && (iter == Q_EACH_LEFT || iter == Q_EACH_RIGHT));
+    if (!each || !f || !q_is_builtin(f)) return false;
+    for (int i = 1 + word; i <= n; ++i)
+        if (!add_part(part[i], names)) return false;
+    return push({few_part::each, uint8_t(n - word), false, false, false, int16_t(iter), {uintptr_t(f), 0}, {}},
+                1 - n + word);
+}
+
 bool few_phrases::add_call(tal_t* x, few_names& names) {
-    static const tal_t* const list = q_registry_lookup(q_glyph_sym(','), 1);
-    static const tal_t* const choice = q_registry_lookup(q_glyph_sym('?'), 2);
     tal_t** const part = tal_items(x);
     tal_t* const head = part[0];
     const int n = int(x->len) - 1;
     if (!head || x->attrs & (Q_NODE_OPEN | Q_NODE_NO_RIGHT) || n > most_values) return false;
+    const int before = used;
+    if (add_each(part, n, names)) return true;
+    if (used != before) return false;
     const bool written = head->type == TAL_QFN && n <= 2 && q_registry_row_of(head, n), // a word, in q
         data = !q_is_builtin(head) && !written;
-    const few_part::kind what = data             ? few_part::index
-                                : head == list   ? few_part::listed
-                                : n <= 2         ? few_part::word
-                                : head == choice ? few_part::chosen
-                                                 : few_part::named;
+    const few_part::kind what = data                                             ? few_part::index
+                                : head == q_registry_list_value()                ? few_part::listed
+                                : n <= 2                                         ? few_part::word
+                                : head == q_registry_lookup(q_glyph_sym('?'), 2) ? few_part::chosen
+                                                                                 : few_part::named;
     if (what == few_part::named || (data && (n > 2 || !add_data(head, names)))) return false;
     for (int i = 1; i <= n; ++i)
         if (!add_part(part[i], names)) return false;
@@ -143,6 +161,15 @@ val of_several(few_part::kind what, val* given, int n, few_names& names) {
     return rows ? val(std::move(*rows)) : val();
 }
 
+val of_each(const few_part& part, const val* given) {
+    const auto* const f = reinterpret_cast<const tal_t*>(part.value.word);
+    const q_quick_word one = part.takes == 1 ? q_quick_word_of(f) : nullptr;
+    val out;
+    const bool done = part.takes == 1 ? one && q_short_each(one, given[0].look(), out)
+                                      : q_short_each(f, q_iter_id(part.place), given[0].look(), given[1].look(), out);
+    return done ? std::move(out) : val();
+}
+
 val value_of(const few_part& part, val* given, few_names& names) {
     switch (part.what) {
     case few_part::constant: return copy_of(part.value);
@@ -150,6 +177,7 @@ val value_of(const few_part& part, val* given, few_names& names) {
         if (val answer = part.quick ? val(part.quick(given->look())) : val(); !answer.is(val::none)) return answer;
         return q_ask_word(reinterpret_cast<tal_t*>(part.value.word), given, part.takes);
     case few_part::index: return item_of(given, part.takes);
+    case few_part::each: return of_each(part, given);
     case few_part::listed:
     case few_part::chosen: return of_several(part.what, given, part.takes, names);
     default: return names.value(names, part);

@@ -15,6 +15,7 @@ struct few_part {
         constant,
         word,   // takes one or two values
         index,  // one or two, of data that lies below them
+        each,   // a word for one item after the other; `place` says which iterator it has
         listed, // `(a;b)`
         chosen, // `?[flags;x;y]`, or a query
         // Names, as those say who know them.
@@ -75,7 +76,7 @@ public:
     // Its last part, and what it would be without that one: what a word or verb looks at last.
     const few_part& last(int k) const { return parts[end[k] - 1]; }
     const few_part& first(int k) const { return parts[begin(k)]; }
-    bool is_part(int k) const { return end[k] == begin(k) + 1; }
+    int size(int k) const { return end[k] - begin(k); } // in parts
     val value_of_last(int k, few_names& names, bool second) const {
         return value(begin(k) + second, end[k] - 1, names);
     }
@@ -94,6 +95,7 @@ private:
     bool add_call(tal_t* tree, few_names& names);
     bool push(const few_part& part, int left);
     bool push_word(tal_t* word, bool beside_name, int n);
+    bool add_each(tal_t* const* part, int n, few_names& names);
 
     int phrases = 0, used = 0, left_over = 0; // parts, and the values that those of the last phrase leave
     uint8_t end[most_phrases];

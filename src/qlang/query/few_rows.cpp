@@ -81,7 +81,7 @@ struct few_clauses {
 // What a query asks for, taken apart for the names that a table has.
 class few_query {
 public:
-    enum kind : uint8_t { other, rows, column, phrase, columns, groups, change, removal };
+    enum kind : uint8_t { other, rows, column, phrase, record, columns, groups, change, removal };
     few_clauses clauses;
     kind what;
     int conditions = 0, columns_from = 0; // places among the phrases, the first of which are conditions
@@ -116,6 +116,7 @@ private:
         const bool one = by->type == -TAL_SYM && (columns->type == TAL_LIST || columns->type == -TAL_SYM);
         if (one || (by->type == TAL_DICT && named)) return groups;
         if (!q_is_empty_clause(by)) return other;
+        if (named) return record;
         return columns->type == -TAL_SYM ? column : columns->type == TAL_LIST && columns->len ? phrase : other;
     }
     bool take_apart(few_names& names) {
@@ -322,13 +323,17 @@ val column_of(rows_met& rows, const few_query& query, int k) {
 
 // Names over columns. The names are those of the table that the same code answered before, which is kept without its columns.
 ref named_table(tal_t* clause, std::vector<ref>& values, ref* before) {
-    if (!before || !*before || !std::ranges::all_of(values, [](const ref& v) { return is_collection(v); })) {
+    const auto column = std::ranges::find_if(values, [](const ref& v) { return is_collection(v); });
+    const int64_t rows = column == values.end() ? 1 : (*column)->len;
+    if (!before || !*before) {
         ref made = q_named_table(tal_dict_keys(clause), std::move(values));
         if (before && !made.failed()) *before = tal_table_like(made, tal_list_new(0));
         return made;
     }
     ref columns = tal_list_new(int64_t(values.size()));
-    for (ref& value : values) columns = tal_list_push(std::move(columns), q_own_column(std::move(value)));
+    for (ref& value : values)
+        columns = tal_list_push(std::move(columns),
+                                is_collection(value) ? q_own_column(std::move(value)) : q_table_bcast_col(value, rows));
     return tal_table_like(*before, std::move(columns));
 }
 
@@ -340,6 +345,18 @@ ref select_few(rows_met& rows, const few_query& query) {
         if (!values.back()) return {};
     }
     return named_table(query.clauses.columns, values, rows.kept(1));
+}
+
+// `exec a,b from t`: names over what each phrase comes to.
+ref exec_few(rows_met& rows, const few_query& query) {
+    q_results values(query.phrases.count() - query.columns_from);
+    for (int k = query.columns_from; k < query.phrases.count(); ++k) {
+        ref value = query.phrases.value(k, rows).box();
+        if (!value || q_type_is_empty_list(value)) return {};
+        values.add(std::move(value));
+    }
+    ref all = values.done();
+    return all.failed() ? ref() : tal_dict_new(share(tal_dict_keys(query.clauses.columns)), std::move(all));
 }
 
 // The same in groups: two tables, or for `exec sum n by k` two vectors.
@@ -470,6 +487,7 @@ val answer(rows_met& rows, const few_query& query, q_end end, int64_t* number) {
         return value.is_boxed() && q_type_is_empty_list(value.get()) ? val() : std::move(value);
     }
     case few_query::rows: return end == q_end::none ? val(rows.whole()) : end_of(rows, query, end, number);
+    case few_query::record: return val(exec_few(rows, query));
     case few_query::columns: return val(select_few(rows, query));
     case few_query::groups: return val(ask_few_by(rows, query));
     case few_query::removal:

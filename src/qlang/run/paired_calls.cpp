@@ -251,12 +251,25 @@ q_out of_text(q_out x, q_out y) {
     }
 }
 
+// Where the first of the least lies. Nulls are below all others.
+template <bool Greatest, class Item>
+int64_t place_of_least(std::span<const Item> all) {
+    const auto is_less = [](Item a, Item b) {
+        return Greatest ? a > b || (b != b && a == a) : a < b || (a != a && b == b);
+    };
+    return std::min_element(all.begin(), all.end(), is_less) - all.begin();
+}
 template <bool Last, bool Descending>
 q_out end_of_order(q_out x, q_out y) {
-    const ref names = val(x.word < val::boxed ? val(x) : val::from(reinterpret_cast<tal_t*>(x.word))).box();
     auto* const table = reinterpret_cast<tal_t*>(y.word);
     if (y.word < val::boxed || table->type != TAL_TABLE || table->word[0] || table->word[1]) return {};
-    const ref order = q_order_of_few(names, table, Descending);
+    const tal_t* const column = !Last && x.word == val::sym ? tal_table_get_col(table, x.payload) : nullptr;
+    if (column && column->type == TAL_I64 && column->len) {
+        const std::span all(tal_data<int64_t>(column), size_t(column->len));
+        return val(q_table_row_at(table, place_of_least<Descending, int64_t>(all)));
+    }
+    const ref names = x.word < val::boxed ? val(x).box() : share(reinterpret_cast<tal_t*>(x.word)),
+              order = q_order_of_few(names, table, Descending);
     if (!order || order.failed()) return {};
     return val(q_table_row_at(table, tal_data<int64_t>(order)[Last ? order->len - 1 : 0]));
 }
@@ -310,14 +323,6 @@ q_out distinct_count(const q_node& self, val items) {
     return call_both(self, nullptr, once, {x});
 }
 
-// Where the first of the least lies. Nulls are below all others.
-template <bool Greatest, class Item>
-int64_t place_of_least(std::span<const Item> all) {
-    const auto is_less = [](Item a, Item b) {
-        return Greatest ? a > b || (b != b && a == a) : a < b || (a != a && b == b);
-    };
-    return std::min_element(all.begin(), all.end(), is_less) - all.begin();
-}
 template <bool Greatest>
 q_out first_in_order(const q_node& self, val items) {
     const ref x = std::move(items).box();

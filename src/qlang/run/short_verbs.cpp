@@ -271,6 +271,21 @@ static bool on_values(tal_op op, const val_out& x, const val_out& y, ref& room) 
     return !made.failed() && (room = std::move(made), true);
 }
 
+// `s=`a` and `s<>t` of symbols.
+static bool compare_names(tal_op op, const val_out& x, const val_out& y, ref& made) {
+    const tal_t *const v = q_plain_names(x), *const w = q_plain_names(y), *const some = v ? v : w;
+    const bool likes = op == tal_op::eq || op == tal_op::ne,
+               alike = v && w ? v->len == w->len : q_name_of(v ? y : x) >= 0;
+    if (!some || !likes || !alike || uint64_t(some->len) - 1 >= uint64_t(few_items)) return false;
+    q_items_over all(made, TAL_B8, some->len, x);
+    if (all.failed()) return false;
+    const int64_t name = v && w ? 0 : q_name_of(v ? y : x);
+    auto* const to = all.items<uint8_t>();
+    for (int64_t i = 0; i < some->len; ++i)
+        to[i] = ((v ? tal_sym_at(v, i) : name) == (w ? tal_sym_at(w, i) : name)) == (op == tal_op::eq);
+    return all.done();
+}
+
 // A long that is a float, too, as in `price>100`.
 static bool is_small_atom(const operand& x) {
     return x.kind == val::i64 && !x.count && std::abs(*static_cast<const int64_t*>(x.items)) < int64_t(1) << 53;
@@ -294,8 +309,9 @@ static bool on_none(tal_op op, const val_out& x, const val_out& y, ref& room) {
 
 [[gnu::noinline]] static bool on_unlike(tal_op op, const val_out& x, const val_out& y, ref& made) {
     const operand a(x), b(y);
-    if ((!a.kind || !b.kind) && on_none(op, x, y, made)) return true;
-    if (!a.kind || !b.kind) return on_parts(op, x, y, made) || on_values(op, x, y, made);
+    if (!a.kind || !b.kind)
+        return on_none(op, x, y, made) || compare_names(op, x, y, made) || on_parts(op, x, y, made) ||
+               on_values(op, x, y, made);
     const target room{made, made && (uintptr_t(made.get()) == x.word || uintptr_t(made.get()) == y.word)};
     const int64_t n = count_of(a, b);
     if (!n) return false;

@@ -8,20 +8,21 @@ namespace {
 
 constexpr int64_t most = 16;
 
-// The fields of a record by the columns of the table that gets them. A list has them in the order of those.
+// The fields of a record by the columns of the table that gets them. A list has them in the order of those, but for records
+// under keys, where it is an entry of its own.
 class fields {
 public:
     const tal_t* names = nullptr; // a record's own
     q_out cells[most];
     int64_t count = 0;
 
-    fields(const tal_t* table, const q_out& y) {
+    fields(const tal_t* table, bool lists, const q_out& y) {
         auto* given = reinterpret_cast<tal_t*>(y.word);
         if (y.word < val::boxed || is_row(y)) return;
         const bool record = q_keys_of(y) && tal_items(given)[0]->type == TAL_SYM;
         tal_t* const values = record ? tal_items(given)[1] : given;
         if (record) names = tal_items(given)[0];
-        const int64_t wanted = record ? names->len : tal_table_ncols(table);
+        const int64_t wanted = record ? names->len : lists ? tal_table_ncols(table) : 0;
         if (wanted < 2 - record || !is_collection(values) || values->len != wanted || wanted > most) return;
         for (int64_t k = 0; k < wanted; ++k) cells[k] = other_item({values, k});
         count = wanted;
@@ -44,7 +45,7 @@ bool store_record(tal_t* x, const q_out& at, const q_out& y) {
     const bool has_keys = x->type == TAL_DICT;
     tal_t* const table = has_keys ? tal_items(x)[1] : x;
     if (table->type != TAL_TABLE || !is_one(at)) return false;
-    const fields given(table, y);
+    const fields given(table, !has_keys || tal_items(x)[0]->type == TAL_TABLE, y);
     if (!given.count) return false;
     item_place places[most];
     q_out row = at;
