@@ -103,6 +103,8 @@ brief_part statements(const brief_node&, brief_room&); // the last one answers
 brief_part choose(const brief_node&, brief_room&);     // `$[c;x;y]`
 brief_part collect(const brief_node&, brief_room&);    // `(x;y)`
 brief_part index(const brief_node&, brief_room&);
+constexpr int most_joined = 8;
+brief_part chain(const brief_node&, brief_room&); // `x,y,z`, so many at most
 brief_part of_word(const brief_node&, brief_room&);
 brief_part of_pair(const brief_node&, brief_room&);
 brief_part of_number(const brief_node&, brief_room&);     // a quick word of an atom

@@ -84,7 +84,7 @@ template <class Fold, tal_op Op>
 val_out fold(val_out x, val_out y) {
     const operand a(x), b(y);
     const int64_t n = count_of(a, b);
-    if (!n || a.kind != b.kind || a.kind == val::sym) return {};
+    if (!n || a.kind == val::none || a.kind != b.kind || a.kind == val::sym) return {};
     if ((a.nulls || b.nulls) && (!is_compare(Op) || a.kind == val::f64)) return {};
     if (a.kind == val::i64) return fold_items<Fold, Op, int64_t>(n, a, b);
     if (a.kind == val::f64) return fold_items<Fold, Op, double>(n, a, b);

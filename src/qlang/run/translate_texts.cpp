@@ -128,14 +128,23 @@ private:
         }
         if (name == "$" && left.kind == Q_RUN_CONST && run::quick_cast_to(look_at(left.value)))
             return x.run = brief::of_quick_pair, x.both = run::quick_pair_of(n), kids(x, n.kids + 1, 2);
-        const bool joins = name == "," && n.kids[2]->row == n.row; // all at once
-        made += makes(name) && !joins;
+        made += makes(name);
+        if (name == ",") return joins(x, n);
         x.run = brief::of_pair, x.pair = brief::pair_of(name);
         return x.pair && kids(x, n.kids + 1, 2);
     }
+    bool joins(brief_node& x, const q_node& n) {
+        const q_node* all[brief::most_joined] = {n.kids[1]};
+        const q_node* rest = n.kids[2];
+        int count = 1;
+        for (; count + 1 < brief::most_joined && rest->count == 3 && is_word(*rest, ","); rest = rest->kids[2])
+            all[count++] = rest->kids[1];
+        all[count++] = rest;
+        return x.run = brief::chain, kids(x, all, count);
+    }
     static bool makes(std::string_view name) {
-        constexpr std::string_view others[] = {"neg",   "abs", "first", "last", "count", "key",
-                                               "value", "in",  "~",     "@",    "$",     "enlist"};
+        constexpr std::string_view others[] = {"neg", "abs", "first", "last", "count",  "key",  "value",
+                                               "in",  "~",   "@",     "$",    "enlist", "like", "sum"};
         return std::ranges::find(others, name) == std::end(others);
     }
 

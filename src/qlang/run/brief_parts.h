@@ -1,0 +1,72 @@
+// What the words on brief texts are made of, and those that other files call.
+#pragma once
+
+#include <algorithm>
+
+#include "mem/copy.h"
+#include "qlang/run/brief_texts.h"
+#include "qlang/run/register_items.h"
+
+namespace brief {
+
+using part = brief_part;
+
+inline part of_truth(bool x) { return part::atom(val::b8, x); }
+inline part of_long(int64_t x) { return part::atom(val::i64, x); }
+inline part of_letter(char x) { return part::atom(val::c8, uint8_t(x)); }
+inline part of_numbers(const int64_t* all, size_t n) {
+    part x = of_long(0);
+    return x.kind = part::longs, x.size = uint32_t(n), x.numbers = all, x;
+}
+inline part of_flags(const uint8_t* all, size_t n) {
+    part x = of_long(0);
+    return x.kind = part::flags, x.size = uint32_t(n), x.truths = all, x;
+}
+
+// A letter is a text of one where it is joined to others or looked for.
+inline bool has_letters(const part& x) { return x.kind == part::text || x.kind == val::c8; }
+inline std::string_view letters_of(const part& x) {
+    return x.kind == part::text ? x.view() : std::string_view(reinterpret_cast<const char*>(&x.payload), 1);
+}
+
+inline int64_t count_of(const part& x) { // -1 for an atom
+    if (x.is_atom()) return -1;
+    if (x.kind != part::value) return x.size;
+    return is_collection(x.whole) ? x.whole->len : -1;
+}
+inline part item(const part& x, int64_t i) {
+    switch (x.kind) {
+    case part::text: return of_letter(x.letters[i]);
+    case part::longs: return of_long(x.numbers[i]);
+    case part::flags: return of_truth(x.truths[i]);
+    case part::list: return x.items[i];
+    default: return brief::look(on_registers::other_item({x.whole, i}));
+    }
+}
+
+part collected(const part* items, size_t n, brief_room& room); // a list of atoms of one kind is a vector
+
+// What f answers for each item of x.
+template <class F>
+part each_item(const part& x, brief_room& room, F&& f) {
+    const int64_t n = count_of(x);
+    part* const all = n > 0 && n <= most_bytes ? room.take<part>(size_t(n)) : nullptr;
+    if (!all) return {};
+    for (int64_t i = 0; i < n; ++i)
+        if (!(all[i] = f(item(x, i))).kind) return {};
+    return collected(all, size_t(n), room);
+}
+
+// The letters that write(room) puts there, where it answers the end.
+template <class F>
+part written(size_t most, brief_room& room, F&& write) {
+    char* const to = room.take<char>(most);
+    return to ? part::of({to, size_t(write(to) - to)}) : part();
+}
+inline char* add(char* to, std::string_view text) { return tal_copy(to, text.data(), text.size()), to + text.size(); }
+
+part join(const part* all, int n, brief_room& room); // `x,y,z`, written once
+part at_place(const part& x, const part& i, brief_room& room);
+part replaced(const part& x, const part& of, const part& by, brief_room& room); // `ssr[x;of;by]`
+
+} // namespace brief
