@@ -37,6 +37,9 @@ bool needs_values(const aggregate& a) {
     }
 }
 
+// Up to so many are laid out by group for several aggregates at once, whatever these read.
+constexpr int64_t few_rows = 1 << 22;
+
 bool reads_alike(const aggregate& a, const aggregate& b) {
     return needs_values(b) && b.op != agg::distinct && a.op != agg::distinct && a.column == b.column &&
            a.other == b.other && a.step == b.step;
@@ -460,14 +463,21 @@ std::optional<ref> values_of_part(const aggregate& a, tal_t* arranged, tal_t* ot
     }
 }
 
-// A column for each of some aggregates that read the same items; `made` has room for them, and may have some already.
-failure from_values(std::span<const aggregate> alike, std::span<const aggregate> wanted, const item_source& source,
+// A column for each of some aggregates; `made` has room for them, and may have some already.
+failure from_values(std::span<const aggregate> some, std::span<const aggregate> wanted, const item_source& source,
                     const row_set& rows, const row_groups& numbers, null_rule nulls, known_moments* known,
                     std::optional<ref>* made) {
-    std::vector<size_t> left;
-    std::vector<moments> found_moments; // the same for all of them
-    for (size_t k = 0; k < alike.size(); ++k) {
-        const aggregate& a = alike[k];
+    struct reader { // an aggregate that is left, and where its columns are
+        size_t aggregate;
+        int x, y = -1;
+    };
+    std::vector<reader> left;
+    std::vector<ref> columns;
+    std::vector<moments> found_moments; // the same for those that read alike
+    for (size_t k = 0; k < some.size(); ++k) {
+        const aggregate& a = some[k];
+        const bool alike = k && reads_alike(some[k - 1], a);
+        if (!alike) found_moments.clear();
         if (found_moments.empty()) {
             if (failure problem = find_moments(a, wanted, source, rows, numbers, known, &found_moments)) return problem;
         }
@@ -475,31 +485,43 @@ failure from_values(std::span<const aggregate> alike, std::span<const aggregate>
             const ref column = source.at(a, rows);
             made[k] = column.failed() ? column.share() : distinct_in_groups(column, numbers.group, numbers.count);
         } else if (!(made[k] = from_moments(a, found_moments))) {
-            left.push_back(k);
+            const bool again = alike && !left.empty() && left.back().aggregate == k - 1;
+            if (again) {
+                left.push_back({k, left.back().x, left.back().y});
+                continue;
+            }
+            left.push_back({k, int(columns.size())});
+            columns.push_back(source.at(a, rows));
+            if (a.other) left.back().y = int(columns.size()), columns.push_back(rows.column(a.other));
         }
     }
     if (left.empty()) return {};
-    ref columns[] = {source.at(alike[0], rows), alike[0].other ? rows.column(alike[0].other) : ref()};
     for (const ref& column : columns) {
         if (column.failed()) return column.share();
     }
-    const std::optional<ref> found =
-        by_parts(std::span(columns, alike[0].other ? 2 : 1), numbers, left.size(),
-                 [&](const group_part& part, std::optional<ref>* answers) {
-                     std::optional<group_part::items> x, y;
-                     if (alike[0].other) y = part.read(1);
-                     for (size_t k = 0; k < left.size(); ++k) {
-                         const aggregate& a = alike[left[k]];
-                         const ref own = reorders(a) || columns[0]->type == TAL_STR ? part.arranged(0) : ref();
-                         if (!own && !x) x = part.read(0);
-                         const bool lacks = own.failed() || (x && x->failed()) || (y && y->failed());
-                         answers[k] = lacks ? tal_oom()
-                                            : values_of_part(a, own ? own.get() : x->get(), y ? y->get() : nullptr,
-                                                             part.groups, nulls);
-                     }
-                 });
+    const auto answer = [&](const group_part& part, std::optional<ref>* answers) {
+        std::vector<std::optional<group_part::items>> all(columns.size());
+        const auto items_of = [&](int column) -> group_part::items& {
+            std::optional<group_part::items>& known_items = all[size_t(column)];
+            if (!known_items) known_items = part.read(size_t(column));
+            return *known_items;
+        };
+        for (size_t k = 0; k < left.size(); ++k) {
+            const auto [at, x, y] = left[k];
+            const aggregate& a = some[at];
+            const ref own = reorders(a) || columns[size_t(x)]->type == TAL_STR ? part.arranged(size_t(x)) : ref();
+            const bool lacks = own.failed() || (!own && items_of(x).failed()) || (y >= 0 && items_of(y).failed());
+            answers[k] = lacks ? tal_oom()
+                               : values_of_part(a, own ? own.get() : items_of(x).get(),
+                                                y >= 0 ? items_of(y).get() : nullptr, part.groups, nulls);
+            for (auto& column : all) {
+                if (k + 1 < left.size() && left[k + 1].x != x) column.reset(); // it is read no more
+            }
+        }
+    };
+    const std::optional<ref> found = by_parts(columns, numbers, left.size(), answer);
     if (found && found->failed()) return found->share();
-    for (size_t k = 0; k < left.size() && found; ++k) made[left[k]] = share(tal_items(*found)[k]);
+    for (size_t k = 0; k < left.size() && found; ++k) made[left[k].aggregate] = share(tal_items(*found)[k]);
     return {};
 }
 
@@ -688,7 +710,10 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
                 if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;
             }
             int end = k + 1;
-            while (end < count && reads_alike(a, wanted[end])) ++end;
+            const bool few = rows.count() <= few_rows && a.op != agg::distinct;
+            while (end < count && (reads_alike(wanted[end - 1], wanted[end]) ||
+                                   (few && needs_values(wanted[end]) && wanted[end].op != agg::distinct)))
+                ++end;
             std::optional<ref>* const here = &made[size_t(k)];
             if (failure problem = from_values({wanted + k, wanted + end}, {wanted, wanted + count}, source, rows,
                                               numbers, nulls, &measured, here))
