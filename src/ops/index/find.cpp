@@ -515,7 +515,7 @@ ref distinct_rows(tal_t* x, equality same) {
     row_groups groups;
     tal_err_t status = open_rows(keys, x, same);
     if (!status && x->type == TAL_TABLE && !has_room_for_distinct(x, keys)) return tal_oom();
-    if (!status) status = find_first_rows(keys, &groups);
+    if (!status) keys.pack(), status = find_first_rows(keys, &groups);
     if (status) return failure(status);
     return groups.count == x->len && x->type != TAL_TABLE ? share(x) : gather(x, groups.first.get(), groups.count);
 }
@@ -528,7 +528,7 @@ ref count_distinct_rows(tal_t* x, equality same) {
     key_rows keys;
     int64_t count = 0;
     tal_err_t status = open_rows(keys, x, same);
-    if (!status) status = count_groups(keys, &count);
+    if (!status) keys.pack(), status = count_groups(keys, &count);
     return status ? ref(failure(status)) : tal_i64(count);
 }
 

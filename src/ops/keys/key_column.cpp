@@ -124,6 +124,27 @@ void key_column::narrow(key_column& a, key_column& b) {
     a.word_bits = b.word_bits = uint8_t(std::bit_width((uint64_t(high) - a.lowest) | 1));
 }
 
+uint64_t key_column::pack(int64_t n, uint64_t most) {
+    if (how != key_kind::whole) return 0;
+    const auto ends = [this](int64_t start, int64_t end) {
+        int64_t least = INT64_MAX, greatest = -INT64_MAX, made[block];
+        for (int64_t at = start; at < end; at += block) {
+            const int64_t n = std::min(block, end - at);
+            words(at, n, reinterpret_cast<uint64_t*>(made));
+            for (int64_t i = 0; i < n; ++i) {
+                least = std::min(least, made[i] == INT64_MIN ? INT64_MAX : made[i]);
+                greatest = std::max(greatest, made[i]);
+            }
+        }
+        return std::pair(least, greatest);
+    };
+    int64_t low = INT64_MAX, high = -INT64_MAX;
+    if (!widen_range(n, &low, &high, ends)) return 0;
+    lowest = low > high ? 0 : uint64_t(low) - 1;
+    packed = low > high ? 1 : uint64_t(high) - lowest + 1;
+    return packed <= most ? packed : 0;
+}
+
 void key_rows::make_room(int n) {
     count = n;
     column = std::vector<key_column>(n);
@@ -231,6 +252,20 @@ void key_rows::narrow(key_rows& left, key_rows& right) {
     left.is_exact = right.is_exact = bits <= 64;
 }
 
+void key_rows::pack() {
+    constexpr int64_t worth_it = 4096, kinds_for_each = 16;
+    if (count == 1 || rows < worth_it) return;
+    for (const int64_t looked_at : {worth_it, rows}) { // a few tell of most columns that their words lie too far apart
+        uint64_t most = uint64_t(rows) * kinds_for_each;
+        for (int k = 0; k < count; ++k) {
+            const uint64_t some = constant[k] ? 0 : column[k].pack(looked_at, most);
+            if (!some) return;
+            most /= some;
+        }
+    }
+    is_exact = is_packed = true;
+}
+
 void key_rows::words(int64_t start, int64_t n, uint64_t* out) const {
     if (count == 1 && !constant[0]) return column[0].words(start, n, out);
     uint64_t part[block];
@@ -245,7 +280,11 @@ void key_rows::words(int64_t start, int64_t n, uint64_t* out) const {
                 column[k].words(start + at, m, part);
             }
             uint64_t* word = out + at;
-            if (is_exact) {
+            if (is_packed) {
+                const uint64_t kinds = column[k].kinds(), base = column[k].base();
+                for (int64_t i = 0; i < m; ++i)
+                    word[i] = word[i] * kinds + (part[i] == uint64_t(INT64_MIN) ? 0 : part[i] - base);
+            } else if (is_exact) {
                 const int width = column[k].bits();
                 const uint64_t base = column[k].base();
                 uint64_t mask = width == 64 ? ~uint64_t{0} : (uint64_t{1} << width) - 1;

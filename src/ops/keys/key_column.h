@@ -38,6 +38,10 @@ public:
     void words(int64_t start, int64_t n, uint64_t* out) const; // rows start ... start + n - 1
     // The words where they lie in memory already, else null.
     const uint64_t* in_place() const;
+    // How many words lie from the least to the greatest of the first n rows, and one for a null; 0 for more than `most`.
+    // They count from there on.
+    uint64_t pack(int64_t n, uint64_t most);
+    uint64_t kinds() const { return packed; }
     // Numbers of two columns that are compared count from the least of them from here on, which takes fewer bits.
     static void narrow(key_column& a, key_column& b);
     bool same(int64_t i, const key_column& other, int64_t j) const {
@@ -64,7 +68,7 @@ private:
     equality equal = atom_eq;
     key_kind how = key_kind::whole;
     uint8_t word_bits = 64;
-    uint64_t lowest = 0;
+    uint64_t lowest = 0, packed = 0;
 };
 
 // The rows of one or more columns. A column of one item stands for all rows.
@@ -80,6 +84,10 @@ public:
     // Makes words exact where several columns are wider than a word by their type, but not by what is in them. That is
     // another word for each row than before, and takes a look at all of them.
     static void narrow(key_rows& left, key_rows& right);
+
+    // Brings the words of several columns close together where that leaves few for each row, so that they can be places of
+    // a table. Takes a look at all rows.
+    void pack();
 
     int64_t len() const { return rows; }
     int columns() const { return count; }
@@ -108,6 +116,6 @@ private:
     std::vector<key_column> column;
     std::vector<uint8_t> constant;
     int count = 0;
-    bool is_exact = true;
+    bool is_exact = true, is_packed = false;
     int64_t rows = 0;
 };
