@@ -119,7 +119,7 @@ bool few_phrases::add_call(tal_t* x, few_names& names) {
     const bool written = head->type == TAL_QFN && n <= 2 && q_registry_row_of(head, n), // a word, in q
         data = !q_is_builtin(head) && !written;
     const few_part::kind what = data                                             ? few_part::index
-                                : head == q_registry_list_value()                ? few_part::listed
+                                : head == q_registry_lookup(q_glyph_sym(','), 1) ? few_part::listed
                                 : n <= 2                                         ? few_part::word
                                 : head == q_registry_lookup(q_glyph_sym('?'), 2) ? few_part::chosen
                                                                                  : few_part::named;

@@ -378,8 +378,11 @@ val end_of(const rows_met& rows, const few_query& query, q_end end, int64_t* num
     if (end == q_end::count) return val::of(rows.count);
     if (!rows.count || (query.what == few_query::rows && rows.table.keys)) return {};
     const int64_t row = rows.row[end == q_end::first ? 0 : rows.count - 1];
-    if (query.what == few_query::column)
-        return rows_met::item_at(rows.table.column(query.phrases.last(query.conditions).place), row);
+    if (query.what == few_query::column) {
+        const few_part& name = query.phrases.last(query.conditions);
+        if (name.what == few_part::row_numbers) return val::of(row);
+        return rows_met::item_at(rows.table.column(name.place), row);
+    }
     if (number) return *number = row, val::of(row);
     return val(q_table_row_at(rows.table.table, row));
 }
@@ -478,9 +481,10 @@ val answer(rows_met& rows, const few_query& query, q_end end, int64_t* number) {
     switch (query.what) {
     case few_query::column: {
         const few_part& name = query.phrases.last(first);
-        tal_t* const column = name.what == few_part::column ? from.column(name.place) : nullptr;
-        if (!is_plain_column(column)) return {};
-        return end == q_end::none ? val(rows.at_rows(column)) : end_of(rows, query, end, number);
+        const bool numbers = name.what == few_part::row_numbers;
+        if (!numbers && (name.what != few_part::column || !is_plain_column(from.column(name.place)))) return {};
+        if (end != q_end::none) return end_of(rows, query, end, number);
+        return numbers ? query.phrases.value(first, rows) : val(rows.at_rows(from.column(name.place)));
     }
     case few_query::phrase: {
         val value = query.phrases.value(first, rows);
@@ -513,14 +517,6 @@ const few_query* query_in(const query_node& code, rows_met& rows) {
     return new (query) few_query(clauses, rows.table, rows);
 }
 
-val ask_few(const query_node& code, tal_t* table, q_locals_now locals, q_end end, int64_t* number) {
-    const few_table from(table);
-    if (!from.is_one()) return {};
-    rows_met rows(from, &code, locals);
-    const few_query* const query = query_in(code, rows);
-    return query ? answer(rows, *query, end, number) : val();
-}
-
 bool change_own(tal_t* value, const few_table& table, rows_met& rows, const few_query& query) {
     tal_t* const columns = tal_items(table.table)[1];
     column_changes changes;
@@ -534,6 +530,23 @@ bool update_own(const query_node& code, tal_t* value, q_locals_now locals) {
     rows_met rows(table, &code, locals);
     const few_query* const query = query_in(code, rows);
     return query && change_own(value, table, rows, *query);
+}
+
+// `update c from`t`, where the variable alone has the table.
+val change_named(const query_node& code, tal_t* name, q_locals_now locals) {
+    const bool at_hand = !tal_eval_get_restricted() && q_env_handle_at_hand(name->i64);
+    tal_t* const value = at_hand ? q_env_handle_get(name->i64) : nullptr;
+    if (!value || !update_own(code, value, locals)) return {};
+    return q_env_handle_changed(name->i64), val(share(name));
+}
+
+val ask_few(const query_node& code, tal_t* table, q_locals_now locals, q_end end, int64_t* number) {
+    if (table->type == -TAL_SYM) return change_named(code, table, locals);
+    const few_table from(table);
+    if (!from.is_one()) return {};
+    rows_met rows(from, &code, locals);
+    const few_query* const query = query_in(code, rows);
+    return query ? answer(rows, *query, end, number) : val();
 }
 
 std::optional<ref> answer_once(tal_t* value, const few_clauses& clauses) {

@@ -321,14 +321,18 @@ int registers_of::asks(const step& s) {
     const on_registers::called& what = code->calls[(&s)[1].b];
     const q_node &n = *what.node, &query = *run::query_in(n);
     if (query.slot >= 0 && run::updates_own(query, local(query.slot), {read_local, this})) return index_of(s) + s.a;
+    const bool written = query.kids[1]->kind == Q_RUN_CONST; // the table's name
     const uint16_t first = register_behind((&s)[1], 0);
-    if (const q_out table = at(first);
-        query.kids[1]->kind != Q_RUN_CONST && table.word >= val::boxed && !is_row(table)) {
+    const q_out table = written ? q_out{uintptr_t(query.kids[1]->value), 0} : at(first);
+    if (table.word >= val::boxed && !is_row(table)) {
         int64_t row = -1;
         auto* const from = reinterpret_cast<tal_t*>(table.word);
         val answer = run::ask_few(n, from, {read_local, this}, what.keeps_row && !asked ? &row : nullptr);
         if (row >= 0) return at(s.to) = {uintptr_t(from) | row_mark, row}, index_of(s) + s.a;
-        if (!answer.is(val::none)) return done_with(table, first, s.to), takes_answer(s, std::move(answer));
+        if (!answer.is(val::none)) {
+            if (!written) done_with(table, first, s.to);
+            return takes_answer(s, std::move(answer));
+        }
     }
     ref made[q_most_clauses];
     tal_t* args[q_most_clauses];

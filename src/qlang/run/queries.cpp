@@ -20,7 +20,8 @@ q_locals_now in_frame(tal_t** locals) {
 
 val rows_of(const q_node& query, tal_t** args) {
     const int n = query.count - 1;
-    const q_for_now asked(q_few_asked, static_cast<const query_node&>(query).known != nullptr);
+    const bool by_name = args[0] && args[0]->type < 0; // which nobody has been asked about
+    const q_for_now asked(q_few_asked, !by_name && static_cast<const query_node&>(query).known);
     q_works(query);
     ref answer = q_catch_full([&] { return q_call_native(query.value, args, n); });
     if (!answer) answer = q_err(Q_ERR_TYPE);
