@@ -271,6 +271,18 @@ const queries = {
     'distinct pairs by symbol': ['select count distinct flip(k100;n)by s100 from t', 'select s100, count(distinct (k100, n)) from t group by s100'],
     'numbers within symbols': [`select sum"J"$1_'string s10k from t`, 'select sum(substr(s10k::varchar, 2)::bigint) from t'],
     'texts among three': ['select sum v from t where text in("12";"345";"6789")', "select sum(v) from t where text in ('12', '345', '6789')"],
+    // Rows beside the totals of their group or of all, parts of times, and row numbers
+    'share of the rows by symbol': ['select 100*(count i)%count t by s100 from t', 'select s100, 100*count(*)/(select count(*) from t) from t group by s100'],
+    'who has the largest by symbol': ['select first s10k where w=max w by s100 from t', 'select s100, arg_max(s10k, w) from t group by s100'],
+    'sum above the mean by symbol': ['select sum v*w>avg w by s100 from t', 'select s100, sum(v) from (select s100, v from t qualify w>avg(w) over (partition by s100)) group by s100'],
+    'farthest from the mean by symbol': ['select max abs w-avg w by s100 from t', 'select s100, max(abs(w-m)) from (select s100, w, avg(w) over (partition by s100) m from t) group by s100'],
+    'sample deviations by symbol': ['select sdev w,svar v by s100 from t', 'select s100, stddev_samp(w), var_samp(v) from t group by s100'],
+    'most frequent of large groups, by function': ['select{first key desc count each group x}k100 by b:k10k>5000 from t', 'select k10k>5000 b, mode(k100) from t group by b'],
+    'first three by rank': ['select from(update r:rank neg w by s100 from select s100,w from t)where r<3', 'select s100, w from t qualify row_number() over (partition by s100 order by w desc)<=3'],
+    'number of distinct pairs': ['count distinct select s10k,d365 from t', 'select count(*) from (select distinct s10k, d365 from t)'],
+    'mean of rows by number': ['select avg w by s100 from t where i within 1000 500000', 'select s100, avg(w) from t where rowid between 1000 and 500000 group by s100'],
+    'sum within a time of day': ['select sum v from t where tm.time within 00:10 00:20', "select sum(v) from t where tm::time between '00:10' and '00:20'"],
+    'sum by second': ['select sum v by tm.ss from t', 'select second(tm) s, sum(v) from t group by s'],
 };
 
 // By name, what DuckDB makes them of; a table has those that its queries read.

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "ops/groups/group.h"
+#include "ops/groups/group_parts.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/values/items.h"
@@ -108,25 +108,32 @@ std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_group
     const std::vector<group_word> words = words_around(&phrase, scope.source);
     const ref column = words.empty() ? ref() : *scope.column(phrase->i64);
     if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
-    const ref arranged = arrange(column, groups.numbers);
-    if (arranged.failed()) return arranged.share();
-    const int64_t* start = groups.numbers.start.get();
     const bool trims = only_trims(words);
-    ref values = q_map_numbers(groups.count(), [&](int64_t g) {
-        const int64_t n = start[g + 1] - start[g], width = tal_width(arranged);
-        ref items = tal_vec_like(arranged, n); // its own, as the answer may be the same vector
-        if (items.failed()) return items;
-        std::memcpy(tal_data<char>(items), tal_data<char>(arranged) + start[g] * width, size_t(n * width));
-        if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
-        std::span<const group_word> left(words);
-        if (trims && trim(items, left)) left = left.last(1);
-        for (const group_word& word : left) {
-            items = word.f ? word.f(items) : q_drop(word.dropped, items);
-            if (!items) return q_err(Q_ERR_TYPE);
-            if (items.failed()) break;
-        }
-        return items;
-    });
-    if (values.failed() && !q_err_is(values, Q_ERR_STOP)) return std::nullopt; // a group tells best why
-    return values;
+    // Of each group of a part, in the order of the groups.
+    const auto answers_of = [&](tal_t* arranged, const row_groups& numbers) {
+        const int64_t* const start = numbers.start.get();
+        return q_map_numbers(numbers.count, [&](int64_t g) {
+            const int64_t n = start[g + 1] - start[g], width = tal_width(arranged);
+            ref items = tal_vec_like(arranged, n); // its own, as the answer may be the same vector
+            if (items.failed()) return items;
+            std::memcpy(tal_data<char>(items), tal_data<char>(arranged) + start[g] * width, size_t(n * width));
+            if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
+            std::span<const group_word> left(words);
+            if (trims && trim(items, left)) left = left.last(1);
+            for (const group_word& word : left) {
+                items = word.f ? word.f(items) : q_drop(word.dropped, items);
+                if (!items) return q_err(Q_ERR_TYPE);
+                if (items.failed()) break;
+            }
+            return items;
+        });
+    };
+    const std::optional<ref> all =
+        by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
+            group_part::items items = part.read(0);
+            ref values = items.failed() ? ref() : answers_of(items.get(), part.groups);
+            if (values && !values.failed()) *answer = std::move(values);
+        });
+    if (!all) return std::nullopt; // a group tells best why
+    return all->failed() ? all->share() : share(tal_items(*all)[0]);
 }
