@@ -1,0 +1,236 @@
+#include "qlang/query/few_query.h"
+
+#include "qlang/run/evaluation.h"
+#include "qlang/run/function_values.h"
+#include "qlang/run/register_items.h"
+#include "qlang/run/short_vectors.h"
+#include "qlang/values/items.h"
+#include "qlang/values/word_row.h"
+#include "vec/sym.h"
+
+bool is_plain_column(const tal_t* v) {
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_NOREF));
+    return v && v->type > TAL_LIST && v->type < TAL_ENUM && !tal_is_slice(v) &&
+           !(v->attrs & marks & (v->type == TAL_SYM ? ~TAL_ATTR_SYM_WIDTH : 0xff));
+}
+
+// Texts are read so, too, where there are any: what no rows have is the general way's matter.
+bool is_column_of_texts(const tal_t* v) {
+    const auto is_text = [](const tal_t* x) { return x && x->type == TAL_CHARV; };
+    return v && v->type == TAL_LIST && v->len && !(v->attrs & ~TAL_ATTR_HAS_NULLS) &&
+           std::all_of(tal_items(v), tal_items(v) + v->len, is_text);
+}
+
+bool few_table::can_be_gathered() const {
+    for (int64_t k = 0; k < count(); ++k)
+        if (const tal_t* const v = column(k); !is_plain_column(v) && !is_column_of_texts(v)) return false;
+    return true;
+}
+
+few_query::few_query(const few_clauses& asked, const few_table& table, few_names& names)
+    : clauses(asked), what(kind_of(asked)), key_count(int8_t(table.key_count())), column_count(int8_t(table.count())) {
+    int64_t* to = column_names;
+    if (table.keys) to = std::ranges::copy(table.names(table.keys), to).out;
+    std::ranges::copy(table.names(table.table), to);
+    if (!take_apart(names)) what = other;
+}
+
+bool few_query::is_for(const few_table& table) const {
+    if (table.count() != column_count || table.key_count() != key_count) return false;
+    const int64_t* known = column_names;
+    const auto is_next = [&known](int64_t name) { return *known++ == name; };
+    return (!key_count || std::ranges::all_of(table.names(table.keys), is_next)) &&
+           std::ranges::all_of(table.names(table.table), is_next);
+}
+
+few_query::kind few_query::kind_of(const few_clauses& clauses) {
+    const tal_t *const by = clauses.by, *const columns = clauses.columns;
+    if (!by || !columns || q_lacks_phrases(by) || q_lacks_phrases(columns)) return other;
+    const bool no_groups = by->type == -TAL_B8 && !by->i64, named = columns->type == TAL_DICT;
+    if (clauses.changes) {
+        const bool removes = columns->type == TAL_SYM && !columns->len && !q_is_empty_clause(clauses.where);
+        return removes ? removal : named && no_groups ? change : other;
+    }
+    if (no_groups) return named ? few_query::columns : q_is_empty_clause(columns) ? rows : other;
+    const bool one = by->type == -TAL_SYM && (columns->type == TAL_LIST || columns->type == -TAL_SYM);
+    if (one || (by->type == TAL_DICT && named)) return groups;
+    if (!q_is_empty_clause(by)) return other;
+    if (named) return record;
+    return columns->type == -TAL_SYM ? column : columns->type == TAL_LIST && columns->len ? phrase : other;
+}
+
+bool few_query::take_apart(few_names& names) {
+    const tal_t* const where = clauses.where;
+    if (what == other || !where || where->type != TAL_LIST) return false;
+    if (!phrases.add_all(const_cast<tal_t*>(where), names)) return false;
+    conditions = columns_from = phrases.count();
+    if (what == rows || what == removal) return true;
+    if (what == change && q_names_collide(tal_items(clauses.columns)[0])) return false;
+    tal_t *const by = clauses.by, *const all = clauses.columns;
+    const auto add = [&](tal_t* clause) {
+        return clause->type == TAL_DICT ? phrases.add_all(tal_items(clause)[1], names) : phrases.add(clause, names);
+    };
+    if (what == groups && !add(by)) return false;
+    columns_from = phrases.count();
+    return add(all);
+}
+
+template <class Item, class Get>
+static int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item) {
+    const auto keep = [&](auto&& holds) {
+        int64_t kept = 0;
+        for (int64_t i = 0; i < n; ++i) row[kept] = row[i], kept += holds(item(row[i]), y);
+        return kept;
+    };
+    switch (op) {
+    case tal_op::eq: return keep(std::equal_to<Item>());
+    case tal_op::ne: return keep(std::not_equal_to<Item>());
+    case tal_op::lt: return keep(std::less<Item>());
+    case tal_op::le: return keep(std::less_equal<Item>());
+    case tal_op::gt: return keep(std::greater<Item>());
+    default: return keep(std::greater_equal<Item>());
+    }
+}
+
+rows_met::rows_met(const few_table& t, const query_node* code, q_locals_now locals)
+    : few_names{{column_named}, find_name, value_of_name}, table(t), count(t.rows), code(code), locals(locals) {
+    for (int64_t i = 0; i < count; ++i) row[i] = i;
+}
+
+bool rows_met::meet(const few_query& query) {
+    for (int k = 0; k < query.conditions; ++k)
+        if (!meet(query.phrases, k)) return false;
+    return true;
+}
+
+ref rows_met::whole() const {
+    for (int64_t k = 0; !count && k < table.count(); ++k)
+        if (table.column(k)->type == TAL_LIST) return {};
+    const auto rows_of = [this](const tal_t* half) {
+        return map_columns(half, [this](tal_t* all) { return gather(all, row, count); });
+    };
+    if (!table.keys) return rows_of(table.table);
+    ref keys = rows_of(table.keys), values = rows_of(table.table);
+    return keys.failed() || values.failed() ? ref() : tal_dict_new(std::move(keys), std::move(values));
+}
+
+void rows_met::turn_round() {
+    int64_t other[few_table::most + 1], others = 0;
+    for (int64_t i = 0, k = 0; i < table.rows; ++i) {
+        other[others] = i;
+        if (k < count && row[k] == i) ++k;
+        else ++others;
+    }
+    std::copy_n(other, others, row);
+    count = others;
+}
+
+val rows_met::item_at(tal_t* column, int64_t row) {
+    const q_out item = on_registers::other_item({column, row});
+    return item.word < val::boxed ? val(item) : val(share(reinterpret_cast<tal_t*>(item.word)));
+}
+
+bool rows_met::meet(const few_phrases& phrases, int k) {
+    const few_part &column = phrases.first(k), &verb = phrases.last(k);
+    val truth;
+    if (verb.what == few_part::word && verb.beside_name && column.what == few_part::column) {
+        val given[] = {val(), phrases.value_of_last(k, *this, true)};
+        if (given[1].is(val::none)) return false;
+        if (compare(table.column(column.place), verb, given[1].look())) return true;
+        given[0] = value(*this, column);
+        if (given[0].is(val::none)) return false;
+        truth = q_ask_word(reinterpret_cast<tal_t*>(verb.value.word), given, 2);
+    } else {
+        truth = phrases.value(k, *this);
+    }
+    const tal_t* const met = q_plain_vector(truth.look());
+    if (!met || met->type != TAL_B8 || met->len != count) return false;
+    const auto* const flags = tal_data<uint8_t>(met);
+    int64_t kept = 0;
+    for (int64_t i = 0; i < count; ++i) row[kept] = row[i], kept += flags[i];
+    count = kept;
+    return true;
+}
+
+bool rows_met::compare(const tal_t* column, const few_part& verb, const val_out& y) {
+    const q_op_row* const word = q_registry_row_of(reinterpret_cast<tal_t*>(verb.value.word), 2);
+    if (!word->dyadic.op || !is_compare(*word->dyadic.op) || y.word >= val::boxed || !is_plain_column(column))
+        return false;
+    const tal_op op = *word->dyadic.op;
+    if (column->type == TAL_F64) return compare_reals(column, op, y);
+    const bool names = column->type == TAL_SYM; // which have no order here, and mostly so many bytes
+    if (names && ((op != tal_op::eq && op != tal_op::ne) || tal_width(column) != sizeof(int32_t))) return false;
+    if (-column->type != val::type_of(y.word)) return false;
+    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        if constexpr (std::is_integral_v<Item>) {
+            using item = std::conditional_t<sizeof(Item) == 1, uint8_t, std::make_signed_t<Item>>;
+            const auto* const items = tal_data<item>(column);
+            const auto wanted = item(y.payload);
+            count = rows_that(op, wanted, row, count, [items](int64_t i) { return items[i]; });
+        }
+    });
+    return true;
+}
+
+bool rows_met::compare_reals(const tal_t* column, tal_op op, const val_out& y) {
+    const bool whole = y.word == val::i64 && std::abs(y.payload) < int64_t(1) << 53;
+    if (!whole && y.word != val::f64) return false;
+    const double wanted = whole ? double(y.payload) : std::bit_cast<double>(y.payload);
+    const auto item = [items = tal_data<double>(column)](int64_t i) { return items[i]; };
+    const auto is_clear = [&](int64_t i) { return item(i) == wanted || far_apart(item(i), wanted); };
+    if (!std::all_of(row, row + count, is_clear)) return false;
+    count = rows_that(op, wanted, row, count, item);
+    return true;
+}
+
+bool rows_met::find_name(few_names& self, few_part& name) {
+    const auto& mine = static_cast<rows_met&>(self);
+    const int64_t wanted = name.value.payload;
+    if (q_names_rows(wanted)) return name.what = few_part::row_numbers, true;
+    name.place = int16_t(mine.table.place_of(wanted));
+    if (name.place >= 0) return name.what = few_part::column, true;
+    if (!mine.code) return true;
+    const std::span<const int64_t> locals = mine.code->locals;
+    const auto local = std::ranges::find(locals, wanted);
+    name.place = int16_t(local - locals.begin());
+    name.what = local == locals.end() ? few_part::global : few_part::local;
+    const size_t dot = tal_sym_text(wanted).find('.'); // what a column leads to, or a part of a dictionary
+    return dot == 0 || dot == std::string_view::npos;
+}
+
+static val data(tal_t* x) { return x && x->type < TAL_LAMBDA ? val::from(x) : val(); }
+val rows_met::value_of_name(few_names& self, const few_part& name) {
+    auto& mine = static_cast<rows_met&>(self);
+    if (name.what == few_part::column) return mine.read(mine.table.column(name.place));
+    if (name.what == few_part::first_item || name.what == few_part::last_item)
+        return mine.end_item(mine.table.column(name.place), name.what == few_part::first_item);
+    if (name.what == few_part::row_numbers) return val(tal_vec_from_raw(TAL_I64, mine.row, mine.count));
+    if (name.what == few_part::local) {
+        const q_out x = mine.locals.read(mine.locals.self, name.place);
+        if (on_registers::is_row(x)) return {};
+        return x.word < val::boxed ? val(x) : data(reinterpret_cast<tal_t*>(x.word));
+    }
+    if (name.what == few_part::global) return data(q_env_cell_get(&name.cell, name.value.payload));
+    const ref value = q_name_value(name.value.payload);
+    return value.failed() ? val() : data(value);
+}
+
+val rows_met::end_item(tal_t* column, bool first) {
+    if (!count || (!is_plain_column(column) && !is_column_of_texts(column))) return {};
+    return item_at(column, row[first ? 0 : count - 1]);
+}
+
+val rows_met::read(tal_t* column) {
+    if (!is_plain_column(column) && (!count || !is_column_of_texts(column))) return {}; // for others to read
+    read_texts |= column->type == TAL_LIST;
+    return as_atoms && count == 1 ? item_at(column, *row) : val(at_rows(column));
+}
+
+std::optional<ref> rows_met::column_named(q_table_scope* self, int64_t name) {
+    few_part wanted{few_part::named, 0, false, false, false, -1, {val::sym, name}, {}};
+    auto& mine = *static_cast<rows_met*>(self);
+    find_name(mine, wanted);
+    if (wanted.what != few_part::column && wanted.what != few_part::row_numbers) return std::nullopt;
+    val column = value_of_name(mine, wanted);
+    return column.is(val::none) ? q_err(Q_ERR_TYPE) : std::move(column).box();
+}
