@@ -5,6 +5,7 @@
 
 #include "mem/copy.h"
 #include "ops/items/few_bytes.h"
+#include "ops/rows/texts.h"
 #include "ops/totals/block_totals.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/entry.h"
@@ -334,9 +335,24 @@ static bool leave_out(const tal_t* v, int64_t i, ref& room) {
     std::memcpy(rest.items<char>() + size_t(i) * width, from + size_t(i + 1) * width, size_t(v->len - 1 - i) * width);
     return rest.done(v->attrs);
 }
+// `places _ x`: the parts that begin there.
+static bool cut(const tal_t* places, const val_out& x, ref& room) {
+    const tal_t* const v = q_plain_vector(x);
+    const int64_t n = places->len, *const from = tal_data<int64_t>(places);
+    if (!v || !n || n >= std::min(few_items, long_texts) || v->len * tal_width(v) > most_bytes) return false;
+    if (from[0] < 0 || from[n - 1] > v->len || !std::is_sorted(from, from + n)) return false;
+    ref parts = q_short_list(n, [&](int64_t i) {
+        ref part;
+        return q_short_part((i + 1 < n ? from[i + 1] : v->len) - from[i], from[i], x, part) ? std::move(part)
+                                                                                            : tal_oom();
+    });
+    return !parts.failed() && (room = std::move(parts), true);
+}
 bool q_short_drop(const val_out& n, const val_out& x, ref& room) {
     const int64_t count = n.payload;
     if (n.word >= val::boxed && x.word == val::i64) return leave_out(q_plain_vector(n), x.payload, room);
+    if (n.word >= val::boxed && is_plain_of(reinterpret_cast<tal_t*>(n.word), TAL_I64) && x.word >= val::boxed)
+        return cut(reinterpret_cast<tal_t*>(n.word), x, room);
     const tal_t* const v = q_plain_vector(x);
     if (n.word == val::i64 && v) {
         if (count == INT64_MIN) return false;
