@@ -434,6 +434,10 @@ int registers_of::finish(const step& s) {
     case on_registers::space:
     case on_registers::global: return answers(q_run(n, locals()), 1);
     case on_registers::fused: {
+        if (n.flags & Q_NODE_HOLES) { // `x[;j]` of anything but a list
+            if (val problem = write(); problem.failed()) return fails_with(std::move(problem));
+            return answers(q_run(n, locals()), 2);
+        }
         val x(take(s.a));
         return answers(
             n.run == run::part_of_local ? run::part_of(n, x.look()) : run::paired_word_of(n)(n, std::move(x)), 2);

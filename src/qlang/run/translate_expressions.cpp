@@ -320,7 +320,7 @@ int translation::value_of(const q_node& n, int want) {
     if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
     if (n.run == run::set_local) return assigned_here(n);
     if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
-    if (indexes_column(n) && !calling()) {
+    if (indexes_column(n) && (!calling() || n.kids[2]->kind >= Q_RUN_CONST)) { // its node may look at that once more
         const int at = expression(*n.kids[2]), list = at < 0 ? at : expression(*n.kids[0]);
         if (list < 0) return list;
         const int to = one_step(fused, want, list, at);
