@@ -94,6 +94,25 @@ bool registers_of::begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee,
     return made->begin(iter, f, callee, given, n, holds) || (end_rounds(), false);
 }
 
+bool registers_of::begins_lists(const step& s) {
+    const on_registers::called& what = code->calls[(&s)[1].b];
+    const q_out called = at(register_behind((&s)[1], 0)), lists = at(register_behind((&s)[1], 1));
+    const bool each = what.iter == Q_EACH || what.iter == Q_EACH_RIGHT;
+    auto* const f = reinterpret_cast<tal_t*>(called.word);
+    if (!each || what.part || called.word < val::boxed || lists.word < val::boxed || is_row(called) || is_row(lists))
+        return false;
+    failure problem;
+    const q_code* const callee = q_carrier(f) == Q_LAMBDA ? q_lambda_code(f, &problem) : nullptr;
+    if (!callee || !callee->on_registers) return false;
+    taken x(*this, register_behind((&s)[1], 1));
+    if (x.value.failed()) return false;
+    q_rounds* const made = new (&rounds()) q_rounds;
+    marks |= has_rounds;
+    if (!made->begin_lists(f, *callee, x.value)) return end_rounds(), false;
+    if (what.razed) made->raze();
+    return x.done = true;
+}
+
 int registers_of::iterates(const step& s) {
     waits = &s;
     if (is(has_rounds)) return next_round(s); // which have begun from outside
@@ -156,6 +175,7 @@ int registers_of::iterates(const step& s) {
                 return done_with(x, only, s.to), index_of(s) + s.a;
         }
     }
+    if (word && arguments_of(s) == 2 && q_applies_list(f) && begins_lists(s)) return next_round(s);
     q_bare_arguments all;
     for (int i = 0; i < arguments_of(s); ++i) {
         const uint16_t offset = register_behind(function, i);

@@ -6,6 +6,7 @@
 
 #include "ops/items/compare.h"
 #include "qlang/run/function_values.h"
+#include "qlang/values/items.h"
 #include "qlang/values/match.h"
 
 namespace {
@@ -235,7 +236,31 @@ bool q_rounds::begin_one(tal_t* function, bool scan, q_out* given, int count_giv
     return begin_one(given, count_given), true;
 }
 
+bool q_rounds::begin_lists(tal_t* function, const q_code& lambda, ref& x) {
+    const auto fits = [&lambda](tal_t* list) {
+        if (!list || !is_collection(list) || list->len != lambda.params || lambda.params > most) return false;
+        const auto is_open = [](tal_t* item) { return !item || q_is_hole(item); };
+        return list->type != TAL_LIST || std::none_of(tal_items(list), tal_items(list) + list->len, is_open);
+    };
+    if (x->type != TAL_LIST || !x->len || !std::all_of(tal_items(x), tal_items(x) + x->len, fits)) return false;
+    code = &lambda;
+    f = share(function);
+    n = x->len;
+    from.add(val(std::move(x)));
+    answers.emplace(n);
+    return applies = unpacks = true;
+}
+
 const q_code* q_rounds::next_function(q_out* to) {
+    if (unpacks) {
+        tal_t* const arguments = tal_items(from[0].get())[i++];
+        for (int64_t k = 0; k < arguments->len; ++k) {
+            to[k] = on_registers::other_item({arguments, k});
+            if (to[k].word >= val::boxed) tal_retain(reinterpret_cast<tal_t*>(to[k].word));
+            else if (!to[k].word) to[k] = val(q_item(arguments, k));
+        }
+        return code;
+    }
     f = share(tal_items(from[0].get())[i]);
     to[0] = taken >> 1 & 1 ? item(1, 0) : q_out(from[1].copy());
     ++i;

@@ -26,6 +26,9 @@ public:
 
     // The same for any function of one argument under `/` and `\`, and whatever it is given.
     bool begin_one(tal_t* f, bool scan, q_out* given, int n);
+    // `f ./:x` and `f .'x`, where each item of x has the arguments of a call. False, and x is there still, where one has more
+    // or fewer, or a hole.
+    bool begin_lists(tal_t* f, const q_code& code, ref& x);
     static const q_code of_any_function; // with one argument: it has to be called in whatever way it can be
 
     // The code to call with `to`, which belongs to function(); null at the end. Arguments with a bit in `lent` stay here,
@@ -64,6 +67,7 @@ private:
     enum : uint8_t { maps, converges, repeats, lasts, folds } kind = maps;
     bool scans = false, asks = false, ended = false;
     bool applies = false; // `functions@\:x`: each item is the function of its round
+    bool unpacks = false; // with `applies`: each item has the arguments of its round
     bool plain = false;   // for next_item
     bool changes_rows = false, collects_rows = true;
     uint8_t count = 1;      // arguments of a call
