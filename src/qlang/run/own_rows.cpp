@@ -18,14 +18,18 @@ static tal_t* text_in(const q_out& x) {
 
 bool own_rows(ref& table) {
     const auto is_plain = [](const tal_t* column) {
-        constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
+        constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH | TAL_ATTR_SLICE;
+        if (column->type == TAL_STR) return true;
         if (column->attrs & ~harmless) return false;
         return column->type == TAL_LIST ? std::all_of(tal_items(column), tal_items(column) + column->len, is_text)
                                         : column->type > 0 && column->type <= TAL_TIME;
     };
     if (!std::ranges::all_of(columns_of(table), is_plain)) return false;
-    return (table->rc == 1 && tal_items(table)[1]->rc == 1) ||
-           !replace(table, map_columns(table, [](tal_t* column) { return share(column); }));
+    const bool own = table->rc == 1 && tal_items(table)[1]->rc == 1;
+    if (own && std::ranges::none_of(columns_of(table), tal_is_slice)) return true;
+    return !replace(table, map_columns(table, [](tal_t* column) {
+                        return tal_is_slice(column) ? tal_cow(share(column)) : share(column);
+                    }));
 }
 
 // A record of nothing but longs has a vector of them, which takes no other value.

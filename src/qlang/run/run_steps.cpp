@@ -180,6 +180,14 @@ template <tal_op Op>
     return true;
 }
 
+// A field of a row whose column is a string vector.
+[[gnu::noinline]] bool keeps_text(registers_of& now, const step& s, const q_out& row, const q_out& name) {
+    const tal_t* const column = q_column_of(table_of(row), name);
+    if (!column || column->type != TAL_STR || uint64_t(row.payload) >= uint64_t(column->len)) return false;
+    const ref text = tal_charv(tal_str_view(column, row.payload));
+    return !text.failed() && now.keeps_part(s, {uintptr_t(text.get()), 0});
+}
+
 // clang-format off
 // Nothing stays behind, also when memory ends in a function that was called.
 struct own_registers {
@@ -351,7 +359,7 @@ field_: {
     if (!is_row(r(at->a))) goto item_;
     const q_out x = field_of(r(at->a), r(at->b));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
-    else if (!now->keeps_part(*at, x)) goto aside_;
+    else if (!(x.word ? now->keeps_part(*at, x) : keeps_text(*now, *at, r(at->a), r(at->b)))) goto aside_;
     GO(at + 1);
 }
 field_is_:
