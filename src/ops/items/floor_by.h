@@ -16,7 +16,8 @@ struct floor_by {
 
     int64_t operator()(int64_t x) const {
         constexpr double whole = 0x1.8p52; // with it a float has no room for digits behind the point
-        const int64_t near = std::bit_cast<int64_t>(double(x) * inverse + whole) - std::bit_cast<int64_t>(whole);
+        const auto bits = [](double digits) { return std::bit_cast<uint64_t>(digits); };
+        const auto near = int64_t(bits(double(x) * inverse + whole) - bits(whole));
         const int64_t left = rest(x, near);
         return near + (left >= by) - (left < 0);
     }
