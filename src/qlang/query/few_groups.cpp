@@ -167,7 +167,8 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
     const auto answer = [&](auto&& value_in) {
         return keys.empty() ? groups.by_row(value_in) : groups.by_group(value_in);
     };
-    bool lists = false, counted = false; // something that was not worked out, and may fail where lists are made
+    // What was counted was not worked out, and may fail; parts of what has marks may have them, too. Both are told by lists.
+    bool lists = false, untold = false;
     for (int k = query.columns; k < query.end; ++k) {
         ref& value = values[size_t(k - query.columns)];
         // The items that a word looks at last, as those of `sum n*price`, are worked out for all rows at once.
@@ -180,6 +181,7 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
         if (counts) {
             value = answer([](few_groups::rows_of_group rows) { return val::of(int64_t(rows.size())); });
         } else if (items && tal_is_vector(items) && items->len == query.rows) {
+            untold |= (items->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX)) != 0;
             value = answer(word_of_groups(word, std::move(items)));
         } else {
             names_in_group names(query.names);
@@ -190,9 +192,9 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
         }
         if (!value) return false;
         lists |= value->type == TAL_LIST;
-        counted |= counts && query.phrases.size(k) > 2;
+        untold |= counts && query.phrases.size(k) > 2;
     }
-    return !lists || !counted;
+    return !lists || !untold;
 }
 
 bool q_by_few(std::span<const ref> phrases, std::span<const ref> by, const few_rows_in_force& rows, std::span<ref> keys,

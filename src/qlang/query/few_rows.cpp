@@ -118,9 +118,19 @@ public:
     bool write(const rows_met& rows, tal_t* columns) const {
         for (int k = 0; k < count; ++k)
             if (!takes_plain(tal_items(columns)[column[k]], item(k, 0))) return false;
-        for (int k = 0; k < count; ++k)
-            for (int64_t i = 0; i < rows.count; ++i)
-                write_plain(tal_items(columns)[column[k]], rows.row[i], item(k, i));
+        for (int k = 0; k < count; ++k) {
+            tal_t* const to = tal_items(columns)[column[k]];
+            const val& value = values.all[k];
+            if (!value.is_boxed() || tal_width(value.get()) != tal_width(to)) {
+                for (int64_t i = 0; i < rows.count; ++i) write_plain(to, rows.row[i], item(k, i));
+                continue;
+            }
+            with_width(tal_width(to), [&]<class Item>(type_tag<Item>) {
+                for (int64_t i = 0; i < rows.count; ++i)
+                    tal_data<Item>(to)[rows.row[i]] = tal_data<Item>(value.get())[i];
+            });
+            if (to->type != TAL_SYM) to->attrs |= value.get()->attrs & TAL_ATTR_HAS_NULLS;
+        }
         return true;
     }
     // The table with other columns in the place of those that change.

@@ -49,7 +49,7 @@ inline val (*q_ask_few)(const query_node&, tal_t* table, q_locals_now, q_end end
 // The same for a change of a table that nobody else holds.
 inline bool (*q_update_own)(const query_node&, tal_t* table, q_locals_now) = nullptr;
 // They have said nothing, and need not be asked again on the general way.
-inline constinit bool q_few_asked = false;
+inline constinit thread_local bool q_few_asked = false;
 
 // `f each values`, all at once, where f asks a table about the rows that have its argument in a column; nothing for others.
 // Installed likewise.
