@@ -78,7 +78,7 @@ ref said_by(tal_t* part, tal_t* params, std::span<const ref> args, uint64_t* use
         const bool named = is_variable(word) && tal_keys_find(params, word->i64) < 0;
         ref counts = tal_list_of(share(each), share(named ? q_registry_lookup(word->i64, 1) : word),
                                  said_by(tal_items(part)[2], params, args, used, level));
-        return tal_items(counts)[2] && q_is_count_each(counts) ? std::move(counts) : ref();
+        return !counts.failed() && tal_items(counts)[2] && q_is_count_each(counts) ? std::move(counts) : ref();
     }
     std::vector<ref> inner;
     for (tal_t* x : arguments(part)) {
