@@ -310,8 +310,8 @@ static bool on_none(tal_op op, const val_out& x, const val_out& y, ref& room) {
 [[gnu::noinline]] static bool on_unlike(tal_op op, const val_out& x, const val_out& y, ref& made) {
     const operand a(x), b(y);
     if (!a.kind || !b.kind)
-        return on_none(op, x, y, made) || compare_names(op, x, y, made) || on_parts(op, x, y, made) ||
-               on_values(op, x, y, made);
+        return compare_names(op, x, y, made) || on_parts(op, x, y, made) || on_values(op, x, y, made) ||
+               on_none(op, x, y, made);
     const target room{made, made && (uintptr_t(made.get()) == x.word || uintptr_t(made.get()) == y.word)};
     const int64_t n = count_of(a, b);
     if (!n) return false;
