@@ -3,6 +3,7 @@
 #include "ops/rows/texts.h"
 #include "qlang/run/brief_parts.h"
 #include "qlang/run/short_lists.h"
+#include "qlang/values/word_row.h"
 #include "runtime/numbers.h"
 
 using namespace brief;
@@ -140,6 +141,15 @@ part index(const brief_node& self, brief_room& room) {
     return x.kind ? at_place(x, i, room) : part();
 }
 static part answered(val made) { return made.is_boxed() ? part() : part::atom(made.look().word, made.bits()); }
+part any_or_all(const brief_node& self, brief_room& room) {
+    static const q_quick_word any = run::quick_way_of(q_ops_find("any")), all = run::quick_way_of(q_ops_find("all"));
+    const bool known = self.call->kids[0]->cell.epoch == q_env_epoch;
+    const q_quick_word meant = known ? run::quick_word_in_q(*self.call) : nullptr;
+    const part x = meant && (meant == any || meant == all) ? kid(self, 0, room) : part();
+    if (x.kind != part::flags || !x.size) return {};
+    const bool other = meant == any; // the one that decides
+    return of_truth((std::find(x.truths, x.truths + x.size, other) != x.truths + x.size) == other);
+}
 part of_number(const brief_node& self, brief_room& room) {
     const part x = kid(self, 0, room);
     return x.is_atom() ? answered(self.quick({x.kind, x.payload})) : part();

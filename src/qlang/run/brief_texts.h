@@ -80,6 +80,7 @@ struct brief_node {
         q_quick_pair both;
         q_quick_fn verb;
         const q_env_cell* cell;
+        const q_node* call;
     };
     brief_part constant;
     brief_part* known = nullptr; // what a function answers for each letter, as far as it was asked
@@ -107,6 +108,7 @@ constexpr int most_joined = 8;
 brief_part chain(const brief_node&, brief_room&); // `x,y,z`, so many at most
 brief_part of_word(const brief_node&, brief_room&);
 brief_part of_pair(const brief_node&, brief_room&);
+brief_part any_or_all(const brief_node&, brief_room&);    // by its call, as the name may mean something else
 brief_part of_number(const brief_node&, brief_room&);     // a quick word of an atom
 brief_part of_quick_pair(const brief_node&, brief_room&); // a quick word of two
 brief_part of_verb(const brief_node&, brief_room&);       // a quick verb of two

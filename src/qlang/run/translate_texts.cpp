@@ -41,15 +41,19 @@ private:
         brief_node x;
         return fill(x, n) ? keep(x) : nullptr;
     }
-    // From the last to the first, as they run.
-    bool kids(brief_node& x, const q_node* const* all, int count) {
+    // From the last to the first, as they run; then(i, before) hears of each, and what was made before it.
+    static void nothing(int, int) {}
+    template <class F = void(int, int)>
+    bool kids(brief_node& x, const q_node* const* all, int count, F&& then = nothing) {
         const brief_node** const to = store ? store->make<const brief_node*>(count) : nullptr;
         x.kids = to, x.count = count;
         if (store && !to) return false;
         for (int i = count; i-- > 0;) {
+            const int before = made;
             const brief_node* const kid = node(*all[i]);
             if (!kid) return false;
             if (to) to[i] = kid;
+            then(i, before);
         }
         return true;
     }
@@ -86,14 +90,21 @@ private:
         if (!n.kids) return false;
         if (run::is_choice(n)) {
             const uint32_t before = own;
-            const int outside = made;
-            const bool done = n.count % 2 && kids(x, n.kids, n.count) && own == before;
-            made = outside + (made - outside) / (n.count / 2 + 1); // only one of them runs
+            int most = 0; // of the values one is made
+            const auto count = [&](int i, int outside) {
+                if (i % 2 || i == n.count - 1) most = std::max(most, made - outside), made = outside;
+            };
+            const bool done = n.count % 2 && kids(x, n.kids, n.count, count) && own == before;
+            made += std::max(most - 1, 0); // there would be one in any case
             return x.run = brief::choose, done;
         }
         if (n.run == run::list) return ++made, x.run = brief::collect, n.count && kids(x, n.kids, n.count);
         if (const iteration what = steps.iteration_of(n); what.f) return iterates(x, what);
         if (n.value) return word(x, n);
+        const std::string_view named =
+            n.count == 2 && n.kids[0]->run == run::global ? tal_sym_text(n.kids[0]->name) : "";
+        if (named == "any" || named == "all")
+            return ++made, x.run = brief::any_or_all, x.call = &n, kids(x, n.kids + 1, 1);
         const bool data = n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
         return x.run = brief::index, data && n.run == run::call_of(*n.kids[0], 1) && kids(x, n.kids, 2);
     }
