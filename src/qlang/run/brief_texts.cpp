@@ -125,10 +125,10 @@ part of_word(const brief_node& self, brief_room& room) {
     return x.kind ? self.word(x, room) : part();
 }
 part chain(const brief_node& self, brief_room& room) {
-    part all[most_joined];
-    for (int i = self.count; i-- > 0;)
+    part* const all = room.take<part>(size_t(self.count));
+    for (int i = self.count; all && i-- > 0;)
         if (!(all[i] = kid(self, i, room)).kind) return {};
-    return join(all, self.count, room);
+    return all ? join(all, self.count, room) : part();
 }
 part of_pair(const brief_node& self, brief_room& room) {
     const part y = kid(self, 1, room);

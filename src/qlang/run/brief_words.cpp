@@ -168,15 +168,15 @@ part apart(const part& x, const part& y, brief_room& room) {
     }
     const std::string_view separator = has_letters(x) ? letters_of(x) : std::string_view();
     if (separator.empty() || y.kind != part::text) return {};
-    part pieces[few_items];
+    part* const pieces = room.take<part>(few_items);
     size_t n = 0, from = 0, end = 0;
+    if (!pieces) return {};
     for (; end != std::string_view::npos; from = end + separator.size()) {
-        if (n == std::size(pieces)) return {};
+        if (n == few_items) return {};
         end = find_bytes(y.view(), from, separator);
         pieces[n++] = part::of(y.view().substr(from, end - from));
     }
-    part* const all = room.take<part>(n);
-    return all ? (std::copy_n(pieces, n, all), collected(all, n, room)) : part();
+    return collected(pieces, n, room);
 }
 part together(const part& x, const part& y, brief_room& room) {
     if (has_letters(x)) return joined(y, letters_of(x), false, room);
