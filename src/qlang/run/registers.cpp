@@ -521,8 +521,8 @@ bool registers_of::collect_values(const step& s) {
 
 void registers_of::keep_own(uint16_t offset) {
     const q_out x = at(offset);
-    if (x.word >= val::boxed && !is_row(x) && !was_made(offset))
-        *holder(offset) = share(reinterpret_cast<tal_t*>(x.word));
+    ref* const made = x.word >= val::boxed && !is_row(x) && !was_made(offset) ? holder(offset) : nullptr;
+    if (made) *made = share(reinterpret_cast<tal_t*>(x.word)); // else it is a constant's or a local's
 }
 
 bool registers_of::answers(const step& s, uint16_t second, q_out x) {

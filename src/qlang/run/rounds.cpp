@@ -186,6 +186,8 @@ void q_rounds::find_items() {
     const on_registers::step_code* const steps = code->on_registers;
     if (applies || !steps) return;
     if (!(steps->changes & stays())) lent = uint8_t(stays());
+    for (int place = 0, made_ones = 0; place < count; ++place) // there is room for one item that has to be made
+        if (taken >> place & 1 && !list_of(from[place].look()) && made_ones++) lent &= uint8_t(~(1u << place));
     if (!one || ended || (scans && kind != maps)) return;
     only = taken ? uint8_t(std::countr_zero(taken)) : follows;
     tal_t* const v = taken ? from[only].get() : nullptr;

@@ -325,9 +325,10 @@ bool q_short_join_lists(const val_out& x, const val_out& y, val& out) {
     }
     const auto stays_one = [](tal_t* list) { return list && lie_apart(tal_items(list), list->len); };
     if (!stays_one(left) && !stays_one(right)) return false;
-    const auto count_of = [](const val_out& a) { // 0 for what has to be joined otherwise
+    const auto count_of = [](const val_out& a) { // 0 for what has to be joined otherwise, as enumerated names
         auto* const v = reinterpret_cast<tal_t*>(a.word);
-        return a.word < val::boxed || v->type < 0 ? int64_t{1} : is_vector(v) && !v->attrs ? v->len : 0;
+        if (a.word < val::boxed || v->type < 0) return int64_t(a.word < val::boxed || v->type != -TAL_ENUM);
+        return is_vector(v) && !v->attrs ? v->len : 0;
     };
     const auto item_of = [](const val_out& a, int64_t i) {
         auto* const v = reinterpret_cast<tal_t*>(a.word);
