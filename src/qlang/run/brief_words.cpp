@@ -195,8 +195,8 @@ int64_t place_of(const part& x, const part& y) {
         return int64_t(std::min<size_t>(find_byte(x.view(), char(y.payload)), x.size));
     if (x.kind == part::longs && y.kind == val::i64)
         return std::find(x.numbers, x.numbers + x.size, y.payload) - x.numbers;
-    const int64_t n = count_of(x);
-    if (y.kind != part::text || (x.kind != part::list && x.kind != part::value) || n > few_items) return -1;
+    const int64_t n = count_of(x); // in nothing, letters are looked for one by one
+    if (y.kind != part::text || (x.kind != part::list && x.kind != part::value) || n < 1 || n > few_items) return -1;
     int64_t found = n;
     for (int64_t i = n; i-- > 0;) {
         const part one = item(x, i);
