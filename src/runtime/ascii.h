@@ -28,6 +28,7 @@ constexpr std::string_view trim(std::string_view text, std::string_view blanks =
 }
 
 constexpr char in_lower_case(char c) { return is_letter(c) ? char(c | 32) : c; }
+constexpr char in_upper_case(char c) { return is_letter(c) ? char(c & ~32) : c; }
 inline std::string in_lower_case(std::string text) {
     for (char& c : text) c = in_lower_case(c);
     return text;

@@ -17,6 +17,11 @@ enum class glob_dialect : uint8_t {
 // Where `piece` begins in the text, from a place on; npos where it does not occur.
 size_t find_bytes(std::string_view text, size_t from, std::string_view piece);
 
+// Whether a pattern is found as it stands: without sets and stars.
+constexpr bool is_plain_pattern(std::string_view pattern) {
+    return pattern.find_first_of("*?[") == std::string_view::npos;
+}
+
 // What stands between two stars: one element for each byte that it matches.
 class glob_piece {
 public:

@@ -36,9 +36,7 @@ namespace {
 // A pattern without sets and stars is found as it stands.
 struct plain_text {
     std::string_view bytes;
-    bool is_plain() const {
-        return std::ranges::none_of(bytes, [](char c) { return c == '*' || c == '?' || c == '['; });
-    }
+    bool is_plain() const { return is_plain_pattern(bytes); }
     size_t size() const { return bytes.size(); }
     size_t find(std::string_view text, size_t from) const { return find_bytes(text, from, bytes); }
 };

@@ -85,15 +85,6 @@ ref value_of(const part& x) {
     }
 }
 
-// The letters may be those that lie there.
-bool put_over(const part& text, ref& room) {
-    q_items_over made(room, TAL_CHARV, text.size);
-    if (made.failed()) return false;
-    if (text.size <= 16) copy_few(made.items<char>(), text.letters, text.size);
-    else std::memmove(made.items<char>(), text.letters, text.size);
-    return made.done();
-}
-
 part local(const brief_node& self, brief_room& room) { return room.locals[self.slot]; }
 part constant(const brief_node& self, brief_room&) { return self.constant; }
 part global(const brief_node& self, brief_room&) { // whose place the steps behind have found

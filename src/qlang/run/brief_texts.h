@@ -125,5 +125,4 @@ brief_pair pair_of(std::string_view name);
 
 brief_part look(q_out x);          // at what a register has
 ref value_of(const brief_part& x); // an error or null where it can't be one
-bool put_over(const brief_part& text, ref& room);
 } // namespace brief

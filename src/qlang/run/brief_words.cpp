@@ -3,6 +3,7 @@
 #include "ops/items/glob.h"
 #include "ops/items/item_text.h"
 #include "qlang/run/brief_parts.h"
+#include "qlang/run/quick_words.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/show/value_text.h"
 #include "runtime/ascii.h"
@@ -22,7 +23,6 @@ part changed(const part& x, brief_room& room) {
     if (x.kind != part::text) return {};
     return written(x.size, room, [&](char* to) { return std::ranges::transform(x.view(), to, Letter).out; });
 }
-char to_upper(char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); }
 
 template <std::string_view (*Trim)(std::string_view, std::string_view)>
 part trimmed(const part& x, brief_room&) {
@@ -242,12 +242,8 @@ part except(const part& x, const part& y, brief_room& room) {
 part like(const part& x, const part& y, brief_room& room) {
     if (x.kind == part::list) return each_item(x, room, [&](const part& one) { return like(one, y, room); });
     if (y.kind != part::text || (x.kind != part::text && x.kind != val::sym)) return {};
-    const std::string_view subject = x.kind == val::sym ? tal_sym_text(x.payload) : x.view();
-    const val yes = q_catch_full([&] {
-        const glob& pattern = recent_glob(y.view());
-        return pattern.is_like() ? val::of(pattern.matches(subject)) : val();
-    });
-    return yes.is(val::b8) ? of_truth(yes.bits()) : part();
+    const val yes = run::like(x.kind == val::sym ? tal_sym_text(x.payload) : x.view(), y.view());
+    return yes.is(val::none) ? part() : of_truth(yes.bits());
 }
 
 // Parts of a text that begin at those places, or have so many letters.
@@ -359,8 +355,7 @@ part at_place(const part& x, const part& i, brief_room& room) {
 part replaced(const part& x, const part& of, const part& by, brief_room& room) {
     if (x.kind != part::text || !has_letters(of) || !has_letters(by)) return {};
     const std::string_view text = x.view(), old = letters_of(of), made = letters_of(by);
-    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
-    if (old.empty() || std::ranges::any_of(old, is_pattern)) return {};
+    if (old.empty() || !is_plain_pattern(old)) return {};
     size_t found = 0;
     for (size_t at = 0; (at = find_bytes(text, at, old)) != text.npos; at += old.size()) ++found;
     if (!found) return x;
@@ -375,7 +370,7 @@ part replaced(const part& x, const part& of, const part& by, brief_room& room) {
 }
 
 brief_word word_of(std::string_view name) {
-    static constexpr std::pair<std::string_view, brief_word> all[] = {{"upper", changed<to_upper>},
+    static constexpr std::pair<std::string_view, brief_word> all[] = {{"upper", changed<in_upper_case>},
                                                                       {"lower", changed<in_lower_case>},
                                                                       {"string", string},
                                                                       {"trim", trimmed<trim>},

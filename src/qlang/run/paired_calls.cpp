@@ -239,8 +239,7 @@ q_out of_text(q_out x, q_out y) {
     const std::string_view text = chars_of(reinterpret_cast<const tal_t*>(whole.word)),
                            part = other.word == val::c8 ? std::string_view(&letter, 1)
                                                         : chars_of(reinterpret_cast<const tal_t*>(other.word));
-    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
-    if (part.empty() || (Places && std::ranges::any_of(part, is_pattern))) return {};
+    if (part.empty() || (Places && !is_plain_pattern(part))) return {};
     if constexpr (What == asked::count) return val::of(count_pieces(text, part) - Places);
     else if constexpr (Places) {
         const size_t at = find_bytes(text, 0, part);

@@ -25,9 +25,6 @@ std::string_view text_of(const q_out& x, const char& letter) {
     return text(x) ? chars_of(text(x)) : std::string_view();
 }
 
-char to_upper(char c) { return char(c - (c >= 'a' && c <= 'z' ? 'a' - 'A' : 0)); }
-char to_lower(char c) { return char(c + (c >= 'A' && c <= 'Z' ? 'a' - 'A' : 0)); }
-
 // A short text letter by letter.
 template <char (*Letter)(char)>
 bool of_letters(const q_out& x, const q_out&, ref& room) {
@@ -43,17 +40,20 @@ bool of_text(const q_out& x, val& out) {
     return q_make_short(of_letters<Letter>, x, x, out);
 }
 
-bool put_text(std::string_view text, ref& room) {
-    q_items_over made(room, TAL_CHARV, int64_t(text.size()));
-    return !made.failed() && (tal_copy(made.items<char>(), text.data(), text.size()), made.done());
-}
-
 } // namespace
 
-bool run::quick_upper(q_out x, val& out) { return of_text<to_upper>(x, out); }
-bool run::quick_lower(q_out x, val& out) { return of_text<to_lower>(x, out); }
-bool run::short_upper(const q_out& x, const q_out& y, ref& room) { return of_letters<to_upper>(x, y, room); }
-bool run::short_lower(const q_out& x, const q_out& y, ref& room) { return of_letters<to_lower>(x, y, room); }
+bool run::put_text(std::string_view text, ref& room) {
+    q_items_over made(room, TAL_CHARV, int64_t(text.size()));
+    if (made.failed()) return false;
+    if (text.size() <= 16) copy_few(made.items<char>(), text.data(), text.size());
+    else std::memmove(made.items<char>(), text.data(), text.size());
+    return made.done();
+}
+
+bool run::quick_upper(q_out x, val& out) { return of_text<in_upper_case>(x, out); }
+bool run::quick_lower(q_out x, val& out) { return of_text<in_lower_case>(x, out); }
+bool run::short_upper(const q_out& x, const q_out& y, ref& room) { return of_letters<in_upper_case>(x, y, room); }
+bool run::short_lower(const q_out& x, const q_out& y, ref& room) { return of_letters<in_lower_case>(x, y, room); }
 
 static bool keep_part(const q_out& x, std::string_view part, val& out) {
     if (part.size() > size_t(most_bytes)) return false;
@@ -108,22 +108,24 @@ bool run::quick_put_together(q_out x, q_out y, val& out) {
     return out = val(std::move(joined)), true;
 }
 
+val run::like(std::string_view text, std::string_view pattern) {
+    val yes = q_catch_full([&] {
+        const glob& known = recent_glob(pattern);
+        return known.is_like() ? val::of(known.matches(text)) : val();
+    });
+    return yes.is(val::b8) ? std::move(yes) : val();
+}
 bool run::quick_like(q_out x, q_out y, val& out) {
     const int64_t name = q_name_of(x);
     if (!text(y) || (name < 0 && !text(x))) return false;
-    const std::string_view subject = name < 0 ? chars_of(text(x)) : tal_sym_text(name);
-    out = q_catch_full([&] {
-        const glob& pattern = recent_glob(chars_of(text(y)));
-        return pattern.is_like() ? val::of(pattern.matches(subject)) : val();
-    });
+    out = like(name < 0 ? chars_of(text(x)) : tal_sym_text(name), chars_of(text(y)));
     return out.is(val::b8);
 }
 
 bool run::quick_search(q_out x, q_out y, val& out) {
     const char letter = char(y.payload);
     const std::string_view part = text_of(y, letter);
-    const auto is_pattern = [](char c) { return c == '*' || c == '?' || c == '['; };
-    if (!text(x) || part.empty() || std::ranges::any_of(part, is_pattern)) return false;
+    if (!text(x) || part.empty() || !is_plain_pattern(part)) return false;
     int64_t starts[few_items];
     int64_t n = 0;
     for (size_t at = 0; (at = find_bytes(chars_of(text(x)), at, part)) != std::string_view::npos; at += part.size()) {

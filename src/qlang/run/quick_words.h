@@ -50,6 +50,8 @@ bool quick_string(q_out x, val& out);
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);
 bool short_string(const q_out& x, const q_out&, ref& room); // of an atom
+bool put_text(std::string_view text, ref& room);            // whose letters may be those that lie there
+val like(std::string_view text, std::string_view pattern);  // nothing for patterns that `like` doesn't take
 bool short_upper(const q_out& x, const q_out&, ref& room);
 bool short_lower(const q_out& x, const q_out&, ref& room);
 bool short_pad(const q_out& x, const q_out& y, ref& room); // `-6$text`

@@ -266,7 +266,7 @@ bool registers_of::at_once(const step& s) {
     ref* const over = made.kind == made.text ? room_at(s.to) : nullptr;
     bool done = true;
     if (made.is_atom()) set(at(s.to), made.kind, made.payload);
-    else if (over && brief::put_over(made, *over)) set(at(s.to), uintptr_t(over->get()), 0);
+    else if (over && run::put_text(made.view(), *over)) set(at(s.to), uintptr_t(over->get()), 0);
     else done = made.kind && keep(s.to, val(brief::value_of(made)));
     if (!done) ++all.misses;
     else if (all.misses) --all.misses;
