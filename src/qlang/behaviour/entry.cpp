@@ -116,13 +116,15 @@ bool q_holds_only_like(tal_t* items, const tal_t* v) {
 
 namespace {
 
-// The word that an atom has among the items of a vector of its type (vec/keys.h); nothing for any other value.
-std::optional<int64_t> word_among(const tal_t* items, val_out x) {
+// The word that an atom has among the items of a vector of its type (vec/keys.h); false for any other value. (An optional
+// number would come back through memory, written in two parts and read as one, for which processors wait.)
+bool word_among(const tal_t* items, val_out x, int64_t& word) {
     const auto* v = x.word >= val::boxed ? reinterpret_cast<const tal_t*>(x.word) : nullptr;
     const int type = v ? v->type : val::type_of(x.word);
-    if (type != -items->type || (v && v->attrs & ~TAL_ATTR_NOREF && type != -TAL_SYM)) return std::nullopt;
-    if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return std::nullopt;
-    return !v ? x.payload : tal_width(items) == 1 && type != -TAL_SYM ? v->u8 : tal_key_word(v);
+    if (type != -items->type || (v && v->attrs & ~TAL_ATTR_NOREF && type != -TAL_SYM)) return false;
+    if (type == -TAL_GUID || type == -TAL_F32 || type <= -TAL_ENUM) return false;
+    word = !v ? x.payload : tal_width(items) == 1 && type != -TAL_SYM ? v->u8 : tal_key_word(v);
+    return true;
 }
 
 // The row that has these words, of columns that all have so many bytes to an item.
@@ -158,12 +160,10 @@ int64_t place_of_row(const tal_t* table, tal_t* cells) {
             v->len > few)
             return unknown;
         const auto own = [&]<class Word>(type_tag<Word>) { return int64_t(tal_data<Word>(cells)[k]); };
-        const std::optional<int64_t> wanted = cells->type == v->type ? with_key_words(cells, own)
-                                              : cells->type == TAL_LIST
-                                                  ? word_among(v, {uintptr_t(tal_items(cells)[k]), 0})
-                                                  : std::nullopt;
-        if (!wanted) return unknown;
-        with_key_words(v, [&met, v, like = *wanted]<class Word>(type_tag<Word>) {
+        int64_t wanted;
+        if (cells->type == v->type) wanted = with_key_words(cells, own);
+        else if (cells->type != TAL_LIST || !word_among(v, {uintptr_t(tal_items(cells)[k]), 0}, wanted)) return unknown;
+        with_key_words(v, [&met, v, like = wanted]<class Word>(type_tag<Word>) {
             const Word* const items = tal_data<Word>(v);
             uint64_t here = 0;
             for (int64_t i = 0, rows = v->len; i < rows; ++i) here |= uint64_t(items[i] == like) << i;
@@ -190,10 +190,10 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
         return v ? place_of_vector(items, v) : unknown;
     }
     if (items->type == TAL_ENUM) return place_of_symbol(items, q_name_of(wanted), searches);
-    const std::optional<int64_t> word = word_among(items, wanted);
-    if (!word) return unknown;
-    if (tal_width(items) == 1 && items->type != TAL_SYM) return place_of_byte(items, *word);
-    return is_real(items) ? place_of_float(items, *word, searches) : place_of_word(items, *word, searches);
+    int64_t word;
+    if (!word_among(items, wanted, word)) return unknown;
+    if (tal_width(items) == 1 && items->type != TAL_SYM) return place_of_byte(items, word);
+    return is_real(items) ? place_of_float(items, word, searches) : place_of_word(items, word, searches);
 }
 
 int64_t q_far_entry_of(tal_t* keys, val_out key) {
@@ -255,10 +255,11 @@ bool add_item(ref& items, val_out x) {
     return !item.failed() && !replace(items, q_catch_full([&] { return q_append(std::move(items), item); }));
 }
 bool add_key(ref& keys, val_out key) {
-    const std::optional<int64_t> word = tal_is_vector(keys) ? word_among(keys, key) : std::nullopt;
-    if (!word || (is_real(keys) && std::isnan(std::bit_cast<double>(*word))) || tal_vec_index(keys))
+    int64_t word;
+    if (!tal_is_vector(keys) || !word_among(keys, key, word) || tal_vec_index(keys) ||
+        (is_real(keys) && std::isnan(std::bit_cast<double>(word))))
         return add_item(keys, key);
-    return !replace(keys, tal_keys_append(std::move(keys), *word));
+    return !replace(keys, tal_keys_append(std::move(keys), word));
 }
 bool add_value(ref& values, val_out y) {
     const bool grows = tal_is_vector(values) && !tal_is_shared(values) && is_full(values);
