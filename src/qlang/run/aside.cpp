@@ -198,7 +198,7 @@ int registers_of::finds(const step& s) {
 
 int registers_of::begins_as_calls(const step& s) {
     const point& p = point_at(&s);
-    const q_out x = at(s.a);
+    const q_out x = get(at(s.a));
     const bool is_function = x.word >= val::boxed && !is_row(x) && q_is_fn(reinterpret_cast<tal_t*>(x.word));
     const registers_of* first = this;
     while (first->marks & called) --first;
@@ -235,7 +235,7 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
         return keep(s.to, std::move(differences)) && done_with(at((&s)[2].to), (&s)[2].to, s.to);
     if (n > 3 || (!data && !q_is_builtin(f))) return false;
     const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
-    const q_out list{uintptr_t(f), 0}, given[] = {at(first), at(second), at(third)};
+    const q_out list{uintptr_t(f), 0}, given[] = {get(at(first)), get(at(second)), get(at(third))};
     if (std::any_of(given, given + n, is_row)) return false;
     q_out answer = !data ? q_quick_answer(f, given, n)
                    : one ? item_of(list, given[0])

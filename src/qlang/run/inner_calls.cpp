@@ -46,7 +46,7 @@ const composed by_arguments[q_bare_arguments::most] = {1, 2, 3, 4, 5, 6, 7, 8};
 
 registers_of* registers_of::enters_applied(const step& s, bool listed) {
     const uint16_t function = (&s)[2].to, offset = (&s)[2].a;
-    const q_out f = at(function), x = at(offset);
+    const q_out f = get(at(function)), x = get(at(offset));
     const auto* const list = reinterpret_cast<const tal_t*>(x.word);
     if (f.word < val::boxed || (listed && (x.word < val::boxed || is_row(x) || !is_collection(list)))) return nullptr;
     const int64_t n = listed ? list->len : 1;

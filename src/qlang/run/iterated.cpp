@@ -63,7 +63,7 @@ int registers_of::looks_at_each(const step& s, q_quick_word one, const tal_t* wo
     const on_registers::called& what = code->calls[(&s)[1].b];
     const uint16_t first = register_behind((&s)[1], 0), second = register_behind((&s)[1], 1);
     const bool each = what.iter == Q_EACH, two = arguments_of(s) == 2;
-    const q_out x = at(first), y = two ? at(second) : q_out{};
+    const q_out x = get(at(first)), y = two ? get(at(second)) : q_out{};
     if (what.part || is_row(x) || is_row(y)) return 0;
     val made;
     const bool done = two ? word && (each || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT) &&
@@ -119,7 +119,7 @@ int registers_of::iterates(const step& s) {
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
     const q_node& head = *what.head;
-    if (const q_out x = at(register_behind(function, 0)); what.word && x.word >= val::boxed) {
+    if (const q_out x = get(at(register_behind(function, 0))); what.word && x.word >= val::boxed) {
         const q_out answer =
             reinterpret_cast<tal_t*>(x.word)->len ? what.word(x) : q_out{}; // no items are the verb's matter
         if (answer.word) {

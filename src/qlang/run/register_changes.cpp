@@ -184,7 +184,7 @@ bool registers_of::grow_item(tal_t* x, const q_out& i, const q_out& y, const q_n
 }
 
 bool registers_of::lengthens(const step& s) {
-    const q_out list = at(s.a), y = at(s.to);
+    const q_out list = get(at(s.a)), y = get(at(s.to));
     const bool done = list.word >= val::boxed && !is_row(list) &&
                       grow_item(reinterpret_cast<tal_t*>(list.word), at(s.b), y, *point_at(&s).node);
     return done && done_with(y, s.to, s.a);
@@ -221,7 +221,7 @@ bool registers_of::takes_item(const step& s) {
 
 bool registers_of::puts_back(const step& s) {
     const step& behind = (&s)[1];
-    const q_out item = at(s.to);
+    const q_out item = get(at(s.to));
     ref was = take(behind.a), &x = owner(local(s.a / sizeof(q_out)));
     const bool own = x.get() == was.get(); // else f has assigned it
     if (own) {

@@ -520,7 +520,7 @@ bool registers_of::collect_values(const step& s) {
 }
 
 void registers_of::keep_own(uint16_t offset) {
-    const q_out x = at(offset);
+    const q_out x = get(at(offset));
     ref* const made = x.word >= val::boxed && !is_row(x) && !was_made(offset) ? holder(offset) : nullptr;
     if (made) *made = share(reinterpret_cast<tal_t*>(x.word)); // else it is a constant's or a local's
 }
@@ -561,7 +561,7 @@ bool registers_of::pair_itself(const step& s, const on_registers::called& word) 
 }
 
 ref registers_of::take(uint16_t offset) {
-    const q_out x = at(offset);
+    const q_out x = get(at(offset));
     if (x.word < val::boxed) return val(x).box();
     if (is_row(x)) return record_of(x);
     auto* value = reinterpret_cast<tal_t*>(x.word);
