@@ -40,8 +40,10 @@ inline part item(const part& x, int64_t i) {
     case part::longs: return of_long(x.numbers[i]);
     case part::flags: return of_truth(x.truths[i]);
     case part::list: return x.items[i];
-    default: return brief::look(on_registers::other_item({x.whole, i}));
+    default: break;
     }
+    tal_t* const row = on_registers::lies_whole(x.whole, TAL_LIST) ? tal_items(x.whole)[i] : nullptr;
+    return brief::look(row ? look_at(row) : on_registers::other_item({x.whole, i}));
 }
 
 part collected(const part* items, size_t n, brief_room& room); // a list of atoms of one kind is a vector

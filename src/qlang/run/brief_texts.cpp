@@ -3,46 +3,82 @@
 #include "ops/rows/texts.h"
 #include "qlang/run/brief_parts.h"
 #include "qlang/run/short_lists.h"
-#include "qlang/values/word_row.h"
+#include "qlang/run/short_operands.h"
 #include "runtime/numbers.h"
 
 using namespace brief;
 
 namespace {
 
-part kid(const brief_node& of, int i, brief_room& room) { return of.kids[i]->run(*of.kids[i], room); }
+[[gnu::always_inline]] inline part kid(const brief_node& of, int i, brief_room& room) {
+    const brief_node& one = *of.kids[i];
+    return one.run == brief::local ? room.locals[one.slot] : one.run(one, room);
+}
+part answered(val made) { return made.is_boxed() ? part() : part::atom(made.look().word, made.bits()); }
 
-template <tal_op Op, class T>
-bool holds(T a, T b) {
-    if constexpr (Op == tal_op::eq) return a == b;
-    if constexpr (Op == tal_op::ne) return a != b;
-    if constexpr (Op == tal_op::lt) return a < b;
-    if constexpr (Op == tal_op::le) return a <= b;
-    if constexpr (Op == tal_op::gt) return a > b;
-    return a >= b;
+// The answers for each two items, one of which may be an atom.
+template <tal_op Op, class Item>
+part on_items(const part& x, const part& y, brief_room& room) {
+    using short_items::answer_for;
+    using made = decltype(answer_for<Op>(Item{}, Item{}));
+    const auto side = [](const part& x) { // where they lie
+        const void* const first = x.is_atom() ? static_cast<const void*>(&x.payload) : x.letters;
+        return short_items::side<Item>(static_cast<const Item*>(first), !x.is_atom());
+    };
+    const short_items::side<Item> a = side(x), b = side(y);
+    const uint32_t n = x.is_atom() ? y.size : x.size;
+    made* const all = room.take<made>(n);
+    const auto is_null = [](const part& x) { return x.kind == val::i64 && x.payload == INT64_MIN; };
+    bool nulls = !all || (!is_compare(Op) && (is_null(x) || is_null(y)));
+    for (uint32_t i = 0; all && i < n; ++i) {
+        all[i] = answer_for<Op>(a[i], b[i]);
+        if constexpr (!is_compare(Op)) nulls |= all[i] == INT64_MIN;
+    }
+    if (nulls) return {};
+    if constexpr (is_compare(Op)) return of_flags(all, n);
+    else return of_numbers(all, n);
 }
 template <tal_op Op>
-part compare(const brief_node& self, brief_room& room) {
-    const part y = kid(self, 1, room), x = kid(self, 0, room);
-    const bool same = Op == tal_op::eq || Op == tal_op::ne;
-    if (x.kind == y.kind && (x.kind == val::c8 || x.kind == val::i64 || (same && x.kind == val::sym)))
-        return of_truth(holds<Op>(x.payload, y.payload));
-    if (x.is_atom() && y.is_atom()) {
-        val yes;
-        return self.verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), yes) && yes.is(val::b8)
-                   ? of_truth(yes.bits())
-                   : part();
+part on_two(const part& x, const part& y, q_quick_fn verb, brief_room& room) {
+    constexpr bool same = Op == tal_op::eq || Op == tal_op::ne;
+    if constexpr (is_compare(Op)) {
+        if (x.kind == y.kind && (x.kind == val::c8 || x.kind == val::i64 || (same && x.kind == val::sym)))
+            return of_truth(short_items::answer_for<Op>(x.payload, y.payload));
     }
-    const part &many = x.is_atom() ? y : x, &one = x.is_atom() ? x : y;
-    const auto flags = [&](const auto* items, auto other) {
-        uint8_t* const all = room.take<uint8_t>(many.size);
-        for (uint32_t i = 0; all && i < many.size; ++i)
-            all[i] = &many == &x ? holds<Op>(items[i], other) : holds<Op>(other, items[i]);
-        return all ? of_flags(all, many.size) : part();
+    if (x.is_atom() && y.is_atom()) {
+        val made;
+        return verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made) ? answered(std::move(made))
+                                                                                        : part();
+    }
+    const part &many = x.is_atom() ? y : x, &other = x.is_atom() ? x : y;
+    if (many.kind == part::list && other.is_atom())
+        return each_item(many, room, [&](const part& one) {
+            return &many == &x ? on_two<Op>(one, y, verb, room) : on_two<Op>(x, one, verb, room);
+        });
+    if (!other.is_atom() && (many.kind != other.kind || many.size != other.size)) return {};
+    const auto are = [&](uint32_t kind, uintptr_t atom) {
+        return many.kind == kind && (other.kind == kind || other.kind == atom);
     };
-    if (many.kind == part::text && one.kind == val::c8)
-        return flags(reinterpret_cast<const uint8_t*>(many.letters), uint8_t(one.payload));
-    return many.kind == part::longs && one.kind == val::i64 ? flags(many.numbers, one.payload) : part();
+    if (are(part::longs, val::i64)) return on_items<Op, int64_t>(x, y, room);
+    if constexpr (is_compare(Op))
+        if (are(part::text, val::c8) || are(part::flags, val::b8)) return on_items<Op, uint8_t>(x, y, room);
+    return {};
+}
+template <tal_op Op>
+part quick_verb(const brief_node& self, brief_room& room) {
+    const part y = kid(self, 1, room), x = y.kind ? kid(self, 0, room) : part();
+    return x.kind ? on_two<Op>(x, y, self.verb, room) : part();
+}
+
+// Whether the name of a word that is written in q still means that. The steps behind find out anew where names have changed.
+bool is_meant(const brief_node& self) {
+    const q_node* const name = self.named;
+    if (!name) return true;
+    const bool variable = name->run == run::global;
+    if (variable && name->cell.epoch != q_env_epoch) return false;
+    const tal_t* const f = variable ? *name->cell.slot : name->value;
+    const q_code* const code = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
+    return code && code->quick == self.meant;
 }
 
 } // namespace
@@ -56,6 +92,7 @@ part look(q_out x) {
     if (v->type < 0 || v->type > TAL_DICT) return {};
     if (q_plain_vector(x) && v->len <= most_bytes) {
         if (v->type == TAL_CHARV) return part::of(chars_of(v));
+        if (v->type == TAL_B8 && !v->attrs) return of_flags(tal_data<uint8_t>(v), size_t(v->len));
         if (v->type == TAL_I64 && !v->attrs) return of_numbers(tal_data<int64_t>(v), size_t(v->len));
     }
     part whole = of_long(0);
@@ -78,7 +115,6 @@ ref value_of(const part& x) {
         ref made = tal_vec_of_len(x.kind == part::longs ? TAL_I64 : TAL_B8, x.size);
         if (made.failed()) return made;
         tal_copy(made.get() + 1, x.numbers, x.size * uint64_t(tal_width(made)));
-        if (x.kind == part::longs) tal_vec_mark_nulls(made);
         return made;
     }
     default: return val(q_out{x.kind, x.payload}).box();
@@ -113,7 +149,7 @@ part collect(const brief_node& self, brief_room& room) {
 }
 part of_word(const brief_node& self, brief_room& room) {
     const part x = kid(self, 0, room);
-    return x.kind ? self.word(x, room) : part();
+    return x.kind && is_meant(self) ? self.word(x, room) : part();
 }
 part chain(const brief_node& self, brief_room& room) {
     part* const all = room.take<part>(size_t(self.count));
@@ -131,16 +167,6 @@ part index(const brief_node& self, brief_room& room) {
     const part x = i.kind ? kid(self, 0, room) : part();
     return x.kind ? at_place(x, i, room) : part();
 }
-static part answered(val made) { return made.is_boxed() ? part() : part::atom(made.look().word, made.bits()); }
-part any_or_all(const brief_node& self, brief_room& room) {
-    static const q_quick_word any = run::quick_way_of(q_ops_find("any")), all = run::quick_way_of(q_ops_find("all"));
-    const bool known = self.call->kids[0]->cell.epoch == q_env_epoch;
-    const q_quick_word meant = known ? run::quick_word_in_q(*self.call) : nullptr;
-    const part x = meant && (meant == any || meant == all) ? kid(self, 0, room) : part();
-    if (x.kind != part::flags || !x.size) return {};
-    const bool other = meant == any; // the one that decides
-    return of_truth((std::find(x.truths, x.truths + x.size, other) != x.truths + x.size) == other);
-}
 part of_number(const brief_node& self, brief_room& room) {
     const part x = kid(self, 0, room);
     return x.is_atom() ? answered(self.quick({x.kind, x.payload})) : part();
@@ -157,6 +183,22 @@ part of_verb(const brief_node& self, brief_room& room) {
     if (!x.is_atom()) return {};
     const bool done = self.verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made);
     return done ? answered(std::move(made)) : part();
+}
+
+static short_items::operand side_of(const part& x) {
+    switch (x.kind) {
+    case part::text: return {x.letters, val::c8, x.size, false};
+    case part::flags: return {x.truths, val::b8, x.size, false};
+    case part::longs: return {x.numbers, val::i64, x.size, false};
+    default: break;
+    }
+    const bool real = x.kind == val::f64;
+    const bool null = real ? std::isnan(std::bit_cast<double>(x.payload)) : x.payload == type_row<TAL_I64>::null();
+    return {&x.payload, x.is_atom() ? x.kind : uintptr_t(val::none), 0, null};
+}
+part of_fold(const brief_node& self, brief_room& room) {
+    const part y = kid(self, 1, room), x = y.kind ? kid(self, 0, room) : part();
+    return x.kind && is_meant(self) ? answered(self.fold(side_of(x), side_of(y))) : part();
 }
 
 part decimals(const brief_node& self, brief_room& room) {
@@ -185,18 +227,23 @@ part replace_all(const brief_node& self, brief_room& room) {
 }
 
 part each(const brief_node& self, brief_room& room) {
-    const part all = kid(self, 0, room);
+    const int body = self.count - 1, beside = body - 1, open = self.slot;
+    const part all = kid(self, beside, room);
     if (!all.kind) return {};
     union own_locals {
         part all[brief_room::most_locals];
         own_locals() {}
     } own;
+    for (int i = beside; i-- > 0;)
+        if (!(own.all[i + (i >= open)] = kid(self, i, room)).kind) return {};
     part* const outside = std::exchange(room.locals, own.all);
     const part answers = each_item(all, room, [&](const part& x) {
         part* const known = self.known && x.kind == val::c8 ? self.known + x.payload : nullptr;
         if (known && known->kind) return *known;
-        own.all[0] = x;
-        const part answer = kid(self, 1, room);
+        own.all[open] = x;
+        char* const before = room.taken();
+        const part answer = kid(self, body, room);
+        if (answer.is_atom()) room.give_back(before);
         if (known && (answer.is_atom() || (answer.kind == part::text && !room.has(answer.letters)))) *known = answer;
         return answer;
     });
@@ -205,7 +252,8 @@ part each(const brief_node& self, brief_room& room) {
 }
 part each_word(const brief_node& self, brief_room& room) {
     const part all = kid(self, 0, room);
-    return all.kind ? each_item(all, room, [&](const part& x) { return self.word(x, room); }) : part();
+    return all.kind && is_meant(self) ? each_item(all, room, [&](const part& x) { return self.word(x, room); })
+                                      : part();
 }
 part each_right(const brief_node& self, brief_room& room) {
     const part all = kid(self, 1, room), x = kid(self, 0, room);
@@ -216,10 +264,20 @@ part each_left(const brief_node& self, brief_room& room) {
     return all.kind && y.kind ? each_item(all, room, [&](const part& x) { return self.pair(x, y, room); }) : part();
 }
 
-brief_fn comparison(tal_op op) {
+brief_fn verb_of(tal_op op) {
     using enum tal_op;
-    constexpr brief_fn all[] = {compare<eq>, compare<ne>, compare<lt>, compare<le>, compare<gt>, compare<ge>};
-    return is_compare(op) ? all[int(op) - int(eq)] : nullptr;
+    switch (op) {
+    case add: return quick_verb<add>;
+    case sub: return quick_verb<sub>;
+    case mul: return quick_verb<mul>;
+    case eq: return quick_verb<eq>;
+    case ne: return quick_verb<ne>;
+    case lt: return quick_verb<lt>;
+    case le: return quick_verb<le>;
+    case gt: return quick_verb<gt>;
+    case ge: return quick_verb<ge>;
+    default: return of_verb;
+    }
 }
 
 } // namespace brief

@@ -1,6 +1,7 @@
-// Expressions of words on texts, whose parts nobody keeps, as in
+// Expressions of words on texts and short vectors, whose parts nobody keeps, as in
 //
 //   raze(1#w),{upper[1#x],1_x}each 1_w
+//   any{[b;p;l]all p=b l}[b;p]each lines
 //
 // No value is made of a part: letters lie in a few kilobytes that the expression has for itself while it runs, or where they
 // were. It is of use for short texts and for what most programs do with them. For all else it gives up, and nothing has
@@ -10,10 +11,11 @@
 #include <span>
 
 #include "qlang/run/nodes.h"
+#include "qlang/run/short_vectors.h"
 
 // What a part is: an atom as `val` has it, or one of these.
 struct brief_part {
-    enum : uint32_t { text = val::boxed, longs, flags, list, value };
+    enum : uint32_t { text = val::boxed, longs, flags, list, value }; // longs have no nulls among them
     uint32_t kind = val::none, size = 0;
     union {
         int64_t payload = 0;
@@ -51,6 +53,8 @@ public:
                                                      : reinterpret_cast<T*>(std::exchange(free, free + bytes));
     }
     bool has(const void* p) const { return p >= room && p < std::end(room); }
+    char* taken() const { return free; }
+    void give_back(char* from) { free = from; } // all that was taken since then
 
 private:
     alignas(16) char room[8192];
@@ -72,15 +76,17 @@ struct brief_node {
     brief_fn run = nullptr;
     const brief_node* const* kids = nullptr;
     int count = 0;
-    int slot = -1; // of a local
+    int slot = -1;                 // of a local
+    const q_node* named = nullptr; // the name of a word that is written in q, while it means that
+    q_quick_word meant = nullptr;
     union {
         brief_word word = nullptr;
         brief_pair pair;
         q_quick_word quick;
         q_quick_pair both;
         q_quick_fn verb;
+        q_side_fold fold;
         const q_env_cell* cell;
-        const q_node* call;
     };
     brief_part constant;
     brief_part* known = nullptr; // what a function answers for each letter, as far as it was asked
@@ -108,18 +114,19 @@ constexpr int most_joined = 8;
 brief_part chain(const brief_node&, brief_room&); // `x,y,z`, so many at most
 brief_part of_word(const brief_node&, brief_room&);
 brief_part of_pair(const brief_node&, brief_room&);
-brief_part any_or_all(const brief_node&, brief_room&);    // by its call, as the name may mean something else
 brief_part of_number(const brief_node&, brief_room&);     // a quick word of an atom
 brief_part of_quick_pair(const brief_node&, brief_room&); // a quick word of two
 brief_part of_verb(const brief_node&, brief_room&);       // a quick verb of two
+brief_part of_fold(const brief_node&, brief_room&);       // `all x=y`
 brief_part decimals(const brief_node&, brief_room&);      // `-27!(n;x)`
 brief_part replace(const brief_node&, brief_room&);       // `ssr[x;y;z]`
 brief_part replace_all(const brief_node&, brief_room&);
-brief_part each(const brief_node&, brief_room&);       // kids[1], a function with its argument in local 0, of kids[0]
+// The last kid, a function, for each item of the one before it, which goes to a local of its own; the others go beside that.
+brief_part each(const brief_node&, brief_room&);
 brief_part each_word(const brief_node&, brief_room&);  // a word of each item of kids[0]
 brief_part each_right(const brief_node&, brief_room&); // a word of kids[0] and each item of kids[1]
 brief_part each_left(const brief_node&, brief_room&);  // and the other way round
-brief_fn comparison(tal_op op);                        // null for other verbs
+brief_fn verb_of(tal_op op);                           // also of short vectors, where that is quick
 brief_word word_of(std::string_view inner_name);       // null for those that texts have no use for
 brief_pair pair_of(std::string_view name);
 

@@ -38,7 +38,7 @@ part string(const part& x, brief_room& room) {
         const char* const end = to ? q_write_item(to, int8_t(-val::type_of(x.kind)), x.payload) : nullptr;
         return end ? part::of({to, size_t(end - to)}) : part();
     }
-    if (x.kind != part::longs && x.kind != part::list && x.kind != part::value) return {};
+    if (x.kind == part::text) return {};
     return each_item(x, room, [&](const part& one) { return one.is_atom() ? string(one, room) : part(); });
 }
 
@@ -103,9 +103,20 @@ part places(const part& x, brief_room& room) {
 
 part sum(const part& x, brief_room&) {
     if (x.kind == part::flags) return part::atom(val::i32, std::accumulate(x.truths, x.truths + x.size, int64_t{0}));
+    return x.kind == part::longs ? of_long(int64_t(std::accumulate(x.numbers, x.numbers + x.size, uint64_t{0})))
+                                 : part();
+}
+
+template <bool Greatest>
+part extreme(const part& x, brief_room&) {
+    if (x.kind != part::longs || !x.size) return {};
     const int64_t* const end = x.numbers + x.size;
-    if (x.kind != part::longs || std::find(x.numbers, end, type_row<TAL_I64>::null()) != end) return {};
-    return of_long(int64_t(std::accumulate(x.numbers, end, uint64_t{0})));
+    return of_long(Greatest ? *std::max_element(x.numbers, end) : *std::min_element(x.numbers, end));
+}
+template <bool Any>
+part truth(const part& x, brief_room&) {
+    if (x.kind != part::flags || !x.size) return {};
+    return of_truth((std::find(x.truths, x.truths + x.size, Any) != x.truths + x.size) == Any);
 }
 
 template <int Side>
@@ -182,10 +193,7 @@ part together(const part& x, const part& y, brief_room& room) {
     if (has_letters(x)) return joined(y, letters_of(x), false, room);
     if (x.kind != val::i64 || x.payload == INT64_MIN || y.kind != part::longs) return {};
     uint64_t sum = 0;
-    for (uint32_t i = 0; i < y.size; ++i) {
-        if (y.numbers[i] == INT64_MIN) return {};
-        sum = sum * uint64_t(x.payload) + uint64_t(y.numbers[i]);
-    }
+    for (uint32_t i = 0; i < y.size; ++i) sum = sum * uint64_t(x.payload) + uint64_t(y.numbers[i]);
     return of_long(int64_t(sum));
 }
 
@@ -312,6 +320,7 @@ part collected(const part* items, size_t n, brief_room& room) {
     }
     const int64_t* numbers = kind == val::i64 ? fill(room.take<int64_t>(n)) : nullptr;
     const uint8_t* truths = kind == val::b8 ? fill(room.take<uint8_t>(n)) : nullptr;
+    if (numbers && std::find(numbers, numbers + n, type_row<TAL_I64>::null()) != numbers + n) return {};
     return numbers ? of_numbers(numbers, n) : truths ? of_flags(truths, n) : part();
 }
 
@@ -330,16 +339,34 @@ part join(const part* all, int n, brief_room& room) {
 }
 
 part at_place(const part& x, const part& i, brief_room& room) {
-    const int64_t n = count_of(x);
-    if (i.kind == val::i64 && uint64_t(i.payload) < uint64_t(n)) return n < 0 ? part() : item(x, i.payload);
-    if (x.kind == part::text && i.kind == part::longs) {
-        char* const all = room.take<char>(i.size);
-        for (uint32_t k = 0; all && k < i.size; ++k) {
-            if (uint64_t(i.numbers[k]) >= x.size) return {};
-            all[k] = x.letters[i.numbers[k]];
+    if (i.kind == val::i64)
+        if (const int64_t n = count_of(x); uint64_t(i.payload) < uint64_t(n))
+            return n < 0 ? part() : item(x, i.payload);
+    if (i.kind == part::longs) {
+        const auto pick = [&]<class Item>(const Item* from) {
+            Item* const all = room.take<Item>(i.size);
+            for (uint32_t k = 0; all && k < i.size; ++k) {
+                if (uint64_t(i.numbers[k]) >= x.size) return static_cast<Item*>(nullptr);
+                all[k] = from[i.numbers[k]];
+            }
+            return all;
+        };
+        if (x.kind == part::text) {
+            const char* const all = pick(x.letters);
+            return all ? part::of({all, i.size}) : part();
         }
-        return all ? part::of({all, i.size}) : part();
+        if (x.kind == part::longs) {
+            const int64_t* const all = pick(x.numbers);
+            return all ? of_numbers(all, i.size) : part();
+        }
+        if (x.kind == part::flags) {
+            const uint8_t* const all = pick(x.truths);
+            return all ? of_flags(all, i.size) : part();
+        }
     }
+    const bool rows = i.kind == part::list || (i.kind == part::value && i.whole->type == TAL_LIST);
+    if (rows && x.kind != part::value)
+        return each_item(i, room, [&](const part& one) { return at_place(x, one, room); });
     if (x.kind == part::list && i.kind == part::longs && i.size) {
         part* const all = room.take<part>(i.size);
         for (uint32_t k = 0; all && k < i.size; ++k)
@@ -383,6 +410,10 @@ brief_word word_of(std::string_view name) {
                                                                       {"enlist", enlisted},
                                                                       {"raze", razed},
                                                                       {"sum", sum},
+                                                                      {"max", extreme<true>},
+                                                                      {"min", extreme<false>},
+                                                                      {"any", truth<true>},
+                                                                      {"all", truth<false>},
                                                                       {"not", opposite},
                                                                       {"where", places},
                                                                       {"key", side_of<0>},

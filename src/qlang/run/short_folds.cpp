@@ -81,8 +81,7 @@ val fold_items(int64_t n, const operand& x, const operand& y) {
 }
 
 template <class Fold, tal_op Op>
-val_out fold(val_out x, val_out y) {
-    const operand a(x), b(y);
+val_out fold_sides(const operand& a, const operand& b) {
     const int64_t n = count_of(a, b);
     if (!n || a.kind == val::none || a.kind != b.kind || a.kind == val::sym) return {};
     if ((a.nulls || b.nulls) && (!is_compare(Op) || a.kind == val::f64)) return {};
@@ -99,19 +98,31 @@ val_out fold(val_out x, val_out y) {
     return {};
 }
 
-using folds = std::array<q_short_fold, size_t(tal_op::ge) + 1>;
+template <class Fold, tal_op Op>
+val_out fold(val_out x, val_out y) {
+    return fold_sides<Fold, Op>(operand(x), operand(y));
+}
+
+struct fold_pair {
+    q_short_fold of_values = nullptr;
+    q_side_fold of_sides = nullptr;
+};
+template <class Fold, tal_op Op>
+constexpr fold_pair both{fold<Fold, Op>, fold_sides<Fold, Op>};
+
+using folds = std::array<fold_pair, size_t(tal_op::ge) + 1>;
 template <class Fold, bool OfNumbers, bool OfTruths>
 constexpr folds folds_of() {
     using enum tal_op;
     folds all{};
     if constexpr (OfNumbers) {
-        all[size_t(add)] = fold<Fold, add>, all[size_t(sub)] = fold<Fold, sub>;
-        all[size_t(mul)] = fold<Fold, mul>, all[size_t(div)] = fold<Fold, div>;
+        all[size_t(add)] = both<Fold, add>, all[size_t(sub)] = both<Fold, sub>;
+        all[size_t(mul)] = both<Fold, mul>, all[size_t(div)] = both<Fold, div>;
     }
     if constexpr (OfTruths) {
-        all[size_t(eq)] = fold<Fold, eq>, all[size_t(ne)] = fold<Fold, ne>;
-        all[size_t(lt)] = fold<Fold, lt>, all[size_t(le)] = fold<Fold, le>;
-        all[size_t(gt)] = fold<Fold, gt>, all[size_t(ge)] = fold<Fold, ge>;
+        all[size_t(eq)] = both<Fold, eq>, all[size_t(ne)] = both<Fold, ne>;
+        all[size_t(lt)] = both<Fold, lt>, all[size_t(le)] = both<Fold, le>;
+        all[size_t(gt)] = both<Fold, gt>, all[size_t(ge)] = both<Fold, ge>;
     }
     return all;
 }
@@ -122,10 +133,13 @@ constexpr struct {
              {"min", folds_of<extreme<false>, true, false>()}, {"all", folds_of<truth<false>, false, true>()},
              {"any", folds_of<truth<true>, false, true>()},    {"where", folds_of<places, false, true>()}};
 
-} // namespace
-
-q_short_fold q_short_fold_of(std::string_view word, tal_op op) {
+fold_pair fold_of(std::string_view word, tal_op op) {
     for (const auto& [known, by_verb] : words)
         if (known == word && op <= tal_op::ge) return by_verb[size_t(op)];
-    return nullptr;
+    return {};
 }
+
+} // namespace
+
+q_short_fold q_short_fold_of(std::string_view word, tal_op op) { return fold_of(word, op).of_values; }
+q_side_fold q_side_fold_of(std::string_view word, tal_op op) { return fold_of(word, op).of_sides; }

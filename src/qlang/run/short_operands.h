@@ -23,6 +23,8 @@ struct operand {
     int64_t count = 0;          // of an atom
     bool nulls;                 // there may be some
 
+    operand(const void* items, uintptr_t kind, int64_t count, bool nulls)
+        : items(items), kind(kind), count(count), nulls(nulls) {}
     [[gnu::always_inline]] explicit operand(const val_out& x) {
         if (x.word < val::boxed) {
             items = &x.payload;

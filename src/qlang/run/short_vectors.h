@@ -93,6 +93,12 @@ bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& room);
 // What a word says of the answer of a verb, as `sum x*y` (short_folds.cpp): nothing for other values. Null for other words.
 using q_short_fold = val_out (*)(val_out x, val_out y);
 q_short_fold q_short_fold_of(std::string_view word, tal_op op);
+// The same for items that lie in no value, and for any number of them.
+namespace short_items {
+struct operand;
+}
+using q_side_fold = val_out (*)(const short_items::operand& x, const short_items::operand& y);
+q_side_fold q_side_fold_of(std::string_view word, tal_op op);
 
 bool q_short_any(val_out x, val& out);
 bool q_short_all(val_out x, val& out);

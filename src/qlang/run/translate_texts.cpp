@@ -1,4 +1,5 @@
-// Expressions and functions of texts that are tried at once, before the steps that do the same one by one (brief_texts.h).
+// Expressions and functions of texts and short vectors that are tried at once, before the steps that do the same one by one
+// (brief_texts.h).
 #include "qlang/run/brief_texts.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
@@ -17,12 +18,15 @@ public:
         own = reads = (1u << code.params) - 1, assigns = true;
         return body(code);
     }
-    bool is_worth_it() const { return has_texts && made >= (assigns ? 2 : 3); } // a function leaves out steps, too
+    bool is_worth_it() const { // a function leaves out steps, too
+        return asks_each || (has_texts && made >= (assigns ? 2 : 3));
+    }
     uint32_t reads = 0; // locals, by bit, whose registers it looks at
 
 private:
     int made = 0; // values that the usual steps would make
     bool has_texts = false;
+    bool asks_each = false; // nobody but a word sees what a function answers for each item
     const translation& steps;
     node_store* const store; // null for who only wants to know
     uint32_t own = 0;        // locals of a function that have a value, by bit
@@ -100,13 +104,33 @@ private:
         }
         if (n.run == run::list) return ++made, x.run = brief::collect, n.count && kids(x, n.kids, n.count);
         if (const iteration what = steps.iteration_of(n); what.f) return iterates(x, what);
+        if (const std::string_view name = n.count == 2 ? names_word(x, *n.kids[0]) : ""; !name.empty())
+            return ++made, asks_all(x, n, name);
         if (n.value) return word(x, n);
-        const std::string_view named =
-            n.count == 2 && n.kids[0]->run == run::global ? tal_sym_text(n.kids[0]->name) : "";
-        if (named == "any" || named == "all")
-            return ++made, x.run = brief::any_or_all, x.call = &n, kids(x, n.kids + 1, 1);
         const bool data = n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
         return x.run = brief::index, data && n.run == run::call_of(*n.kids[0], 1) && kids(x, n.kids, 2);
+    }
+
+    // `any` and `all` are written in q.
+    static std::string_view names_word(brief_node& x, const q_node& name) {
+        const q_op_row* const row = name.run == run::global             ? q_registry_row(name.name)
+                                    : q_carrier(name.value) == Q_LAMBDA ? q_registry_row_of(name.value, 1)
+                                                                        : nullptr;
+        x.meant = row ? run::quick_way_of(row) : nullptr;
+        if (!x.meant) return "";
+        return x.named = &name, x.word = brief::word_of(row->name), row->name;
+    }
+    // A word that answers an atom for a whole vector.
+    bool asks_all(brief_node& x, const q_node& n, std::string_view word) {
+        const q_node& of = *n.kids[1];
+        const iteration all = steps.iteration_of(of);
+        const tal_t* const lowered =
+            all.f && q_carrier(all.f->value) == Q_LAMBDA ? q_lambda_lowered(all.f->value) : nullptr;
+        of_globals |= x.named != nullptr;
+        asks_each |= all.f && !(lowered && q_code_of(lowered)->computes); // arithmetic is quick already
+        if (!run::quick_fold_of(n))
+            return x.run = brief::of_word, x.word = brief::word_of(word), kids(x, n.kids + 1, 1);
+        return x.run = brief::of_fold, x.fold = q_side_fold_of(word, *of.row->dyadic.op), kids(x, of.kids + 1, 2);
     }
 
     bool word(brief_node& x, const q_node& n) {
@@ -115,6 +139,7 @@ private:
             const std::string_view name = inner_name(n);
             const bool of_number = name == "neg" || name == "abs";
             made += makes(name);
+            if (name == "sum" || name == "max" || name == "min") return asks_all(x, n, name);
             has_texts |= name == "upper" || name == "lower" || name == "string" || name == "trim";
             x.run = of_number ? brief::of_number : brief::of_word;
             if (of_number) x.quick = run::quick_word_of(n);
@@ -125,7 +150,7 @@ private:
             return ++made, x.run = brief::replace, kids(x, n.kids + 1, 3);
         if (n.count != 3 || n.value != q_registry_row_value(n.row, 2)) return false;
         if (const q_quick_verb* const verb = q_quick_of(n)) {
-            x.run = is_compare(*n.row->dyadic.op) ? brief::comparison(*n.row->dyadic.op) : brief::of_verb;
+            x.run = brief::verb_of(*n.row->dyadic.op);
             return x.verb = verb->fn, kids(x, n.kids + 1, 2);
         }
         if (n.run == run::join_last && !inside) return false; // it grows where it lies
@@ -160,17 +185,18 @@ private:
     }
 
     bool iterates(brief_node& x, const iteration& what) {
-        if (what.part || (what.f->kind != Q_RUN_CONST)) return false;
+        if (what.iter == Q_EACH && what.count == 1 && !what.part && !names_word(x, *what.f).empty())
+            return made += 2, x.run = brief::each_word, kids(x, what.args, 1);
+        if (what.f->kind != Q_RUN_CONST || (what.part && what.iter != Q_EACH)) return false;
         tal_t* const f = what.whole ? q_slot(what.whole, Q_DERIV_FN) : what.f->value;
         const q_op_row* const row = q_is_builtin(f) ? q_registry_operand_row(f) : nullptr;
         made += 2;
         if (what.iter == Q_OVER && what.count == 3 && row && std::string_view(row->name) == "ssr")
             return x.run = brief::replace_all, kids(x, what.args, 3);
         if (what.count == 1 && what.iter == Q_EACH) {
-            if (!kids(x, what.args, 1)) return false;
-            if (row && row->monadic.name)
-                return x.run = brief::each_word, x.word = brief::word_of(row->monadic.name), x.word != nullptr;
-            return q_carrier(f) == Q_LAMBDA && each(x, f);
+            if (q_carrier(f) == Q_LAMBDA) return each(x, what, f);
+            if (what.part || !row || !row->monadic.name || !kids(x, what.args, 1)) return false;
+            return x.run = brief::each_word, x.word = brief::word_of(row->monadic.name), x.word != nullptr;
         }
         if (what.count != 2 || !row || !row->name) return false;
         const bool beside = what.args[0]->kind == Q_RUN_CONST && what.args[0]->value->type < 0;
@@ -180,24 +206,30 @@ private:
         return x.run && (x.pair = brief::pair_of(row->name)) && kids(x, what.args, 2);
     }
 
-    bool each(brief_node& x, tal_t* f) {
+    bool each(brief_node& x, const iteration& what, tal_t* f) {
         failure problem;
         const q_code* const code = q_lambda_lowered(f) ? q_code_of(q_lambda_lowered(f)) : q_lambda_nodes(f, &problem);
-        if (!code || code->params != 1 || code->types || code->slots > brief_room::most_locals) return false;
-        if (q_fn_is_restricted(f) || q_registry_row_of(f, 1)) return false;
-        const uint32_t outer = std::exchange(own, 1);
+        std::vector<const q_node*> given;
+        const uint32_t held = what.part ? add_held(*what.part, given) : 0;
+        given.push_back(what.args[0]);
+        const int count = int(given.size());
+        if (!code || code->params != count || code->types || code->slots > brief_room::most_locals) return false;
+        if (q_fn_is_restricted(f) || q_registry_row_of(f, 1) || !kids(x, given.data(), count)) return false;
+        const uint32_t outer = std::exchange(own, (1u << count) - 1);
         const bool assigned = std::exchange(assigns, true), was_inside = std::exchange(inside, true),
                    globals = std::exchange(of_globals, false);
         const brief_node* const one = body(*code);
         const bool always_same = !of_globals;
         own = outer, assigns = assigned, inside = was_inside, of_globals |= globals;
         if (!one) return false;
-        x.run = brief::each;
+        x.run = brief::each, x.slot = std::countr_one(held);
         if (!store) return true;
-        const brief_node** const both = store->make<const brief_node*>(2);
-        if (!both) return false;
-        both[0] = x.kids[0], both[1] = one, x.kids = both;
-        if (always_same && run::is_choice(*code->statements[code->count - 1])) x.known = store->make<brief_part>(256);
+        const brief_node** const all = store->make<const brief_node*>(count + 1);
+        if (!all) return false;
+        *std::copy_n(x.kids, count, all) = one;
+        x.kids = all, x.count = count + 1;
+        if (always_same && count == 1 && run::is_choice(*code->statements[code->count - 1]))
+            x.known = store->make<brief_part>(256);
         return true;
     }
 };
