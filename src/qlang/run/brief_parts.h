@@ -54,8 +54,10 @@ part each_item(const part& x, brief_room& room, F&& f) {
     const int64_t n = count_of(x);
     part* const all = n > 0 && n <= most_bytes ? room.take<part>(size_t(n)) : nullptr;
     if (!all) return {};
-    for (int64_t i = 0; i < n; ++i)
-        if (!(all[i] = f(item(x, i))).kind) return {};
+    for (int64_t i = 0; i < n; ++i) {
+        const part one = item(x, i); // nothing where that has to be made
+        if (!one.kind || !(all[i] = f(one)).kind) return {};
+    }
     return collected(all, size_t(n), room);
 }
 
