@@ -371,7 +371,8 @@ ref q_drop_last(ref x) {
 
 bool q_drop_in_place(tal_t*& x, int64_t n) {
     constexpr uint8_t harmless = TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH;
-    const int64_t dropped = n < 0 ? int64_t(-uint64_t(n)) : n, left = x->len - dropped, first = n < 0 ? 0 : n;
+    const int64_t dropped = n < 0 ? int64_t(-uint64_t(n)) : n, first = n < 0 ? 0 : n;
+    const int64_t left = dropped < 0 ? 0 : x->len - dropped; // the null drops everything
     if (x->type < 0 || x->type > TAL_TIME || x->attrs & ~harmless || x->rc != 1 || tal_mmod(x) != TAL_MMOD_HEAP ||
         dropped < 0 || left <= 0 || left < dropped || is_mostly_gone(x, left))
         return false; // the memory of what is mostly gone can serve others

@@ -34,6 +34,9 @@ inline int64_t count_of(const part& x) { // -1 for an atom
     if (x.kind != part::value) return x.size;
     return is_collection(x.whole) ? x.whole->len : -1;
 }
+inline bool is_list(const part& x) {
+    return x.kind == part::list || (x.kind == part::value && x.whole->type == TAL_LIST);
+}
 inline part item(const part& x, int64_t i) {
     switch (x.kind) {
     case part::text: return of_letter(x.letters[i]);

@@ -51,7 +51,7 @@ part on_two(const part& x, const part& y, q_quick_fn verb, brief_room& room) {
                                                                                         : part();
     }
     const part &many = x.is_atom() ? y : x, &other = x.is_atom() ? x : y;
-    if (many.kind == part::list && other.is_atom())
+    if (is_list(many) && other.is_atom())
         return each_item(many, room, [&](const part& one) {
             return &many == &x ? on_two<Op>(one, y, verb, room) : on_two<Op>(x, one, verb, room);
         });

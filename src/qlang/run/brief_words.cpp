@@ -101,6 +101,30 @@ part places(const part& x, brief_room& room) {
     return of_numbers(all, n);
 }
 
+// Vectors of one kind and length.
+part turned(const part& x, brief_room& room) {
+    const int64_t n = count_of(x);
+    if (!is_list(x) || n < 1 || n > few_items) return {};
+    part column = item(x, 0);
+    const uint32_t kind = column.kind, width = column.size;
+    const size_t bytes = kind == part::longs ? sizeof(int64_t) : 1;
+    const bool known = kind == part::longs || kind == part::flags || kind == part::text;
+    part* const all = known && width ? room.take<part>(width) : nullptr;
+    char* const items = all ? room.take<char>(size_t(n) * width * bytes) : nullptr;
+    if (!items) return {};
+    for (int64_t i = 0; i < n; ++i) {
+        const part row = item(x, i);
+        if (row.kind != kind || row.size != width) return {};
+        for (uint32_t k = 0; k < width; ++k) {
+            if (kind == part::longs) reinterpret_cast<int64_t*>(items)[k * n + i] = row.numbers[k];
+            else items[k * n + i] = row.letters[k];
+        }
+    }
+    column.size = uint32_t(n);
+    for (uint32_t k = 0; k < width; ++k) column.letters = items + size_t(k * n) * bytes, all[k] = column;
+    return collected(all, width, room);
+}
+
 part sum(const part& x, brief_room&) {
     if (x.kind == part::flags) return part::atom(val::i32, std::accumulate(x.truths, x.truths + x.size, int64_t{0}));
     return x.kind == part::longs ? of_long(int64_t(std::accumulate(x.numbers, x.numbers + x.size, uint64_t{0})))
@@ -132,6 +156,23 @@ part join_two(const part& x, const part& y, brief_room& room) {
         const std::string_view a = letters_of(x), b = letters_of(y);
         return written(a.size() + b.size(), room, [&](char* to) { return add(add(to, a), b); });
     }
+    const auto are = [&](uint32_t kind, uintptr_t atom) {
+        return (x.kind == kind || x.kind == atom) && (y.kind == kind || y.kind == atom);
+    };
+    const auto put = [&]<class Item>(const part& one, Item* to) {
+        if (one.is_atom()) return *to = Item(one.payload), to + 1;
+        return std::copy_n(reinterpret_cast<const Item*>(one.letters), one.size, to);
+    };
+    const size_t n = (x.is_atom() ? 1 : x.size) + (y.is_atom() ? 1 : y.size);
+    if (are(part::flags, val::b8)) {
+        uint8_t* const all = room.take<uint8_t>(n);
+        return all ? (put(y, put(x, all)), of_flags(all, n)) : part();
+    }
+    if (const auto is_null = [](const part& one) { return one.is_atom() && one.payload == type_row<TAL_I64>::null(); };
+        are(part::longs, val::i64) && !is_null(x) && !is_null(y)) {
+        int64_t* const all = room.take<int64_t>(n);
+        return all ? (put(y, put(x, all)), of_numbers(all, n)) : part();
+    }
     if (x.kind != part::list || y.kind != part::list) return {};
     part* const all = room.take<part>(x.size + y.size);
     if (!all) return {};
@@ -139,13 +180,19 @@ part join_two(const part& x, const part& y, brief_room& room) {
     return collected(all, x.size + y.size, room);
 }
 
-part some(const part& x, size_t from, size_t n) {
-    if (x.kind == part::text) return part::of(x.view().substr(from, n));
-    const part* const first = x.items + from;
-    if (x.kind != part::list || !n || std::any_of(first, first + n, [](const part& one) { return one.is_atom(); }))
+part some(part x, size_t from, size_t n) {
+    const auto is_atom = [](const part& one) { return one.is_atom(); };
+    if (x.kind == part::list) {
+        x.items += from;
+        if (!n || std::any_of(x.items, x.items + n, is_atom)) return {};
+    } else if (x.kind == part::longs) {
+        x.numbers += from;
+    } else if (x.kind == part::text || x.kind == part::flags) {
+        x.letters += from;
+    } else {
         return {};
-    part all = x;
-    return all.items = first, all.size = uint32_t(n), all;
+    }
+    return x.size = uint32_t(n), x;
 }
 // Of a list that has fewer, or has atoms in it, the word itself knows what comes of it.
 part take(const part& n, const part& x, brief_room& room) {
@@ -153,16 +200,17 @@ part take(const part& n, const part& x, brief_room& room) {
     if (n.kind != val::i64 || n.payload > most || n.payload < -most) return {};
     const size_t wanted = size_t(std::abs(n.payload));
     if (x.kind == val::c8) return written(wanted, room, [&](char* to) { return std::fill_n(to, wanted, x.payload); });
-    if (x.kind != part::text && x.kind != part::list) return {};
     if (wanted <= x.size) return some(x, n.payload < 0 ? x.size - wanted : 0, wanted);
-    if (x.kind == part::list || !x.size || n.payload < 0) return {};
+    if (x.kind != part::text || !x.size || n.payload < 0) return {};
     return written(wanted, room, [&](char* to) {
         for (size_t i = 0; i < wanted; ++i) *to++ = x.letters[i % x.size];
         return to;
     });
 }
-part drop(const part& n, const part& x, brief_room&) {
-    if (n.kind != val::i64 || n.payload == INT64_MIN || (x.kind != part::text && x.kind != part::list)) return {};
+part cut(const part& at, const part& x, brief_room& room);
+part drop(const part& n, const part& x, brief_room& room) {
+    if (n.kind == part::longs) return cut(n, x, room);
+    if (n.kind != val::i64 || n.payload == INT64_MIN) return {};
     const size_t gone = std::min<size_t>(size_t(std::abs(n.payload)), x.size);
     return some(x, n.payload < 0 ? 0 : gone, x.size - gone);
 }
@@ -254,17 +302,17 @@ part like(const part& x, const part& y, brief_room& room) {
     return yes.is(val::none) ? part() : of_truth(yes.bits());
 }
 
-// Parts of a text that begin at those places, or have so many letters.
+// Parts of a text or vector that begin at those places, or have so many letters.
 part cut(const part& at, const part& x, brief_room& room) {
     const int64_t width = at.kind == val::i64 ? at.payload : 0, size = x.size;
-    if (x.kind != part::text || !x.size || (at.kind == part::longs ? !at.size : width < 1)) return {};
+    if (x.is_atom() || !x.size || (at.kind == part::longs ? !at.size : width < 1)) return {};
     const int64_t n = at.kind == part::longs ? at.size : (size - 1) / width + 1;
     part* const all = n <= few_items ? room.take<part>(size_t(n)) : nullptr;
     const auto place = [&](int64_t i) { return i == n ? size : width ? i * width : at.numbers[i]; };
     for (int64_t i = 0; all && i < n; ++i) {
         const int64_t from = place(i), end = place(i + 1);
         if (from < 0 || from >= end || end > size) return {};
-        all[i] = part::of(x.view().substr(size_t(from), size_t(end - from)));
+        if (!(all[i] = some(x, size_t(from), size_t(end - from))).kind) return {};
     }
     return all ? collected(all, size_t(n), room) : part();
 }
@@ -305,8 +353,9 @@ part collected(const part* items, size_t n, brief_room& room) {
     const auto fits = [](const part& x) {
         return x.kind != val::none && x.kind != part::value;
     }; // records make a table
-    if (!n || !std::all_of(items, items + n, fits)) return {};
+    if (!n) return {};
     if (!alike || kind >= part::text) {
+        if (!std::all_of(items, items + n, fits)) return {};
         part all = of_long(0);
         return all.kind = part::list, all.size = uint32_t(n), all.items = items, all;
     }
@@ -415,6 +464,7 @@ brief_word word_of(std::string_view name) {
                                                                       {"any", truth<true>},
                                                                       {"all", truth<false>},
                                                                       {"not", opposite},
+                                                                      {"flip", turned},
                                                                       {"where", places},
                                                                       {"key", side_of<0>},
                                                                       {"value", side_of<1>}};
