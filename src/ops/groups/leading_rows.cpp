@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ops/groups/by_values.h"
 #include "ops/order/sort_key.h"
 #include "ops/rows/texts.h"
 #include "runtime/interrupt.h"
@@ -76,4 +77,21 @@ tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int
     }
     for (int64_t i = 0; i < places; ++i) (*rows)[i] = kept[i].row;
     return TAL_OK;
+}
+
+ref leading_rows::flags(tal_t* column, const std::vector<tal_t*>& keys) const {
+    if (count < 1 || !tal_is_vector(column) || column->type > TAL_TIME) return ref();
+    const int64_t n = column->len;
+    row_groups groups;
+    buffer<int64_t> rows;
+    if (number_groups(keys.data(), int(keys.size()), n, nullptr, &groups) || !are_few(n, groups.count) ||
+        find(column, groups, &rows))
+        return ref();
+    ref flags = tal_vec_of_len(TAL_B8, n);
+    if (flags.failed()) return ref();
+    std::fill_n(tal_data<uint8_t>(flags), n, 0);
+    for (int64_t i = 0; i < groups.count * count; ++i) {
+        if (rows[i] >= 0) tal_data<uint8_t>(flags)[rows[i]] = 1;
+    }
+    return flags;
 }

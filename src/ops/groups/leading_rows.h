@@ -1,15 +1,21 @@
 // The rows that come first in each group when a column is sorted, without sorting it.
 #pragma once
 
+#include <vector>
+
 #include "ops/keys/row_groups.h"
 
 struct leading_rows {
-    int64_t count = 1; // of each group
+    static constexpr int64_t most = 64; // of each group, that are kept in order one by one
+    int64_t count = 1;                  // of each group
     bool descending = false, nulls_first = true;
 
     // Whether so many are few enough to be kept for each group.
-    bool are_few(int64_t rows, int64_t groups) const { return count <= 64 && groups * count <= rows / 4; }
+    bool are_few(int64_t rows, int64_t groups) const { return count <= most && groups * count <= rows / 4; }
     // `count` places for each group, -1 behind its last row. Of equal items the earlier stands first. The groups need no
     // more than their `group`.
     tal_err_t find(tal_t* column, const row_groups& groups, buffer<int64_t>* rows) const;
+    // For each row whether it is one of them, in the groups of these keys. Null where they are not few, or such columns are
+    // not known.
+    ref flags(tal_t* column, const std::vector<tal_t*>& keys) const;
 };

@@ -12,9 +12,11 @@
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/group_items.h"
 #include "qlang/ops/meta.h"
+#include "qlang/ops/plain_library.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/simpler_phrases.h"
+#include "qlang/run/queries.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
@@ -334,6 +336,52 @@ std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_g
     }
     return gather(from, rows.get(), groups.count());
 }
+
+// Below which rank all rows lie that a condition such as `r<3`, `2>=r` or `r=0` finds; 0 where it does not say.
+int64_t end_of_ranks(const tal_t* condition, int64_t name, const q_source& source) {
+    const q_op_row* word = q_word_of(condition, source);
+    if (!word || condition->len != 3) return 0;
+    const tal_t *left = tal_items(condition)[1], *right = tal_items(condition)[2];
+    const std::string_view verb = word->name;
+    if (verb.starts_with('>')) std::swap(left, right);
+    if (verb == "=" && left && left->type == -TAL_I64) std::swap(left, right);
+    const bool known = left && right && left->type == -TAL_SYM && left->i64 == name && right->type == -TAL_I64;
+    if (!known || right->i64 < 0 || right->i64 > leading_rows::most) return 0;
+    return verb == "<" || verb == ">" ? right->i64 : verb == "<=" || verb == ">=" || verb == "=" ? right->i64 + 1 : 0;
+}
+
+ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
+    const tal_t *by = update[2], *columns = update[3], *names = tal_dict_keys(columns);
+    q_source source;
+    if (q_query_plain || !q_is_empty_clause(update[1]) || by->type != TAL_DICT || names->type != TAL_SYM ||
+        source.open(update[0]))
+        return ref();
+    const tal_t* const phrase = tal_items(tal_dict_vals(columns))[0];
+    const leading_rows wanted{end_of_ranks(condition, tal_sym_at(names, 0), source)};
+    const q_op_row* word = q_word_of(phrase, source);
+    if (!wanted.count || !word || word->monadic.plain1 != plain_rank) return ref();
+
+    q_scope scope(source, row_set::all(source.rows));
+    q_phrases read = q_phrases_of(tal_dict_vals(by));
+    read.push_back(share(tal_items(phrase)[1]));
+    std::vector<tal_t*> keys;
+    for (ref& x : read) {
+        bool reads = false;
+        if (!q_is_itemwise(x, source, &reads) || !reads) return ref();
+        x = scope.eval(x);
+        if (x.failed() || !is_collection(x) || x->len != source.rows) return ref();
+        keys.push_back(x);
+    }
+    keys.pop_back();
+    const ref flags = wanted.flags(read.back(), keys);
+    if (!flags) return ref();
+    const row_set rows = scope.rows().keep(tal_data<uint8_t>(flags));
+    if (rows.failed()) return ref();
+    ref some = q_table_map_cols(source.value, [&](tal_t* column) { return rows.column(column); });
+    return some.failed() ? ref() : std::move(some);
+}
+
+[[maybe_unused]] const bool installed = (q_rows_of_rank = rows_of_rank, true);
 
 } // namespace
 

@@ -87,30 +87,15 @@ ref ranked_by(tal_t* f, tal_t* items) {
     return word == q_env_dotq(tal_sym_find("rank")) ? q_run(*call->kids[1], &items).box() : ref();
 }
 
-// Flags for the rows below a rank, where it is the rank of a plain column that is asked for.
-std::optional<ref> flags_of_leading(int64_t count, const tal_t* ranked, tal_t* keys) {
+// Flags for the rows below a rank, where it is the rank of a plain column that is asked for; else null.
+ref flags_of_leading(int64_t count, const tal_t* ranked, tal_t* keys) {
     tal_t* const f = ranked->type == TAL_LIST && ranked->len == 2 ? tal_items(ranked)[0] : nullptr;
-    if (!f || !tal_items(ranked)[1] || q_count(keys) < few_rows) return std::nullopt;
+    const int64_t n = q_count(keys);
+    if (!f || !tal_items(ranked)[1] || n < few_rows) return ref();
     const ref column =
         f == q_env_dotq(tal_sym_find("rank")) ? share(tal_items(ranked)[1]) : ranked_by(f, tal_items(ranked)[1]);
-    const int64_t n = q_count(keys);
-    const leading_rows wanted{count};
-    if (count < 1 || !column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME ||
-        column->len != n)
-        return std::nullopt;
-    const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-    row_groups groups;
-    buffer<int64_t> rows;
-    if (number_groups(columns.data(), int(columns.size()), n, nullptr, &groups) || !wanted.are_few(n, groups.count) ||
-        wanted.find(column, groups, &rows))
-        return std::nullopt;
-    ref flags = tal_vec_of_len(TAL_B8, n);
-    if (flags.failed()) return flags;
-    std::fill_n(tal_data<uint8_t>(flags), n, 0);
-    for (int64_t i = 0; i < groups.count * count; ++i) {
-        if (rows[i] >= 0) tal_data<uint8_t>(flags)[rows[i]] = 1;
-    }
-    return flags;
+    if (!column || column.failed() || !is_collection(column) || column->len != n) return ref();
+    return leading_rows{count}.flags(column, q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys});
 }
 
 } // namespace
@@ -219,7 +204,7 @@ q_out run::leading_rows(const q_node& self, tal_t** locals) {
     if (left.failed()) return left;
     const ref keys = std::move(right).box(), ranked = std::move(left).box();
     tal_t* const count = self.kids[1]->value;
-    if (std::optional<ref> flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(*flags));
+    if (ref flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(flags));
     return call_both(self, count, ranks, {ranked, keys});
 }
 

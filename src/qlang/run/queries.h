@@ -55,5 +55,9 @@ inline constinit thread_local bool q_few_asked = false;
 // Installed likewise.
 inline std::optional<ref> (*q_query_of_each)(const tal_t* f, tal_t* values) = nullptr;
 
+// The rows of a table, the first of an update's arguments, that a condition on its only column, a rank by groups, may find.
+// Null where there are as good as all of them, or that is not what it does. Installed likewise.
+inline ref (*q_rows_of_rank)(tal_t* const* update, const tal_t* condition) = nullptr;
+
 constexpr int q_most_clauses = 6;
 bool q_is_query(const q_node& call); // of so many arguments

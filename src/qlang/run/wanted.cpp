@@ -2,6 +2,7 @@
 //
 //   10#`price xdesc t           the first rows of an order
 //   select price from t lj u    some columns of a join, or of another query
+//   select from(update r:rank v by s from t)where r<3    the ranks of few rows
 #include <algorithm>
 #include <optional>
 #include <span>
@@ -176,6 +177,34 @@ private:
     ref args[6];
 };
 
+// `select from(update r:rank v by s from t)where r<3`: the rows that the condition leaves out anyway need no rank.
+bool is_rank_of_few(const q_node& query) {
+    const q_node &update = *query.kids[1], &where = *query.kids[2];
+    if (update.run != run::query || !run::is_plain_update(update) || where.kind != Q_RUN_CONST) return false;
+    const tal_t *columns = update.kids[4]->value, *conditions = where.value;
+    const tal_t* const phrases = columns->type == TAL_DICT ? tal_dict_vals(columns) : nullptr;
+    const tal_t* const phrase =
+        phrases && phrases->type == TAL_LIST && phrases->len == 1 ? tal_items(phrases)[0] : nullptr;
+    const tal_t* const word = phrase && phrase->type == TAL_LIST && phrase->len == 2 ? tal_items(phrase)[0] : nullptr;
+    return word && word->type == -TAL_SYM && tal_sym_text(word->i64) == "rank" && conditions->type == TAL_LIST &&
+           conditions->len;
+}
+
+val ranked(const q_node& update, tal_t** locals, const tal_t* condition, std::span<tal_t* const> clauses) {
+    val value = q_run(*update.kids[1], locals);
+    if (value.failed()) return value;
+    ref table = std::move(value).box();
+    tal_t* args[] = {table, update.kids[2]->value, update.kids[3]->value, update.kids[4]->value};
+    names read; // the numbers of the rows would be others
+    const auto collect = [&](const tal_t* x) { return collect_names(x, &read); };
+    if (q_type_is_table(table) && tal_table_nrows(table) >= worth_it && std::ranges::all_of(clauses, collect) &&
+        std::all_of(args + 1, args + 4, collect) && std::ranges::find(read, tal_sym_find("i")) == read.end()) {
+        if (ref some = q_rows_of_rank(args, condition)) table = std::move(some), args[0] = table;
+    }
+    q_works(update);
+    return val(q_apply_row(update.value, update.row, args, 4));
+}
+
 // What the node answers, with the columns at least that the query reads.
 val run_for(const q_node& n, tal_t** locals, clauses& query) {
     if (whole_rows::is(n)) {
@@ -207,7 +236,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 
 bool q_is_query(const q_node& n) { return calls(n, "?") || calls(n, "!"); }
 bool q_is_query_of_join(const q_node& n) {
-    return (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1])) && calls(n, "?");
+    return calls(n, "?") && (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1]) || is_rank_of_few(n));
 }
 
 q_out run::query_of_join(const q_node& self, tal_t** locals) {
@@ -223,7 +252,8 @@ q_out run::query_of_join(const q_node& self, tal_t** locals) {
     clauses query{{args + 1, size_t(n) - 1}, {}, {}};
     // Without columns of its own the query answers them all.
     if (!args[3] || args[3]->type == TAL_LIST || tal_is_null(args[3])) query.known = false;
-    val table = run_for(*self.kids[1], locals, query);
+    val table = is_rank_of_few(self) ? ranked(*self.kids[1], locals, tal_items(args[1])[0], query.values)
+                                     : run_for(*self.kids[1], locals, query);
     if (table.failed()) return table;
     made[0] = std::move(table).box();
     args[0] = made[0];
