@@ -383,7 +383,11 @@ bool registers_of::only_looks(const step& s) const {
 int registers_of::beside(const step* now, int64_t rounds) {
     const point& p = point_at(now);
     enter_frames();
-    if (!code->of_globals && (p.calls ? now->op != aside : only_looks(*now))) return finish(*now);
+    if (!code->of_globals && (p.calls ? now->op != aside : only_looks(*now))) {
+        const int next = finish(*now);
+        if (next != failed || !p.puts_off || q_err_is(reinterpret_cast<tal_t*>(answer.word), Q_ERR_STOP)) return next;
+        val unused(answer); // its node knows which error is the first
+    }
     if (p.changed >= 0 && index_of(*now) >= p.since) restore(p.changed, p.before);
     let_go(code->first_temporary / sizeof(q_out));
     if (val problem = write(); problem.failed()) return fails_with(std::move(problem));

@@ -192,6 +192,7 @@ struct point {
     uint16_t before = 0, since = 0; // the register that has what it was
     // It may call functions, so that it can't begin anew: a step that goes aside does its own work there, and no other.
     bool calls = false;
+    bool puts_off = false;                 // it does something later than its node would, which may fail
     bool answers = false;                  // its value is the function's
     uint16_t next = 0;                     // the statement of the function behind this one; 0 behind the last
     uint16_t first = 0, calls_instead = 0; // its first step, and that of the same statement as calls; 0 without any

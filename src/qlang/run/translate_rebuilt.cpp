@@ -45,6 +45,7 @@ bool translation::rebuilds(const q_node& n) {
         joined |= joins << i;
         if ((from[i] = kept(expression(joins ? *item.kids[2] : item), n.kids, i)) < 0) return false;
     }
+    points.back().puts_off = joined;
     const auto registers_behind = [&](int marks) {
         for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1], marks >> i & 3);
     };
