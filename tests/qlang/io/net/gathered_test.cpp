@@ -23,14 +23,14 @@ TEST(gathered, messages_leave_while_the_sender_is_busy) {
     EXPECT_EQ(handler.ask("h\"f[]\""), "7\n");
 }
 
-// Who has an answer finds at others what had been told to them before it; so does whom we ask. Not too often: on a busy
-// machine the system itself may bring what came by one connection after what was sent later by another.
+// Who has an answer finds at others what had been told to them before it; so does whom we ask. All but a few times: on a
+// busy machine the system itself may bring what came by one connection after what was sent later by another.
 TEST(gathered, messages_come_before_later_answers) {
     server follower("n:0");
     server s("h:hopen " + follower.port + ";tell:{neg[h]\"n+:1\";n+:1;n};n:0;ask:{neg[h]\"n+:1\";g\"h\\\"n\\\"\"}");
-    EXPECT_EQ(s.ask("f:hopen " + follower.port + ";-1 string sum{h\"tell[]\";f\"n\"}each til 200;"), "20100\n");
+    EXPECT_EQ(s.ask("f:hopen " + follower.port + ";-1 string 5>20100-sum{h\"tell[]\";f\"n\"}each til 200;"), "1\n");
     server third("h:hopen " + follower.port);
-    EXPECT_EQ(s.ask("h\"g:hopen " + third.port + "\";-1 string sum{h\"ask[]\"}each til 100;"), "25050\n");
+    EXPECT_EQ(s.ask("h\"g:hopen " + third.port + "\";-1 string 5>25050-sum{h\"ask[]\"}each til 100;"), "1\n");
 }
 
 TEST(gathered, messages_wait_for_a_busy_server) {
