@@ -514,9 +514,8 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
             answers[k] = lacks ? tal_oom()
                                : values_of_part(a, own ? own.get() : items_of(x).get(),
                                                 y >= 0 ? items_of(y).get() : nullptr, part.groups, nulls);
-            for (auto& column : all) {
-                if (k + 1 < left.size() && left[k + 1].x != x) column.reset(); // it is read no more
-            }
+            if (k + 1 < left.size() && left[k + 1].x != x)
+                std::ranges::fill(all, std::nullopt); // they are read no more
         }
     };
     const std::optional<ref> found = by_parts(columns, numbers, left.size(), answer);

@@ -144,12 +144,8 @@ ref joined_texts(const tal_t* strings, std::string_view separator) {
     ref out = done ? tal_vec_of_len(TAL_CHARV, start.back()) : ref();
     if (out && out.failed()) return out;
     done = done && each_task([&](int64_t t, int64_t first, int64_t end) {
-               char* to = tal_data<char>(out) + start[size_t(t)];
-               for (int64_t i = first; i < end; ++i) {
-                   if (i) to = std::copy(separator.begin(), separator.end(), to);
-                   const std::string_view text = from[i];
-                   to = std::copy(text.begin(), text.end(), to);
-               }
+               copy_texts(tal_data<char>(out) + start[size_t(t)], first, end, separator,
+                          [&](char* to, int64_t i) { return copy_text(to, from[i]); });
            });
     return done ? std::move(out) : tal_error("cancel", nullptr);
 }

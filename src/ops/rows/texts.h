@@ -11,6 +11,7 @@
 #include <span>
 #include <vector>
 
+#include "mem/copy.h"
 #include "mem/pages.h"
 #include "runtime/pool.h"
 #include "vec/str.h"
@@ -105,6 +106,18 @@ ref texts_apart(ref strings);
 
 // One text of them all, with a separator between them.
 ref joined_texts(const tal_t* strings, std::string_view separator);
+
+// Letters at a place that has room for them: where they end.
+inline char* copy_text(char* to, std::string_view text) {
+    return tal_copy(to, text.data(), text.size()), to + text.size();
+}
+// The same for the texts from one number up to another, which write(to, i) puts there, with a separator before each but the
+// first of all.
+template <class F>
+char* copy_texts(char* to, int64_t first, int64_t end, std::string_view separator, F&& write) {
+    for (int64_t i = first; i < end; ++i) to = write(i ? copy_text(to, separator) : to, i);
+    return to;
+}
 
 // ---- writing many texts ------------------------------------------------------------------------
 

@@ -138,13 +138,12 @@ ref join(int8_t type, tal_t* list, std::string_view separator, bool behind_last)
     if (list->len && !behind_last) size -= separator.size();
     ref out = tal_vec_of_len(type, int64_t(size));
     if (out.failed()) return out;
-    char* to = tal_data<char>(out);
-    for (int64_t i = 0; i < list->len; ++i) {
+    char* const end = copy_texts(tal_data<char>(out), 0, list->len, separator, [list](char* to, int64_t i) {
         std::string_view text;
         q_text_of(tal_items(list)[i], &text, Q_TEXT_BYTES);
-        to = std::copy(text.begin(), text.end(), to);
-        if (behind_last || i + 1 < list->len) to = std::copy(separator.begin(), separator.end(), to);
-    }
+        return copy_text(to, text);
+    });
+    if (list->len && behind_last) copy_text(end, separator);
     return out;
 }
 

@@ -286,7 +286,7 @@ int registers_of::calls(const step& s, tal_t* f) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    const bool held = s.op >= call_held && s.op <= call_row && s.op != call_itself;
+    const bool held = s.op >= call_held && s.op <= call_row;
     const q_out local = held ? at(function.to) : q_out{};
     if (!what.node) return takes_answer(s, q_call_any(f, all.all, arguments_of(s)));
     if (what.head == what.node->kids[0]) return takes_answer(s, run::call_given(*what.node, local, all));

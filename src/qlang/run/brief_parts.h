@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "mem/copy.h"
+#include "ops/rows/texts.h"
 #include "qlang/run/brief_texts.h"
 #include "qlang/run/register_items.h"
 
@@ -70,7 +70,6 @@ part written(size_t most, brief_room& room, F&& write) {
     char* const to = room.take<char>(most);
     return to ? part::of({to, size_t(write(to) - to)}) : part();
 }
-inline char* add(char* to, std::string_view text) { return tal_copy(to, text.data(), text.size()), to + text.size(); }
 
 part join(const part* all, int n, brief_room& room); // `x,y,z`, written once
 part at_place(const part& x, const part& i, brief_room& room);

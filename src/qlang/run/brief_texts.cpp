@@ -15,6 +15,11 @@ namespace {
     return one.run == brief::local ? room.locals[one.slot] : one.run(one, room);
 }
 part answered(val made) { return made.is_boxed() ? part() : part::atom(made.look().word, made.bits()); }
+part of_atoms(q_quick_fn verb, const part& x, const part& y) {
+    val made;
+    return verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made) ? answered(std::move(made))
+                                                                                    : part();
+}
 
 // The answers for each two items, one of which may be an atom.
 template <tal_op Op, class Item>
@@ -45,11 +50,7 @@ part on_two(const part& x, const part& y, q_quick_fn verb, brief_room& room) {
         if (x.kind == y.kind && (x.kind == val::c8 || x.kind == val::i64 || (same && x.kind == val::sym)))
             return of_truth(short_items::answer_for<Op>(x.payload, y.payload));
     }
-    if (x.is_atom() && y.is_atom()) {
-        val made;
-        return verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made) ? answered(std::move(made))
-                                                                                        : part();
-    }
+    if (x.is_atom() && y.is_atom()) return of_atoms(verb, x, y);
     const part &many = x.is_atom() ? y : x, &other = x.is_atom() ? x : y;
     if (is_list(many) && other.is_atom())
         return each_item(many, room, [&](const part& one) {
@@ -179,10 +180,7 @@ part of_quick_pair(const brief_node& self, brief_room& room) {
 part of_verb(const brief_node& self, brief_room& room) {
     const part y = kid(self, 1, room);
     const part x = y.is_atom() ? kid(self, 0, room) : part();
-    val made;
-    if (!x.is_atom()) return {};
-    const bool done = self.verb(val(q_out{x.kind, x.payload}), val(q_out{y.kind, y.payload}), made);
-    return done ? answered(std::move(made)) : part();
+    return x.is_atom() ? of_atoms(self.verb, x, y) : part();
 }
 
 static short_items::operand side_of(const part& x) {

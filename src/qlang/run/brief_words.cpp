@@ -76,12 +76,10 @@ part joined(const part& list, std::string_view separator, bool letters, brief_ro
         size += letters_of(x).size();
     }
     return written(size, room, [&](char* to) {
-        for (int64_t i = 0; i < n; ++i) {
-            if (i) to = add(to, separator);
+        return copy_texts(to, 0, n, separator, [&list](char* to, int64_t i) {
             const part x = item(list, i);
-            to = add(to, letters_of(x));
-        }
-        return to;
+            return copy_text(to, letters_of(x));
+        });
     });
 }
 part razed(const part& x, brief_room& room) { return x.kind == part::text ? x : joined(x, {}, true, room); }
@@ -154,7 +152,7 @@ part side_of(const part& x, brief_room&) {
 part join_two(const part& x, const part& y, brief_room& room) {
     if (has_letters(x) && has_letters(y)) {
         const std::string_view a = letters_of(x), b = letters_of(y);
-        return written(a.size() + b.size(), room, [&](char* to) { return add(add(to, a), b); });
+        return written(a.size() + b.size(), room, [&](char* to) { return copy_text(copy_text(to, a), b); });
     }
     const auto are = [&](uint32_t kind, uintptr_t atom) {
         return (x.kind == kind || x.kind == atom) && (y.kind == kind || y.kind == atom);
@@ -337,7 +335,7 @@ part cast(const part& x, const part& y, brief_room& room) {
     return written(width, room, [&](char* to) {
         const bool right = x.payload < 0;
         if (right) to = std::fill_n(to, width - kept, ' ');
-        to = add(to, y.view().substr(right ? y.size - kept : 0, kept));
+        to = copy_text(to, y.view().substr(right ? y.size - kept : 0, kept));
         return right ? to : std::fill_n(to, width - kept, ' ');
     });
 }
@@ -378,8 +376,7 @@ part join(const part* all, int n, brief_room& room) {
         size_t size = 0;
         for (int i = 0; i < n; ++i) size += letters_of(all[i]).size();
         return written(size, room, [&](char* to) {
-            for (int i = 0; i < n; ++i) to = add(to, letters_of(all[i]));
-            return to;
+            return copy_texts(to, 0, n, {}, [all](char* to, int64_t i) { return copy_text(to, letters_of(all[i])); });
         });
     }
     part joined = all[n - 1];
@@ -438,10 +435,10 @@ part replaced(const part& x, const part& of, const part& by, brief_room& room) {
     return written(text.size() + found * made.size() - found * old.size(), room, [&](char* to) {
         size_t copied = 0;
         for (size_t at = 0; (at = find_bytes(text, at, old)) != text.npos; at = copied) {
-            to = add(add(to, text.substr(copied, at - copied)), made);
+            to = copy_text(copy_text(to, text.substr(copied, at - copied)), made);
             copied = at + old.size();
         }
-        return add(to, text.substr(copied));
+        return copy_text(to, text.substr(copied));
     });
 }
 

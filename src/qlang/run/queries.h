@@ -7,9 +7,8 @@
 
 struct query_node : q_node {
     std::span<const int64_t> locals; // of the code that it stands in, by slot
-    // Where its clauses are constants, a list with three places for what is known of them once it
-    // has run on few rows. Null where a name may
-    // be one of a caller's.
+    // Where its clauses are constants, a list with three places for what is known of them once it has run on few rows. Null
+    // where a name may be one of a caller's.
     tal_t* known = nullptr;
 };
 

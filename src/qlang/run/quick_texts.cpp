@@ -99,12 +99,8 @@ bool run::quick_put_together(q_out x, q_out y, val& out) {
     }
     ref joined = size <= size_t(most_bytes) ? tal_vec_of_len(TAL_CHARV, int64_t(size)) : ref();
     if (!joined || joined.failed()) return false;
-    char* to = tal_data<char>(joined);
-    const auto add = [&to](std::string_view part) { tal_copy(to, part.data(), part.size()), to += part.size(); };
-    for (size_t i = 0; i < parts.size(); ++i) {
-        if (i) add(separator);
-        add(chars_of(parts[i]));
-    }
+    copy_texts(tal_data<char>(joined), 0, std::ssize(parts), separator,
+               [&](char* to, int64_t i) { return copy_text(to, chars_of(parts[size_t(i)])); });
     return out = val(std::move(joined)), true;
 }
 

@@ -227,6 +227,7 @@ bool computing_functions::takes(const step_code& code, int i) {
     case space:
     case call_held:
     case call_field:
+    case call_row:
     case guarded:
     case ask:
     case iterate:

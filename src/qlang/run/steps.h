@@ -103,8 +103,8 @@ enum step_kind : uint16_t {
     // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
     // more, where that is an argument, too, and the others how far away `called` lies. The function is a global, here
     call,
-    call_held, // one that the register holds which `to` names there
     call_itself,
+    call_held,  // one that the register holds which `to` names there
     call_field, // as call_held, but there may be a row in that register
     call_row,   // as call_held, but a row of a table there stays in it
     guarded,    // to: what a function answers for all arguments but the last, or the handler there for its error
