@@ -431,6 +431,7 @@ constexpr auto pair_row(std::string_view word, q_short_maker make = nullptr) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>, make};
 }
 constexpr quick_row<q_quick_pair> quick_pairs[] = { // by their names
+    {},
     pair_row<q_bin_number>("bin"),
     pair_row<quick_dict>("!"),
     pair_row<quick_find>("?"),
@@ -459,6 +460,7 @@ constexpr auto word_row(std::string_view word, q_short_maker make = nullptr) {
     return quick_row<q_quick_word>{word, call_quick<Quick>, only_word<Quick>, make};
 }
 constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
+    {},
     word_row<quick_not>("not"),
     word_row<quick_neg>("neg"),
     word_row<quick_null>("nil?"),
@@ -496,11 +498,29 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<q_short_flip>("flip"),
     word_row<q_short_reverse>("reverse")};
 
+// That of a call which still runs as it says; the first one, which has nothing, for all others.
 template <class Quick, size_t N>
 const quick_row<Quick>& row_of(const q_node& n, const quick_row<Quick> (&rows)[N]) {
-    static constexpr quick_row<Quick> none{};
-    const auto* const known = std::ranges::find(rows, n.run, &quick_row<Quick>::run);
-    return known == std::end(rows) ? none : *known;
+    return rows[n.word < N && rows[n.word].run == n.run ? n.word : 0];
+}
+
+// The quick rows that a word has, with one argument and with two.
+struct quick_places {
+    uint8_t one = 0, two = 0;
+};
+quick_places quick_places_of(const q_op_row* word) {
+    static const std::vector<quick_places> all = [] {
+        std::vector<quick_places> made;
+        const auto place = [](const auto& rows, const char* name) {
+            using row = std::decay_t<decltype(rows[0])>;
+            const auto* const known = std::ranges::find(rows, std::string_view(name ? name : ""), &row::word);
+            return uint8_t(known == std::end(rows) ? 0 : known - rows);
+        };
+        for (const q_op_row& row : q_word_rows)
+            made.push_back({place(quick_words, row.monadic.name), place(quick_pairs, row.name)});
+        return made;
+    }();
+    return all[size_t(word - q_word_rows.data())];
 }
 
 } // namespace
@@ -658,21 +678,17 @@ bool takes_plain_values(const q_node& call) {
 
 void call_directly(q_node& call, int n) {
     const tal_t* f = call.value;
-    if (call.row && n == 2) {
-        const std::string_view name = call.row->name;
-        const auto* const known = std::ranges::find(quick_pairs, name, &quick_row<q_quick_pair>::word);
-        if (known != std::end(quick_pairs) && f == q_registry_row_value(call.row, 2)) call.run = known->run;
-        if (call.run != apply) return;
+    const quick_places quick = call.row ? quick_places_of(call.row) : quick_places{};
+    if (quick.two && n == 2 && f == q_registry_row_value(call.row, 2)) {
+        call.run = quick_pairs[call.word = quick.two].run;
+        return;
     }
-    if (n == 1 && call.row && f == q_registry_list_value()) call.run = call_quick<quick_enlist>;
+    if (quick.one && n == 1 && f == q_registry_list_value()) call.run = quick_words[call.word = quick.one].run;
     if (!takes_plain_values(call)) return;
-    const q_op_spec& form = call.row->form(n);
-    const std::string_view name = n == 1 && form.name ? form.name : "";
-    const bool only_looks = name == "type"; // while `x@y` may do anything
-    if (call.row->side_effect && !only_looks) return;
+    const bool only_looks = quick.one && quick_words[quick.one].word == "type"; // while `x@y` may do anything
+    if (call.row->side_effect && !(n == 1 && only_looks)) return;
     call.run = n == 1 ? call_word<1> : call_word<2>;
-    const auto* const known = std::ranges::find(quick_words, name, &quick_row<q_quick_word>::word);
-    if (known != std::end(quick_words)) call.run = known->run;
+    if (n == 1 && quick.one) call.run = quick_words[call.word = quick.one].run;
 }
 
 } // namespace run

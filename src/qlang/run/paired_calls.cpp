@@ -39,8 +39,8 @@ namespace {
 
 // A call of this word with all arguments there.
 bool calls(const q_node& n, std::string_view word, int arguments) {
-    return n.count == arguments + 1 && !n.flags && n.value && n.value == n.kids[0]->value &&
-           n.value == q_registry_lookup_name(word, arguments);
+    return n.count == arguments + 1 && !n.flags && n.row && n.row->is(word) && n.value && n.value == n.kids[0]->value &&
+           n.value == q_registry_row_value(n.row, arguments);
 }
 
 constexpr int64_t few_rows = 4096; // sorted as quickly as looked through

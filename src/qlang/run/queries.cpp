@@ -75,12 +75,13 @@ q_out run::end_of_query(const q_node& self, tal_t** locals) { return run_query(s
 
 bool run::is_end_of_query(const q_node& n, int64_t* end) {
     constexpr const char* words[] = {"first", "last", "count"}; // as q_end
+    const q_node& query = *n.kids[1];
+    if (query.run != run::query || query.count != 5 || query.value != q_registry_lookup(q_glyph_sym('?'), 2))
+        return false;
     const auto* const word =
         std::ranges::find_if(words, [&](auto* name) { return n.value == q_registry_lookup_name(name, 1); });
     *end = word - words;
-    const q_node& query = *n.kids[1];
-    return word != std::end(words) && query.run == run::query && query.count == 5 &&
-           query.value == q_registry_lookup(q_glyph_sym('?'), 2);
+    return word != std::end(words);
 }
 
 bool run::has_plain_clauses(const q_node& n) {

@@ -45,11 +45,16 @@ bool translation::calls_function(const q_node& n) const {
 }
 
 bool translation::may_call(const q_node& n) const {
-    if (n.kind >= Q_RUN_CONST || !n.kids) return false;
+    if (n.kind >= Q_RUN_CONST || !n.kids || n.quiet) return false;
     std::vector<const q_node*> numbers;
     if (joins_bits(n, numbers)) return std::ranges::any_of(numbers, [this](auto* one) { return may_call(*one); });
     if (calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || run::query_in(n)) return true;
-    return std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); });
+    if (std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); })) return true;
+    const auto is_quiet = [](const q_node* kid) { return kid->kind >= Q_RUN_CONST || !kid->kids || kid->quiet; };
+    const bool applies = n.run == run::apply || (!n.value && n.slot < 0 && n.count > 1 &&
+                                                 n.run == run::call_of(*n.kids[0], n.count - 1)); // perhaps data, now
+    n.quiet = !applies && std::all_of(n.kids, n.kids + n.count, is_quiet);
+    return false;
 }
 
 bool translation::runs_alone(const q_node& n) const {

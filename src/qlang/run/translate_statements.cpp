@@ -25,6 +25,7 @@ void translation::measure(const q_node& condition, const q_node& loop) {
     if (!counts_local(condition)) {
         std::for_each_n(condition.kids, condition.count, [&](auto* kid) { measure(*kid, loop); });
     } else if (const int slot = condition.kids[1]->slot; !changes(loop, slot)) {
+        if (points.empty() || points.back().node != &loop) begin({&loop});
         lengths.push_back({slot, expression(condition)});
     }
 }
@@ -40,10 +41,8 @@ bool translation::turns_of(const q_node& n) {
         left = new_register();
         if (times < 0) return false;
         emit(turns, left, times);
-    } else {
-        begin({&n});
-        if (runs_alone(n)) measure(*n.kids[0], n);
-        if (lengths.size() == known) points.pop_back();
+    } else if (runs_alone(n)) {
+        measure(*n.kids[0], n);
     }
     const bool prepares = counts || lengths.size() > known;
     const size_t first_point = points.size() - 1;

@@ -168,7 +168,7 @@ private:
         for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
     }
     static bool is_word(const q_node& n, std::string_view name) {
-        return n.kind == Q_RUN_OTHER && n.row && n.row->name == name && run::is_repeatable(n);
+        return n.kind == Q_RUN_OTHER && n.row && n.row->is(name) && run::is_repeatable(n);
     }
     static bool is_false(const q_node& n) { return n.kind == Q_RUN_CONST && n.value->type == -TAL_B8 && !n.value->u8; }
 

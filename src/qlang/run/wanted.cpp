@@ -53,7 +53,9 @@ std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64
 
 namespace {
 
-bool calls(const q_node& n, std::string_view word) { return n.value && n.value == q_registry_lookup_name(word, 2); }
+bool calls(const q_node& n, std::string_view word) {
+    return n.row && n.row->is(word) && n.value && n.value == q_registry_row_value(n.row, 2);
+}
 
 using names = std::vector<int64_t>;
 

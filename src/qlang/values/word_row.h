@@ -104,6 +104,7 @@ struct q_op_row {
     uint8_t arguments;   // of a word that takes more than two; else 0
     q_identity identity;
 
+    bool is(std::string_view word) const { return name[0] == word[0] && word == name; }
     const q_op_spec& form(int64_t arguments) const { return arguments == 1 ? monadic : dyadic; }
     bool calls(tal_unary_fn f) const { return monadic.f1 == f; }
     bool calls(tal_binary_fn f) const { return dyadic.f2 == f; }
