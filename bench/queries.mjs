@@ -1,5 +1,5 @@
 // Queries against DuckDB on the same data, with the same number of threads, in turn:
-//   tools/build release bench_queries && node bench/queries.mjs [MILLION ROWS...] [WORD]
+//   tools/build release bench_queries && node bench/queries.mjs [MILLION ROWS...] [threads=N] [WORD]
 // With a word, only the queries whose names match it, as a regular expression: 'where|sum of' are conditions and sums.
 // With one thread, what a plain loop over the same columns takes stands beside them where there is one.
 import { spawn } from 'node:child_process';
@@ -296,7 +296,8 @@ const columns = {
     gaps: `case when ${scatter('i+7')} % 1000003 % 5 <> 0 then (${scatter('i+13')} % 1000003 / 8.0)::double end`,
 };
 
-const numbers = process.argv.slice(2).filter(Number).map(Number), word = process.argv.slice(2).find(x => !Number(x)) ?? '';
+const options = process.argv.slice(2), numbers = options.filter(Number).map(Number);
+const alone = options.find(x => x.startsWith('threads=')), word = options.find(x => !Number(x) && x !== alone) ?? '';
 for (const million of numbers.length ? numbers : [10, 100]) {
     const rows = Math.round(million * 1e6);
     const chosen = Object.entries(queries).filter(([name]) => name.match(word)), texts = chosen.flatMap(([, both]) => both);
@@ -319,7 +320,7 @@ for (const million of numbers.length ? numbers : [10, 100]) {
     if (chosen.some(([, [, sql]]) => sql.includes('::texts')))
         await database.run('create type texts as enum (select distinct text from t)');
 
-    for (const threads of [1, 8]) {
+    for (const threads of alone ? [Number(alone.slice(8))] : [1, 8]) {
         vorlen.stdin.write(`threads ${threads}\n`);
         await database.run(`set threads=${threads}`);
         console.log(`\n${million} million rows, ${threads} thread${threads > 1 ? 's' : ''}`);

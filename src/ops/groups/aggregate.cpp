@@ -33,6 +33,8 @@ bool needs_values(const aggregate& a) {
     case agg::min:
     case agg::max: return a.column->type == TAL_STR || a.column->type == TAL_SYM || a.column->type == TAL_GUID;
     case agg::prd: return class_of(a.column) == type_class::real; // which depends on their order
+    case agg::beside_least:
+    case agg::beside_greatest: return false;
     default: return a.op >= agg::med && !a.adds_products() && !a.keeps_two;
     }
 }
@@ -83,6 +85,11 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
         need(fold::largest);
         plan.in_order = true;
         break;
+    case agg::beside_least:
+    case agg::beside_greatest:
+        need(a.op == agg::beside_least ? fold::place_of_least : fold::place_of_greatest);
+        plan.in_order = true;
+        break;
     case agg::sum:
     case agg::avg: {
         bool real = x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
@@ -104,8 +111,8 @@ void require(fold_plan& plan, const aggregate& a, null_rule nulls) {
 
 // Whether the states tell it, as items that can be copied.
 bool has_plain_answer(const aggregate& a) {
-    return !needs_values(a) && !a.keeps_two &&
-           (adds_up(a) || !a.column || (tal_is_vector(a.column) && a.column->type != TAL_STR));
+    const tal_t* const read = chooses_row(a.op) ? a.other : a.column;
+    return !needs_values(a) && !a.keeps_two && (adds_up(a) || !read || (tal_is_vector(read) && read->type != TAL_STR));
 }
 
 // Whether its result takes more than its own states.
@@ -140,16 +147,18 @@ public:
         case agg::first_row: {
             const bool number = a.op == agg::last_row || a.op == agg::first_row;
             int step = plan.find(a.op == agg::first || a.op == agg::first_row ? fold::first : fold::last, x);
-            int64_t start;
-            rows.is_span(&start);
-            ref row =
-                fill<type_row<TAL_I64>>(TAL_I64, s.of<uint32_t>(step), [&](int64_t place) { return start + place; });
-            if (rows.listed() && !row.failed()) {
-                const ref listed = rows.numbers();
-                row = listed.failed() ? listed.share() : gather(listed, tal_data<int64_t>(row), groups.count);
-            }
+            ref row = rows_at(rows, s.of<uint32_t>(step), [](uint32_t place) { return place; });
             if (row.failed()) return row;
             return number ? std::move(row) : source.at(a, row_set::list(std::move(row), rows.table_rows()));
+        }
+        case agg::beside_least:
+        case agg::beside_greatest: {
+            const int step = plan.find(a.op == agg::beside_least ? fold::place_of_least : fold::place_of_greatest, x);
+            const ref row = with_type(x->type, [&]<class T>(type_tag<T>) {
+                return rows_at(rows, s.of<placed_item<typename T::item>>(step),
+                               [](const auto& best) { return best.place; });
+            });
+            return row.failed() ? row.share() : gather(a.other, tal_data<int64_t>(row), groups.count);
         }
         case agg::min:
         case agg::max: {
@@ -176,6 +185,19 @@ public:
     }
 
 private:
+    // The numbers of the rows at these places among all that were looked at; null for none.
+    template <class State, class F>
+    ref rows_at(const row_set& rows, const State* state, F place) const {
+        int64_t start;
+        rows.is_span(&start);
+        ref row = fill<type_row<TAL_I64>>(TAL_I64, state, [start, place](const State& s) {
+            return place(s) == no_place ? type_row<TAL_I64>::null() : start + place(s);
+        });
+        if (!rows.listed() || row.failed()) return row;
+        const ref listed = rows.numbers();
+        return listed.failed() ? listed.share() : gather(listed, tal_data<int64_t>(row), groups.count);
+    }
+
     ref total(const aggregate& a) const {
         tal_t* x = a.column;
         const fold_states& s = groups.states;
@@ -571,6 +593,7 @@ bool aggregate_admits(const aggregate& a, null_rule nulls) {
     if (extreme) return true;
     type_class cls = class_of(a.column);
     if (cls == type_class::guid || cls == type_class::symbol) return false;
+    if (chooses_row(a.op)) return is_collection(a.other);
     auto is_number = [](type_class c) {
         return c == type_class::integer || c == type_class::byte || c == type_class::boolean || c == type_class::real;
     };
@@ -641,7 +664,7 @@ void add_products(expression* program, int64_t rows, aggregate* a, std::vector<r
 
 bool adds_up(const aggregate& a) {
     const bool place = a.op == agg::first || a.op == agg::last || a.op == agg::first_row || a.op == agg::last_row;
-    return !place && !a.keeps_two && !needs_values(a);
+    return !place && !chooses_row(a.op) && !a.keeps_two && !needs_values(a);
 }
 
 std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const aggregate* wanted, int count,

@@ -29,16 +29,19 @@ enum class agg : uint8_t {
     scov,
     distinct,
     top,
-    bot
+    bot,
+    beside_least, // what another column has where this one has its least value. Only for many groups
+    beside_greatest,
 };
 
 inline bool takes_pairs(agg op) { return op == agg::cor || op == agg::cov || op == agg::scov; }
+inline bool chooses_row(agg op) { return op == agg::beside_least || op == agg::beside_greatest; }
 
 struct aggregate {
     agg op;
     tal_t* column;          // borrowed; none for `count`, and for the numbers of the last and the first row
     int64_t k = 1;          // how many values `top` and `bot` keep; they answer a vector for each group
-    tal_t* other = nullptr; // borrowed: the other side where `takes_pairs`
+    tal_t* other = nullptr; // borrowed: the other side where `takes_pairs`, and what is wanted where `chooses_row`
     // Where a step of an expression computes the items, it is this one, and the column a vector without items that
     // says how they are.
     int step = expression::refused;

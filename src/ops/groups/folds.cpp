@@ -129,6 +129,21 @@ struct keep_largest {
     static void merge(state& s, const state& other) { add(s, other.first), add(s, other.second); }
 };
 
+template <class T, bool Least>
+struct place_of_extreme {
+    using item = typename T::item;
+    using state = placed_item<item>;
+    static constexpr state none() { return {item(), no_place}; }
+    static void add(state& s, item x, uint32_t place) {
+        const state now = s;
+        const bool better = now.place == no_place || (Least ? x < now.item : x > now.item);
+        s = better && !T::is_null(x) ? state{x, place} : now;
+    }
+    static void merge(state& s, const state& other) { // whose rows come later
+        if (other.place != no_place) add(s, other.item, other.place);
+    }
+};
+
 template <class T>
 struct same_value {
     using state = bits_met<typename same_word<T>::type>;
@@ -170,6 +185,11 @@ struct outer_place {
 };
 
 template <class Fold, class Item>
+concept looks_at_places = requires(typename Fold::state s, Item x) {
+    Fold::add(s, x, no_place);
+};
+
+template <class Fold, class Item>
 fold_plan::step make_step(fold what, int input) {
     using state = typename Fold::state;
     fold_plan::step::stream blocks;
@@ -181,35 +201,41 @@ fold_plan::step make_step(fold what, int input) {
                   },
                   [](void* one, void* s) { Fold::finish(*static_cast<state*>(one), *static_cast<wide*>(s)); }};
     }
-    return {what,
-            input,
-            sizeof(state),
-            [](void* states, const uint32_t* group, const void* items, int64_t n, int64_t turn) {
-                auto* s = static_cast<state*>(states);
-                auto* x = static_cast<const Item*>(items);
-                const auto add = [=](state* mine, int64_t i) {
-                    if constexpr (std::is_same_v<Item, char>) Fold::add(mine[group[i]], 0);
-                    else Fold::add(mine[group[i]], x[i]);
-                };
-                int64_t i = 0;
-                for (; i + turns <= n; i += turns) {
-                    for (int64_t k = 0; k < turns; ++k) add(s + k * turn, i + k);
-                }
-                for (; i < n; ++i) add(s, i);
-            },
-            [](void* one, const void* items, int64_t n) {
-                Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
-            },
-            blocks,
-            [](void* states, int64_t from, int64_t to) {
-                auto* s = static_cast<state*>(states);
-                for (int64_t i = from; i < to; ++i) s[i] = Fold::none();
-            },
-            [](void* into, const void* from, const uint32_t* group, int64_t n) {
-                auto* s = static_cast<state*>(into);
-                auto* other = static_cast<const state*>(from);
-                for (int64_t i = 0; i < n; ++i) Fold::merge(s[group[i]], other[i]);
-            }};
+    void (*total)(void*, const void*, int64_t) = nullptr;
+    if constexpr (!looks_at_places<Fold, Item>) {
+        total = [](void* one, const void* items, int64_t n) {
+            Fold::total(*static_cast<state*>(one), static_cast<const Item*>(items), n);
+        };
+    }
+    return {
+        what,
+        input,
+        sizeof(state),
+        [](void* states, const uint32_t* group, const void* items, const uint32_t* places, int64_t n, int64_t turn) {
+            auto* s = static_cast<state*>(states);
+            auto* x = static_cast<const Item*>(items);
+            const auto add = [=](state* mine, int64_t i) {
+                if constexpr (std::is_same_v<Item, char>) Fold::add(mine[group[i]], 0);
+                else if constexpr (looks_at_places<Fold, Item>) Fold::add(mine[group[i]], x[i], places[i]);
+                else Fold::add(mine[group[i]], x[i]);
+            };
+            int64_t i = 0;
+            for (; i + turns <= n; i += turns) {
+                for (int64_t k = 0; k < turns; ++k) add(s + k * turn, i + k);
+            }
+            for (; i < n; ++i) add(s, i);
+        },
+        total,
+        blocks,
+        [](void* states, int64_t from, int64_t to) {
+            auto* s = static_cast<state*>(states);
+            for (int64_t i = from; i < to; ++i) s[i] = Fold::none();
+        },
+        [](void* into, const void* from, const uint32_t* group, int64_t n) {
+            auto* s = static_cast<state*>(into);
+            auto* other = static_cast<const state*>(from);
+            for (int64_t i = 0; i < n; ++i) Fold::merge(s[group[i]], other[i]);
+        }};
 }
 
 fold_plan::step choose_step(fold what, int input, const tal_t* column) {
@@ -233,6 +259,8 @@ fold_plan::step choose_step(fold what, int input, const tal_t* column) {
             case fold::least: return make_step<extreme<T, true>, item>(what, input);
             case fold::greatest: return make_step<extreme<T, false>, item>(what, input);
             case fold::largest: return make_step<keep_largest<T>, item>(what, input);
+            case fold::place_of_least: return make_step<place_of_extreme<T, true>, item>(what, input);
+            case fold::place_of_greatest: return make_step<place_of_extreme<T, false>, item>(what, input);
             case fold::real:
                 if constexpr (T::is_float) return make_step<add_real<T>, item>(what, input);
                 break;
@@ -265,9 +293,9 @@ int fold_plan::need(fold what, tal_t* column, int by) {
     int k = find(what, column);
     if (k >= 0) return k;
     int input = -1;
-    if (what == fold::first || what == fold::last) {
-        places = true;
-    } else if (what != fold::rows) {
+    places |=
+        what == fold::first || what == fold::last || what == fold::place_of_least || what == fold::place_of_greatest;
+    if (what != fold::first && what != fold::last && what != fold::rows) {
         input = int(std::ranges::find(inputs, column) - inputs.begin());
         if (input == input_count()) inputs.push_back(column), computed.push_back(by);
     }
@@ -355,13 +383,14 @@ void fold_states::update(const uint32_t* group, const void* const* items, const 
         for (int k = 0; k < plan->step_count(); ++k) {
             const fold_plan::step& s = plan->steps[k];
             if (is_skipped(s, places) || (s.what == fold::rows && counting >= 0)) continue;
-            update_step(k, group + at, items_from(s, items, places, at), std::min(n - at, some),
-                        std::exchange(to_fetch, {}));
+            update_step(k, group + at, items_from(s, items, places, at), places ? places + at : nullptr,
+                        std::min(n - at, some), std::exchange(to_fetch, {}));
         }
     }
 }
 
-void fold_states::update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next) {
+void fold_states::update_step(int k, const uint32_t* group, const void* items, const uint32_t* places, int64_t n,
+                              const next_rows& next) {
     const fold_plan::step& s = plan->steps[k];
     const int64_t width = s.input < 0 ? sizeof(uint32_t) : tal_width(plan->inputs[s.input]);
     const auto items_at = [=](int64_t i) { return items ? static_cast<const char*>(items) + i * width : nullptr; };
@@ -369,7 +398,7 @@ void fold_states::update_step(int k, const uint32_t* group, const void* items, i
         for (int64_t at = 0, m; at < n; at += m) {
             m = std::min(n - at, next.columns ? read_ahead::at_once : n);
             next.fetch(at, m);
-            s.update(state[k].get(), group + at, items_at(at), m, turn);
+            s.update(state[k].get(), group + at, items_at(at), places ? places + at : nullptr, m, turn);
         }
         return;
     }
@@ -377,9 +406,9 @@ void fold_states::update_step(int k, const uint32_t* group, const void* items, i
     if (!sums.has_room(n)) sums.unpack(state[k].get(), k == counting ? of<int64_t>(0) : nullptr);
     packed_sums::strays apart;
     const int64_t done = sums.add(group, items, n, next, &apart);
-    s.update(state[k].get(), apart.group, apart.items, apart.n, turn);
-    s.update(state[k].get(), group + done, items_at(done), n - done, turn);
-    if (k == counting) plan->steps[0].update(state[0].get(), group + done, nullptr, n - done, turn);
+    s.update(state[k].get(), apart.group, apart.items, nullptr, apart.n, turn); // no sum looks at places
+    s.update(state[k].get(), group + done, items_at(done), nullptr, n - done, turn);
+    if (k == counting) plan->steps[0].update(state[0].get(), group + done, nullptr, nullptr, n - done, turn);
 }
 
 void fold_states::total(uint32_t group, const void* const* items, const uint32_t* places, int64_t from, int64_t n) {

@@ -30,6 +30,8 @@ enum class fold : uint8_t {
     greatest,
     first, // the smallest and the largest place of a row
     last,
+    place_of_least, // where the first of the least items is; rows have to come in their order
+    place_of_greatest,
     same,    // whether all have one value, and which
     largest, // the largest two; rows have to come in their order
     pair,    // whole numbers that were joined to one, and all sums that their moments follow from
@@ -73,15 +75,24 @@ struct two_largest {
     Item first, second;
 };
 
+constexpr uint32_t no_place = UINT32_MAX;
+template <class Item>
+struct placed_item {
+    Item item;
+    uint32_t place; // none where all were null
+};
+
 // What a set of aggregates needs: each column once, each fold of it once.
 struct fold_plan {
     struct step {
         fold what;
         int input;     // -1 for none, or for places of rows
         uint8_t width; // bytes of a state
-        // For the states of the next turn, `turn` of them are passed over.
-        void (*update)(void* states, const uint32_t* group, const void* items, int64_t n, int64_t turn);
-        void (*total)(void* state, const void* items, int64_t n); // rows that are all of one group
+        // For the states of the next turn, `turn` of them are passed over. Only some folds look at places.
+        void (*update)(void* states, const uint32_t* group, const void* items, const uint32_t* places, int64_t n,
+                       int64_t turn);
+        // Rows that are all of one group. None for folds whose rows have to come in order.
+        void (*total)(void* state, const void* items, int64_t n);
         // Block after block of one group's rows may go to a wider state, zero at first. With marks, only those that have
         // one count. None for folds that cannot pass over a row.
         struct stream {
@@ -142,7 +153,8 @@ public:
 private:
     int64_t all_places() const { return turn ? turns * turn : room; }
     bool is_skipped(const fold_plan::step& s, const uint32_t* places) const;
-    void update_step(int k, const uint32_t* group, const void* items, int64_t n, const next_rows& next);
+    void update_step(int k, const uint32_t* group, const void* items, const uint32_t* places, int64_t n,
+                     const next_rows& next);
     const void* items_from(const fold_plan::step& s, const void* const* items, const uint32_t* places, int64_t i) const;
 
     const fold_plan* plan = nullptr;

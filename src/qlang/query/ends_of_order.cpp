@@ -93,6 +93,41 @@ int end_of(const tal_t* phrase, const q_source& source) {
     return op == agg::first ? 1 : op == agg::last ? -1 : 0;
 }
 
+} // namespace
+
+std::optional<q_beside_extreme> q_extreme_beside(const tal_t* phrase, const q_source& source) {
+    const bool applied = phrase && phrase->type == TAL_LIST && phrase->len == 2;
+    if (!applied || !q_is_column(tal_items(phrase)[0], source)) return std::nullopt;
+    const int64_t from = tal_items(phrase)[0]->i64;
+    const tal_t* const place = tal_items(phrase)[1];
+    if (end_of(place, source) == 1) { // `first idesc v`
+        const tal_t* const order = tal_items(place)[1];
+        const q_op_row* const word = q_word_of(order, source);
+        if (!word || order->len != 2 || !q_is_column(tal_items(order)[1], source)) return std::nullopt;
+        const bool greatest = word->calls(q_idesc);
+        if (!greatest && !word->calls(q_iasc)) return std::nullopt;
+        return q_beside_extreme{from, tal_items(order)[1]->i64, greatest, true};
+    }
+    if (!place || place->type != TAL_LIST || place->len != 3 || tal_items(place)[0] != q_registry_lookup_name("?", 2) ||
+        !q_is_column(tal_items(place)[1], source))
+        return std::nullopt;
+    const int64_t order = tal_items(place)[1]->i64;
+    const q_known_total total = q_total_of(tal_items(place)[2], source); // `v?max v`
+    const bool greatest = total && total.rule->ops[0] == agg::max;
+    if (!total || total.rule->columns || (!greatest && total.rule->ops[0] != agg::min) ||
+        !q_is_column(total.args[0], source) || total.args[0]->i64 != order)
+        return std::nullopt;
+    return q_beside_extreme{from, order, greatest, false};
+}
+
+bool q_beside_extreme::is_known_for(const tal_t* order_column, const tal_t* from_column) const {
+    if (!tal_is_vector(order_column) || !tal_is_vector(from_column) || order_column->type > TAL_TIME) return false;
+    const type_class cls = type_infos[order_column->type].cls;
+    return cls != type_class::symbol && cls != type_class::guid && cls != type_class::character;
+}
+
+namespace {
+
 // The item in the first row of each group, in an order.
 std::optional<ref> items_of(const ref& from, const leading_rows& wanted, const ref& order, const q_groups& groups) {
     buffer<int64_t> rows;
@@ -241,23 +276,6 @@ std::optional<ref> item_in_order(const tal_t* phrase, q_scope& scope, q_groups& 
     return share(tal_items(*all)[0]);
 }
 
-// `time first idesc v`: what stands beside the first item of an order.
-std::optional<ref> beside_first(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    const tal_t* place = phrase->len == 2 ? tal_items(phrase)[1] : nullptr;
-    if (!q_is_column(tal_items(phrase)[0], scope.source) || end_of(place, scope.source) != 1) return std::nullopt;
-    const tal_t* const order = tal_items(place)[1];
-    const q_op_row* word = q_word_of(order, scope.source);
-    if (!word || order->len != 2 || !q_is_column(tal_items(order)[1], scope.source)) return std::nullopt;
-    const bool greatest = word->calls(q_idesc);
-    const ref column = *scope.column(tal_items(order)[1]->i64), from = *scope.column(tal_items(phrase)[0]->i64);
-    if ((!greatest && !word->calls(q_iasc)) || column.failed() || from.failed() || !tal_is_vector(column) ||
-        !tal_is_vector(from) || column->type > TAL_TIME)
-        return std::nullopt;
-    const type_class cls = type_infos[column->type].cls;
-    if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character) return std::nullopt;
-    return items_of(from, {1, greatest, !greatest}, column, groups);
-}
-
 // The column, or the rows' numbers, in `w idesc v`; null for other phrases.
 tal_t* looked_into(const tal_t* phrase, const q_source& source) {
     tal_t* const from = phrase && phrase->type == TAL_LIST && phrase->len == 2 ? tal_items(phrase)[0] : nullptr;
@@ -305,35 +323,23 @@ std::optional<ref> beside_first_few(const tal_t* phrase, q_scope& scope, const q
     return lists_by_group(items, few);
 }
 
-// `time v?max v`: what stands beside the greatest item, or the least.
+// What stands beside the greatest item, or the least.
 std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    const q_source& source = scope.source;
-    const tal_t* place = phrase->type == TAL_LIST && phrase->len == 2 ? tal_items(phrase)[1] : nullptr;
-    if (!place || !q_is_column(tal_items(phrase)[0], source) || place->type != TAL_LIST || place->len != 3 ||
-        tal_items(place)[0] != q_registry_lookup_name("?", 2))
-        return std::nullopt;
-    const tal_t *of = tal_items(place)[1], *extreme = tal_items(place)[2];
-    const q_known_total total = q_total_of(extreme, source);
-    const bool greatest = total && total.rule->ops[0] == agg::max;
-    if (!total || total.rule->columns || (!greatest && total.rule->ops[0] != agg::min) || !q_is_column(of, source) ||
-        !q_is_column(total.args[0], source) || total.args[0]->i64 != of->i64)
-        return std::nullopt;
-    const ref column = *scope.column(of->i64), from = *scope.column(tal_items(phrase)[0]->i64);
-    if (column.failed() || from.failed() || !tal_is_vector(column) || !tal_is_vector(from)) return std::nullopt;
-    const type_class cls = column->type <= TAL_TIME ? type_infos[column->type].cls : type_class::symbol;
-    if (cls == type_class::symbol || cls == type_class::guid || cls == type_class::character) return std::nullopt;
-    leading_rows wanted{1, greatest, false};
+    const std::optional<q_beside_extreme> wanted = q_extreme_beside(phrase, scope.source);
+    if (!wanted) return std::nullopt;
+    const ref column = *scope.column(wanted->order), from = *scope.column(wanted->from);
+    if (column.failed() || from.failed() || !wanted->is_known_for(column, from)) return std::nullopt;
+    const leading_rows first{1, wanted->greatest, !wanted->greatest && wanted->nulls_too};
+    if (wanted->nulls_too || !tal_may_have_nulls(column)) return items_of(from, first, column, groups);
     buffer<int64_t> rows;
-    if (wanted.find(column, groups.numbers, &rows)) return std::nullopt;
-    if (tal_may_have_nulls(column)) { // the greatest of nothing but nulls is none of them
-        const ref found = gather(column, rows.get(), groups.count());
-        if (found.failed()) return found.share();
-        with_type(found->type, [&]<class T>(type_tag<T>) {
-            for (int64_t g = 0; g < groups.count(); ++g) {
-                if (T::is_null(tal_data<typename T::item>(found)[g])) rows[g] = -1;
-            }
-        });
-    }
+    if (first.find(column, groups.numbers, &rows)) return std::nullopt;
+    const ref found = gather(column, rows.get(), groups.count());
+    if (found.failed()) return found.share();
+    with_type(found->type, [&]<class T>(type_tag<T>) {
+        for (int64_t g = 0; g < groups.count(); ++g) {
+            if (T::is_null(tal_data<typename T::item>(found)[g])) rows[g] = -1;
+        }
+    });
     return gather(from, rows.get(), groups.count());
 }
 
@@ -390,7 +396,6 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
     std::optional<ref> found = first_sorted(phrase, scope, groups);
     if (!found) found = end_of_sorted(phrase, scope, groups);
     if (!found) found = item_in_order(phrase, scope, groups);
-    if (!found) found = beside_first(phrase, scope, groups);
     if (!found) found = beside_first_few(phrase, scope, groups);
     if (!found) found = q_by_choice(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);

@@ -202,7 +202,7 @@ failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, r
     program = scope->scan() ? &scope->program() : &own;
     taken = std::vector<ref>(phrases.size());
     for (size_t k = 0; k < phrases.size(); ++k) {
-        if (of_new_groups && from == reading::table && add_largest(phrases[k])) {
+        if (of_new_groups && from == reading::table && (add_largest(phrases[k]) || add_beside(phrases[k]))) {
             taken[k] = phrases[k].share();
             continue;
         }
@@ -256,7 +256,8 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, tal_t* group) c
     const ref* const first = next;
     for (size_t k = 0; k < taken.size(); ++k) {
         if (!taken[k]) continue;
-        if (aggregates[size_t(next - first)].keeps_two) {
+        const aggregate& wanted = aggregates[size_t(next - first)];
+        if (wanted.keeps_two || chooses_row(wanted.op)) {
             (*values)[k] = std::move(*next++);
             continue;
         }
@@ -370,6 +371,16 @@ bool engine_phrases::add_largest(const tal_t* phrase) {
     a.keeps_two = true, a.repeats = sorted->wanted.repeated;
     aggregates.push_back(a);
     columns.push_back(std::move(column));
+    return true;
+}
+
+bool engine_phrases::add_beside(const tal_t* phrase) {
+    const std::optional<q_beside_extreme> wanted = q_extreme_beside(phrase, scope->source);
+    if (!wanted || scope->source.rows < 64 * q_few_rows) return false;
+    ref order = *scope->source.column(wanted->order), items = *scope->source.column(wanted->from);
+    if (!wanted->is_known_for(order, items) || (wanted->nulls_too && tal_may_have_nulls(order))) return false;
+    aggregates.push_back({wanted->greatest ? agg::beside_greatest : agg::beside_least, order, 1, items});
+    columns.push_back(tal_list_of(std::move(order), std::move(items)));
     return true;
 }
 

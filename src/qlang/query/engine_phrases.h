@@ -52,6 +52,15 @@ struct q_sorted_items {
 };
 std::optional<q_sorted_items> q_first_sorted(const tal_t* phrase, q_scope& scope);
 
+// `time v?max v` and `time first idesc v`: what stands beside the greatest item, or the least. Nothing for other phrases.
+struct q_beside_extreme {
+    int64_t from, order; // columns
+    bool greatest;
+    bool nulls_too; // have a place in the order, as the least; else nothing stands beside them
+    bool is_known_for(const tal_t* order_column, const tal_t* from_column) const;
+};
+std::optional<q_beside_extreme> q_extreme_beside(const tal_t* phrase, const q_source& source);
+
 // Where aggregates read their items.
 enum class reading : uint8_t {
     table,  // from the source's columns where they lie, at the rows in force; what is computed of them, on the way
@@ -87,6 +96,7 @@ private:
     ref other_items(tal_t* tree);
     bool adds_rows(tal_t* tree);
     bool add_largest(const tal_t* phrase);
+    bool add_beside(const tal_t* phrase);
     bool add_in_place(const q_known_total& known, bool alone);
     bool push(agg op, ref column, ref other = {}, int step = expression::refused);
 
