@@ -184,6 +184,7 @@ part of_verb(const brief_node& self, brief_room& room) {
 }
 
 static short_items::operand side_of(const part& x) {
+    if (!x.is_atom() && !x.size) return {nullptr, val::none, 0, false}; // where atoms have a count of 0
     switch (x.kind) {
     case part::text: return {x.letters, val::c8, x.size, false};
     case part::flags: return {x.truths, val::b8, x.size, false};
@@ -224,29 +225,34 @@ part replace_all(const brief_node& self, brief_room& room) {
     return text;
 }
 
-part each(const brief_node& self, brief_room& room) {
-    const int body = self.count - 1, beside = body - 1, open = self.slot;
-    const part all = kid(self, beside, room);
-    if (!all.kind) return {};
+part call(const brief_node& self, brief_room& room) {
+    const int body = self.count - 1, last = body - 1, open = self.slot;
     union own_locals {
         part all[brief_room::most_locals];
         own_locals() {}
     } own;
-    for (int i = beside; i-- > 0;)
+    if (!(own.all[open] = kid(self, last, room)).kind) return {};
+    for (int i = last; i-- > 0;)
         if (!(own.all[i + (i >= open)] = kid(self, i, room)).kind) return {};
     part* const outside = std::exchange(room.locals, own.all);
+    const part answer = kid(self, body, room);
+    room.locals = outside;
+    return answer;
+}
+part each(const brief_node& self, brief_room& room) {
+    part& local = room.locals[self.slot];
+    const part all = local;
     const part answers = each_item(all, room, [&](const part& x) {
         part* const known = self.known && x.kind == val::c8 ? self.known + x.payload : nullptr;
         if (known && known->kind) return *known;
-        own.all[open] = x;
+        local = x;
         char* const before = room.taken();
-        const part answer = kid(self, body, room);
+        const part answer = kid(self, 0, room);
         if (answer.is_atom()) room.give_back(before);
         if (known && (answer.is_atom() || (answer.kind == part::text && !room.has(answer.letters)))) *known = answer;
         return answer;
     });
-    room.locals = outside;
-    return answers;
+    return local = all, answers;
 }
 part each_word(const brief_node& self, brief_room& room) {
     const part all = kid(self, 0, room);

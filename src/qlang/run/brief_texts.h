@@ -121,8 +121,9 @@ brief_part of_fold(const brief_node&, brief_room&);       // `all x=y`
 brief_part decimals(const brief_node&, brief_room&);      // `-27!(n;x)`
 brief_part replace(const brief_node&, brief_room&);       // `ssr[x;y;z]`
 brief_part replace_all(const brief_node&, brief_room&);
-// The last kid, a function, for each item of the one before it, which goes to a local of its own; the others go beside that.
-brief_part each(const brief_node&, brief_room&);
+// The last kid, a function, whose local `slot` is the kid before it; the others go beside that.
+brief_part call(const brief_node&, brief_room&);
+brief_part each(const brief_node&, brief_room&); // kids[0] for each item of what a local has, which is there meanwhile
 brief_part each_word(const brief_node&, brief_room&);  // a word of each item of kids[0]
 brief_part each_right(const brief_node&, brief_room&); // a word of kids[0] and each item of kids[1]
 brief_part each_left(const brief_node&, brief_room&);  // and the other way round

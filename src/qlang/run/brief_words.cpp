@@ -42,12 +42,47 @@ part string(const part& x, brief_room& room) {
     return each_item(x, room, [&](const part& one) { return one.is_atom() ? string(one, room) : part(); });
 }
 
+// f of the items where they lie, for texts, numbers and flags; nothing for all else.
+template <class F>
+part with_items_of(const part& x, F&& f) {
+    switch (x.kind) {
+    case part::text: return f(x.letters);
+    case part::longs: return f(x.numbers);
+    case part::flags: return f(x.truths);
+    default: return {};
+    }
+}
+// Other items of the same kind.
+template <class Item>
+part others_like(part x, const Item* items, size_t n) {
+    return x.letters = reinterpret_cast<const char*>(items), x.size = uint32_t(n), x;
+}
+
 part reversed(const part& x, brief_room& room) {
-    if (x.kind == part::text)
-        return written(x.size, room, [&](char* to) { return std::reverse_copy(x.letters, x.letters + x.size, to); });
-    if (x.kind != part::list) return {};
-    part* const all = room.take<part>(x.size);
-    return all ? (std::reverse_copy(x.items, x.items + x.size, all), collected(all, x.size, room)) : part();
+    const auto turn = [&]<class Item>(const Item* from) {
+        Item* const all = room.take<Item>(x.size);
+        return all ? (std::reverse_copy(from, from + x.size, all), others_like(x, all, x.size)) : part();
+    };
+    if (x.kind != part::list) return with_items_of(x, turn);
+    const part all = turn(x.items);
+    return all.kind ? collected(all.items, all.size, room) : part();
+}
+
+part distinct(const part& x, brief_room& room) {
+    if (x.size > few_items) return {};
+    return with_items_of(x, [&]<class Item>(const Item* from) {
+        Item* const all = room.take<Item>(x.size);
+        Item* end = all;
+        for (uint32_t i = 0; all && i < x.size; ++i)
+            if (std::find(all, end, from[i]) == end) *end++ = from[i];
+        return all ? others_like(x, all, size_t(end - all)) : part();
+    });
+}
+
+part first_numbers(const part& n, brief_room& room) {
+    int64_t* const all =
+        n.kind == val::i64 && uint64_t(n.payload) <= few_items ? room.take<int64_t>(size_t(n.payload)) : nullptr;
+    return all ? (std::iota(all, all + n.payload, int64_t{0}), of_numbers(all, size_t(n.payload))) : part();
 }
 
 template <bool Last>
@@ -123,7 +158,26 @@ part turned(const part& x, brief_room& room) {
     return collected(all, width, room);
 }
 
-part sum(const part& x, brief_room&) {
+// Of vectors: item by item.
+part sum_of_rows(const part& x, brief_room& room) {
+    const int64_t n = count_of(x);
+    const part first = n > 0 ? item(x, 0) : part();
+    int64_t* const sums = first.kind == part::longs ? room.take<int64_t>(first.size) : nullptr;
+    if (!sums) return {};
+    std::copy_n(first.numbers, first.size, sums);
+    bool nulls = false;
+    for (int64_t i = 1; i < n; ++i) {
+        const part row = item(x, i);
+        if (row.kind != part::longs || row.size != first.size) return {};
+        for (uint32_t k = 0; k < row.size; ++k) {
+            sums[k] = int64_t(uint64_t(sums[k]) + uint64_t(row.numbers[k]));
+            nulls |= sums[k] == type_row<TAL_I64>::null();
+        }
+    }
+    return nulls ? part() : of_numbers(sums, first.size);
+}
+part sum(const part& x, brief_room& room) {
+    if (is_list(x)) return sum_of_rows(x, room);
     if (x.kind == part::flags) return part::atom(val::i32, std::accumulate(x.truths, x.truths + x.size, int64_t{0}));
     return x.kind == part::longs ? of_long(int64_t(std::accumulate(x.numbers, x.numbers + x.size, uint64_t{0})))
                                  : part();
@@ -198,6 +252,10 @@ part take(const part& n, const part& x, brief_room& room) {
     if (n.kind != val::i64 || n.payload > most || n.payload < -most) return {};
     const size_t wanted = size_t(std::abs(n.payload));
     if (x.kind == val::c8) return written(wanted, room, [&](char* to) { return std::fill_n(to, wanted, x.payload); });
+    if (x.kind == val::i64 && x.payload != type_row<TAL_I64>::null()) {
+        int64_t* const all = room.take<int64_t>(wanted);
+        return all ? (std::fill_n(all, wanted, x.payload), of_numbers(all, wanted)) : part();
+    }
     if (wanted <= x.size) return some(x, n.payload < 0 ? x.size - wanted : 0, wanted);
     if (x.kind != part::text || !x.size || n.payload < 0) return {};
     return written(wanted, room, [&](char* to) {
@@ -313,6 +371,17 @@ part cut(const part& at, const part& x, brief_room& room) {
         if (!(all[i] = some(x, size_t(from), size_t(end - from))).kind) return {};
     }
     return all ? collected(all, size_t(n), room) : part();
+}
+
+// `x . path`
+part at_path(const part& x, const part& path, brief_room&) {
+    if (path.kind != part::longs || !path.size) return {};
+    part found = x;
+    for (uint32_t i = 0; i < path.size; ++i) {
+        if (uint64_t(path.numbers[i]) >= uint64_t(std::max<int64_t>(count_of(found), 0))) return {};
+        found = item(found, path.numbers[i]);
+    }
+    return found;
 }
 
 part match(const part& x, const part& y, brief_room&) {
@@ -450,6 +519,8 @@ brief_word word_of(std::string_view name) {
                                                                       {"ltrim", trimmed<trim_start>},
                                                                       {"rtrim", trimmed<trim_end>},
                                                                       {"reverse", reversed},
+                                                                      {"distinct", distinct},
+                                                                      {"til", first_numbers},
                                                                       {"first", end_of<false>},
                                                                       {"last", end_of<true>},
                                                                       {"count", count},
@@ -470,9 +541,9 @@ brief_word word_of(std::string_view name) {
 }
 brief_pair pair_of(std::string_view name) {
     static constexpr std::pair<std::string_view, brief_pair> all[] = {
-        {",", join_two}, {"#", take},   {"_", drop},    {"vs", apart},      {"sv", together},
-        {"?", find},     {"in", among}, {"~", match},   {"except", except}, {"like", like},
-        {"cut", cut},    {"$", cast},   {"@", at_place}};
+        {",", join_two}, {"#", take},   {"_", drop},     {"vs", apart},      {"sv", together},
+        {"?", find},     {"in", among}, {"~", match},    {"except", except}, {"like", like},
+        {"cut", cut},    {"$", cast},   {"@", at_place}, {".", at_path}};
     const auto* const known = std::ranges::find(all, name, &std::pair<std::string_view, brief_pair>::first);
     return known == std::end(all) ? nullptr : known->second;
 }

@@ -166,6 +166,7 @@ private:
             return x.run = brief::of_quick_pair, x.both = run::quick_pair_of(n), kids(x, n.kids + 1, 2);
         made += makes(name);
         if (name == ",") return joins(x, n);
+        if (name == ".") return false; // which calls functions, too
         x.run = brief::of_pair, x.pair = brief::pair_of(name);
         return x.pair && kids(x, n.kids + 1, 2);
     }
@@ -188,13 +189,13 @@ private:
         if (what.iter == Q_EACH && what.count == 1 && !what.part && !names_word(x, *what.f).empty())
             return made += 2, x.run = brief::each_word, kids(x, what.args, 1);
         if (what.f->kind != Q_RUN_CONST || (what.part && what.iter != Q_EACH)) return false;
-        tal_t* const f = what.whole ? q_slot(what.whole, Q_DERIV_FN) : what.f->value;
+        tal_t* f = what.whole ? q_slot(what.whole, Q_DERIV_FN) : what.f->value;
         const q_op_row* const row = q_is_builtin(f) ? q_registry_operand_row(f) : nullptr;
         made += 2;
         if (what.iter == Q_OVER && what.count == 3 && row && std::string_view(row->name) == "ssr")
             return x.run = brief::replace_all, kids(x, what.args, 3);
+        if (const auto iterators = taken_apart(what, f); !iterators.empty()) return calls(x, what, f, iterators);
         if (what.count == 1 && what.iter == Q_EACH) {
-            if (q_carrier(f) == Q_LAMBDA) return each(x, what, f);
             if (what.part || !row || !row->monadic.name || !kids(x, what.args, 1)) return false;
             return x.run = brief::each_word, x.word = brief::word_of(row->monadic.name), x.word != nullptr;
         }
@@ -206,31 +207,56 @@ private:
         return x.run && (x.pair = brief::pair_of(row->name)) && kids(x, what.args, 2);
     }
 
-    bool each(brief_node& x, const iteration& what, tal_t* f) {
+    // A function that is called for each item of some of its arguments, as in `x f/:\:y`, and the iterators, from the outermost
+    // on. None for all else.
+    static std::vector<q_iter_id> taken_apart(const iteration& what, tal_t*& f) {
+        std::vector<q_iter_id> all{what.iter};
+        tal_t* inner = f;
+        for (; q_carrier(inner) == Q_DERIVED && !q_fn_is_restricted(inner); inner = q_slot(inner, Q_DERIV_FN))
+            all.push_back(q_fn_iter(inner));
+        const auto fits = [&what](q_iter_id iter) {
+            return what.count == 1 ? iter == Q_EACH : what.count == 2 && (iter == Q_EACH_LEFT || iter == Q_EACH_RIGHT);
+        };
+        if (q_carrier(inner) != Q_LAMBDA || !std::ranges::all_of(all, fits)) return {};
+        return f = inner, all;
+    }
+
+    bool calls(brief_node& x, const iteration& what, tal_t* f, const std::vector<q_iter_id>& iterators) {
         failure problem;
         const q_code* const code = q_lambda_lowered(f) ? q_code_of(q_lambda_lowered(f)) : q_lambda_nodes(f, &problem);
         std::vector<const q_node*> given;
         const uint32_t held = what.part ? add_held(*what.part, given) : 0;
-        given.push_back(what.args[0]);
+        given.insert(given.end(), what.args, what.args + what.count);
+        x.slot = what.count == 1 ? std::countr_one(held) : 1; // of the last one
         const int count = int(given.size());
         if (!code || code->params != count || code->types || code->slots > brief_room::most_locals) return false;
         if (q_fn_is_restricted(f) || q_registry_row_of(f, 1) || !kids(x, given.data(), count)) return false;
         const uint32_t outer = std::exchange(own, (1u << count) - 1);
         const bool assigned = std::exchange(assigns, true), was_inside = std::exchange(inside, true),
                    globals = std::exchange(of_globals, false);
-        const brief_node* const one = body(*code);
+        const brief_node* one = body(*code);
         const bool always_same = !of_globals;
         own = outer, assigns = assigned, inside = was_inside, of_globals |= globals;
-        if (!one) return false;
-        x.run = brief::each, x.slot = std::countr_one(held);
-        if (!store) return true;
-        const brief_node** const all = store->make<const brief_node*>(count + 1);
+        asks_each |= iterators.size() > 1; // steps would call it from outside
+        for (size_t i = iterators.size(); one && i-- > 0;) {
+            brief_node all{.run = brief::each, .slot = iterators[i] == Q_EACH_LEFT ? 0 : x.slot};
+            const bool remembers = store && always_same && count == 1;
+            if (remembers && run::is_choice(*code->statements[code->count - 1]))
+                all.known = store->make<brief_part>(256);
+            one = around(all, one);
+        }
+        x.run = brief::call;
+        if (!store) return one;
+        const brief_node** const all = one ? store->make<const brief_node*>(count + 1) : nullptr;
         if (!all) return false;
         *std::copy_n(x.kids, count, all) = one;
-        x.kids = all, x.count = count + 1;
-        if (always_same && count == 1 && run::is_choice(*code->statements[code->count - 1]))
-            x.known = store->make<brief_part>(256);
-        return true;
+        return x.kids = all, x.count = count + 1, true;
+    }
+    const brief_node* around(brief_node& x, const brief_node* kid) {
+        const brief_node** const to = store ? store->make<const brief_node*>(1) : nullptr;
+        if (store && !to) return nullptr;
+        if (to) *to = kid;
+        return x.kids = to, x.count = 1, keep(x);
     }
 };
 
