@@ -67,7 +67,7 @@ inline constexpr auto middle_for_items = [] {
     }
     return middles;
 }();
-[[gnu::always_inline]] inline uint64_t width_of_kind(uintptr_t kind) { // of an item in such a vector
+[[gnu::always_inline]] constexpr uint64_t width_of_kind(uintptr_t kind) { // of an item in such a vector
     constexpr unsigned wide = 1 << val::i64 | 1 << val::f64 | 1 << val::timespan | 1 << val::timestamp;
     constexpr unsigned narrow = 1 << val::b8 | 1 << val::c8 | 1 << val::u8;
     return wide >> kind & 1 ? 8 : narrow >> kind & 1 ? 1 : 4;

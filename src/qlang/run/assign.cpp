@@ -219,15 +219,16 @@ tal_t* own_part(tal_t* x, const q_out& i) {
     return tal_list_get(place.list, place.at);
 }
 
-item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
+bool has_own_rows(const tal_t* x) {
+    if (x->type == TAL_DICT) return held_alone(x, TAL_DICT) && has_own_rows(tal_items(x)[1]);
     // A stored table is stored nowhere once it changes.
-    const auto own_table = [](tal_t* v) {
-        return held_alone(v, TAL_TABLE) && !v->word[0] && !v->word[1] && held_alone(tal_items(v)[1], TAL_LIST);
-    };
+    return held_alone(x, TAL_TABLE) && !x->word[0] && !x->word[1] && held_alone(tal_items(x)[1], TAL_LIST);
+}
+
+item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
     constexpr item_place nowhere = {nullptr, -1};
-    if (x->type == TAL_TABLE) return own_table(x) ? q_place(x, i, j) : nowhere;
-    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE)
-        return held_alone(x, TAL_DICT) && own_table(tal_items(x)[1]) ? q_place(x, i, j) : nowhere;
+    if (x->type == TAL_TABLE || (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE))
+        return has_own_rows(x) ? q_place(x, i, j) : nowhere;
     tal_t* part = own_part(x, i);
     return part ? own_place(part, j) : nowhere;
 }

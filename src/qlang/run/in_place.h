@@ -44,4 +44,6 @@ inline item_place own_place(tal_t* x, const q_out& i) {
     return x->type != TAL_DICT || held_alone(x, TAL_DICT) ? q_place(x, i) : item_place{tal_items(x)[1], -1};
 }
 item_place own_place(tal_t* x, const q_out& i, const q_out& j);
+// The same for a table, keyed or not, whose columns may be written to where nobody else holds them.
+bool has_own_rows(const tal_t* table);
 tal_t* own_part(tal_t* x, const q_out& i); // a part of a list or of a dictionary's values; null for others

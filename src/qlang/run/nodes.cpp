@@ -245,7 +245,7 @@ private:
                 return made ? list(made, false) : nullptr;
             }
         } else if (is_name(head)) {
-            if (q_node* made = word_form(head->i64, items + 1, n)) return made;
+            if (q_node* made = word_form(head->i64, items + 1, n, unused)) return made;
         } else if (head->type == -TAL_CHARV && n == 1) {
             if (head->u8 == '\'') return with_kids(run::signal, items + 1, 1);
             if (head->u8 == ':') {
@@ -256,7 +256,7 @@ private:
         } else if (q_carrier(head) == Q_ITERATOR && n == 1) {
             return derive(q_fn_iter(head), items[1]);
         } else if (n > 2 && q_is_builtin(head) && head == q_registry_lookup(q_glyph_sym('$'), 2)) {
-            return cond(items + 1, n);
+            return cond(items + 1, n, unused);
         }
         if (store.failed()) return nullptr;
         if (n == 0) return constant(head);
@@ -285,7 +285,7 @@ private:
     }
 
     // Heads that are names but no functions: assignment, control, iterators.
-    q_node* word_form(int64_t word, tal_t** args, int64_t n) {
+    q_node* word_form(int64_t word, tal_t** args, int64_t n, bool unused) {
         switch (q_registry_syntax(word)) {
         case Q_IF: return control(run::if_, args, n);
         case Q_WHILE: return control(run::while_, args, n);
@@ -300,23 +300,24 @@ private:
             const q_op_row* row = q_registry_row(word);
             if (row && row->cls == Q_OP_ITERATOR) return derive(row->iterator, args[0]);
         }
-        return word == q_glyph_sym('$') && n > 2 ? cond(args, n) : nullptr;
+        return word == q_glyph_sym('$') && n > 2 ? cond(args, n, unused) : nullptr;
     }
 
-    q_node* cond(tal_t** args, int64_t n) {
+    q_node* cond(tal_t** args, int64_t n, bool unused) {
         std::vector<tal_t*> branches(args, args + n);
         std::replace_if(branches.begin(), branches.end(), q_is_hole, nullptr); // one left out answers `::`
-        return choice(branches.data(), n);
+        return choice(branches.data(), n, unused);
     }
 
     // What follows the first condition and its branch is a choice of its own, which finds its way more quickly.
-    q_node* choice(tal_t* const* branches, int64_t n) {
+    q_node* choice(tal_t* const* branches, int64_t n, bool unused) {
         constexpr int64_t most = 21;
-        q_node* made = with_kids(run::cond, branches, n > 3 && n <= most ? 2 : n);
+        const int64_t count = n > 3 && n <= most ? 2 : n;
+        q_node* made = with_kids(run::cond, branches, count, unused && count <= 3 ? 1 : count);
         if (!made) return nullptr;
         if (n > 3 && n <= most) {
             const q_node** kids = store.make<const q_node*>(3);
-            const q_node* rest = choice(branches + 2, n - 2);
+            const q_node* rest = choice(branches + 2, n - 2, unused);
             if (!kids || !rest) return nullptr;
             std::copy(made->kids, made->kids + 2, kids);
             kids[2] = rest;

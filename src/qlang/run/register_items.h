@@ -23,8 +23,8 @@ inline bool lies_whole(const tal_t* v, uint8_t type) {
     return (head & looked_at) == uint32_t(type) << 16;
 }
 template <class T>
-T* whole(tal_t* v) {
-    return reinterpret_cast<T*>(v + 1);
+T* whole(const tal_t* v) {
+    return const_cast<T*>(reinterpret_cast<const T*>(v + 1));
 }
 
 // Of a vector of symbols, dates, times of day or ints, which have 4 bytes; nothing for any other.
@@ -66,8 +66,9 @@ inline bool differ_in_length(const q_out& x, const q_out& y) { // so that `x~y` 
     return boxed && is_collection(v) && is_collection(w) && v->len != w->len;
 }
 // A dictionary that is no namespace, or a keyed table.
+inline bool has_keyed_rows(const tal_t* x) { return x->type == TAL_DICT && whole<tal_t*>(x)[1]->type == TAL_TABLE; }
 inline bool is_plain_dict(tal_t* x) {
-    return x->type == TAL_DICT && (tal_items(x)[1]->type == TAL_TABLE || q_keys_of({uintptr_t(x), 0}));
+    return x->type == TAL_DICT && (has_keyed_rows(x) || q_keys_of({uintptr_t(x), 0}));
 }
 
 inline bool is_place(const q_out& at) { return at.word == val::i64 || at.word == val::i32 || at.word == val::i16; }
@@ -138,15 +139,17 @@ inline q_out field_of(const q_out& row, const q_out& name) {
     if (!column || !is_collection(column) || uint64_t(row.payload) >= uint64_t(column->len)) return {};
     return item_of({uintptr_t(column), 0}, {val::i64, row.payload});
 }
+// Of such a table or a plain one; -1 is a key that it lacks, and less than that one which nobody has found out about.
+inline q_out cell_in_row(const tal_t* x, int64_t row, const q_out& name) {
+    const bool keyed = x->type == TAL_DICT;
+    tal_t* const column = q_column_of(keyed ? whole<tal_t*>(x)[1] : x, name);
+    if (!column || !is_collection(column)) return {};
+    if (keyed && (row < -1 || (row < 0 && x->attrs))) return {}; // a sorted one steps
+    return item_of({uintptr_t(column), 0}, {val::i64, row});
+}
 [[gnu::noinline]] inline q_out other_cell(tal_t* x, q_out i, q_out j) {
-    const bool keyed = x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE; // records under keys
-    if (keyed || (x->type == TAL_TABLE && i.word == val::i64)) {
-        tal_t* column = q_column_of(keyed ? tal_items(x)[1] : x, j);
-        if (!column || !is_collection(column)) return {};
-        const int64_t row = keyed ? q_entry_of(tal_items(x)[0], i) : i.payload;
-        if (keyed && (row < -1 || (row < 0 && x->attrs))) return {}; // a sorted one steps
-        return item_of({uintptr_t(column), 0}, {val::i64, row});
-    }
+    if (has_keyed_rows(x)) return cell_in_row(x, q_entry_of(tal_items(x)[0], i), j);
+    if (x->type == TAL_TABLE && i.word == val::i64) return cell_in_row(x, i.payload, j);
     if (x->type == TAL_LIST && x->len && is_place(i) && !is_within(x, i) && is_place(j))
         return tal_items(x)[0] ? q_null_of(tal_items(x)[0]) : q_out{}; // a row that isn't there is like the first
     return is_collection(x) || x->type == TAL_DICT || x->type == TAL_TABLE ? other_item(q_place(x, i, j)) : q_out{};
@@ -177,11 +180,11 @@ inline bool is_one_key(const q_out& d, const q_out& x) {
 // `d(a;b)` and `(a;b)in key d`, for which no list is made; nothing and -1 where it has to be.
 q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b);
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b);
+q_out cell_under_two(const q_out& table, const q_out& a, const q_out& b, const q_out& name); // `t[(a;b);`c]`, likewise
 
 // The row or entry that `x[i;j]:y` changes, where it is a value of its own; tables have none.
 inline tal_t* part_to_change(tal_t* x, const q_out& i) {
-    const bool has_rows = x->type == TAL_TABLE || (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE);
-    return has_rows ? nullptr : own_part(x, i);
+    return x->type == TAL_TABLE || has_keyed_rows(x) ? nullptr : own_part(x, i);
 }
 
 // A letter beside items of other types.

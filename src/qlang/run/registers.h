@@ -207,6 +207,8 @@ public:
 
     bool upserts(const step& s); // `x:x upsert y`
 
+    bool changes_under_two(const step& s); // `t[(a;b);`c]:y` and `t[(a;b);`c]+:y`, where t may be a global
+
     // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     bool lengthens(const step& s);
     static bool grow_item(tal_t* x, const q_out& i, const q_out& y, const q_node& node);

@@ -210,7 +210,7 @@ q_out run_steps(registers_of* now) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -472,6 +472,14 @@ has_two_: {
     set(r(at->to), val::b8, yes);
     GO(now->code->steps + at[1].b);
 }
+cell_of_two_: {
+    const q_out x = cell_under_two(r(at->a), r(at->b), r(at[1].to), r(at[1].a));
+    if (x.word - 1 >= val::boxed - 1) GO(at + 2);
+    set(r(at->to), x.word, x.payload);
+    GO(now->code->steps + at[1].b);
+}
+change_of_two_:
+    GO(now->changes_under_two(*at) ? at + 6 : at + 2);
 one_key_:
     if (r(at->to).word >= val::boxed || !is_one_key(r(at->b), r(at->a))) goto aside_;
     GO(at + 1);

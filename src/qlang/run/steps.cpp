@@ -220,6 +220,7 @@ bool computing_functions::takes(const step_code& code, int i) {
     case aside: return code.points[code.point_of[i]].first != i; // else a statement without steps
     case global: return stands_still(*code.calls[s.b].node);
     case fused: return code.calls[(&s)[1].b].fused != registers_of::part_of_moment;
+    case change_of_two: return code.calls[(&s)[1].b].node->slot >= 0;
     case call: {
         const q_node& head = *code.calls[(&s)[1].b].head;
         return take(q_env_cell_get(&head.cell, head.name));

@@ -82,12 +82,15 @@ enum step_kind : uint16_t {
     make_of_two, // as `pair`, for one that makes short vectors
     of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
             // two have to be made a list
-    has_two, // to: (b;c) in key a, likewise
-    one_key, // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
-    join,    // as `pair`, for the word `,`
-    same,    // and for `~`
-    among,   // to: a in b,c, with c and the number of the call in the step behind
-    has,     // to: a in key b, with the number of the call in the step behind
+    has_two,     // to: (b;c) in key a, likewise
+    cell_of_two, // to: a[(b;c);d] of a keyed table, with c and d in the step behind, likewise
+    change_of_two, // a[(b;c);d]: to, or with a verb, with c, d and the number of the call there, and on behind the four steps
+                   // after that; goes on with those where it has to be done properly
+    one_key,       // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
+    join,          // as `pair`, for the word `,`
+    same,          // and for `~`
+    among,         // to: a in b,c, with c and the number of the call in the step behind
+    has,           // to: a in key b, with the number of the call in the step behind
     fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
     at_once, // to: what an expression of texts answers (brief_texts.h), and on at the step that the one behind names;
              // goes on behind that for what takes longer

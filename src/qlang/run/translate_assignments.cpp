@@ -89,6 +89,16 @@ bool translation::assigns_global(const q_node& n) const {
     return std::none_of(n.kids, n.kids + n.count, is_hole);
 }
 
+bool translation::changes_under_two(const q_node& n) const {
+    return n.count == 3 && is_pair(*n.kids[1]) && n.flags & Q_NODE_UNUSED && (!n.value || q_quick(n.row));
+}
+int translation::paired_to_change(const q_node& n, int table, int y, int last) {
+    int call;
+    const int list = paired(*n.kids[1], change_of_two, table, y, &call, last);
+    if (list >= 0) steps[size_t(call)].b = uint16_t(call_number({.node = &n}));
+    return list;
+}
+
 int translation::changes_global(const q_node& n) {
     int from[] = {0, 0, 0};
     const int listed = n.run == run::extend ? 0 : n.count == 2 ? 1 : -1;
@@ -96,7 +106,9 @@ int translation::changes_global(const q_node& n) {
     const auto kid = [&](int i) { return expression(enlists && i == listed ? *n.kids[i]->kids[1] : *n.kids[i]); };
     from[0] = kept(kid(0), n.kids + 1, n.count - 1);
     for (int i = n.count - 1; i > 0 && from[0] >= 0; --i)
-        if ((from[i] = kept(kid(i), n.kids + 1, i - 1)) < 0) return -1;
+        if ((from[i] = i == 1 && changes_under_two(n) ? paired_to_change(n, 0, from[0], from[2])
+                                                      : kept(kid(i), n.kids + 1, i - 1)) < 0)
+            return -1;
     if (from[0] < 0) return -1;
     emit(outside, from[0], from[1], from[2]);
     const int answer = n.flags & Q_NODE_UNUSED ? from[0] : new_register();
@@ -187,11 +199,13 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
     int y = kept(expression(stored), n.kids + 1, levels);
     if (y < 0) return false;
     if (y == n.slot) y = one_step(move, -1, y); // `x[i;j]:x`: a second owner, so that no list gets into itself
-    int from[1 + most_levels] = {};
+    int from[1 + most_levels] = {}, list = local(n.slot);
+    const bool under_two = !lengthens && changes_under_two(n);
     for (int i = levels; i > 0; --i)
-        if ((from[i] = kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[i]), n.kids + 1, i - 1)) < 0)
+        if ((from[i] = under_two && i == 1
+                           ? paired_to_change(n, list, y, from[2])
+                           : kept(expression(one_text ? *n.kids[1]->kids[1] : *n.kids[i]), n.kids + 1, i - 1)) < 0)
             return false;
-    int list = local(n.slot);
     if (inside > 0 && y >= first_temporary) emit(own, 0, y); // the same for `x[i;j;k]:x i`
     for (int i = 1; i <= inside; ++i) list = one_step(inner, -1, list, from[i]);
     const int last = from[levels], first = from[std::max(levels - 1, 1)];

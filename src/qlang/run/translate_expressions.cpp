@@ -468,12 +468,14 @@ int translation::value_of(const q_node& n, int want) {
             const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
             return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
         }
-        if (n.count == 2 && is_pair(index) && (head.kind == Q_RUN_LOCAL || head.run == run::global)) {
-            const int to = want < 0 ? new_register() : want, list = expression(head);
+        if (n.count <= 3 && is_pair(index) && (head.kind == Q_RUN_LOCAL || head.run == run::global)) {
+            const bool one = n.count == 2;
+            const int to = want < 0 ? new_register() : want, name = one ? 0 : expression(*n.kids[2]);
+            const int list = name < 0 ? name : expression(head);
             int on = -1;
-            const int at = list < 0 ? list : paired(index, of_two, list, to, &on);
+            const int at = list < 0 ? list : paired(index, one ? of_two : cell_of_two, list, to, &on, name);
             if (at < 0) return at;
-            item_of(head, list, at, to);
+            one ? item_of(head, list, at, to) : one_cell(to, list, at, name);
             steps[size_t(on)].b = here();
             return to;
         }
@@ -523,11 +525,11 @@ int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
     return to;
 }
 
-int translation::paired(const q_node& list, int op, int dict, int to, int* on) {
+int translation::paired(const q_node& list, int op, int dict, int to, int* on, int last) {
     const int b = expression(*list.kids[1]), a = b < 0 ? b : expression(*list.kids[0]);
     if (a < 0) return a;
     emit(op, to, dict, a);
-    *on = emit(aside, b);
+    *on = emit(aside, b, last);
     const int made = one_step(collect, -1, 0, 2);
     emit(aside, a, b);
     return made;

@@ -255,10 +255,14 @@ private:
         return (applies(n, '@') || applies(n, '.')) && !names_function(*n.kids[1]) &&
                functions.rank_of(*n.kids[1]) <= 0;
     }
-    bool indexes_column(const q_node& n) const;                        // `x[;j]`
-    int paired(const q_node& list, int op, int dict, int to, int* on); // the list, for where the step `op` needs it
-    int applied(const q_node& n, int want);                            // `x@i` or `x . path` of data
-    int looked_into(const q_node& head);                               // the value of what only gives a function
+    bool indexes_column(const q_node& n) const; // `x[;j]`
+    // The list, for where the step `op` needs it: that has `last`, too, where it looks for a cell.
+    int paired(const q_node& list, int op, int dict, int to, int* on, int last = 0);
+    // `t[(a;b);c]:y`, with a verb or without: the list, likewise.
+    int paired_to_change(const q_node& store, int table, int y, int last);
+    bool changes_under_two(const q_node& store) const;
+    int applied(const q_node& n, int want); // `x@i` or `x . path` of data
+    int looked_into(const q_node& head);    // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.
     int assigned_here(const q_node& n);
     int changed_here(const q_node& n); // the same with a verb: `while[0<n-:1;...]`

@@ -1,5 +1,6 @@
 // Keys of two parts that are only looked for.
-#include "qlang/run/register_items.h"
+#include "qlang/run/registers.h"
+#include "qlang/values/word_row.h"
 
 namespace on_registers {
 
@@ -34,6 +35,54 @@ private:
     } v{};
 };
 
+// The columns of the keys, where a table has records under keys of two; null for all else.
+tal_t* const* two_key_columns(const q_out& x) {
+    const auto* const table = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || is_row(x) || !has_keyed_rows(table)) return nullptr;
+    const tal_t* const keys = whole<tal_t*>(table)[0];
+    tal_t* const columns = keys->type == TAL_TABLE ? whole<tal_t*>(keys)[1] : nullptr;
+    return columns && columns->len == 2 && lies_whole(columns, TAL_LIST) ? whole<tal_t*>(columns) : nullptr;
+}
+
+// Whether the items of a column are words right behind its head, as such a value is one: floats are not, since there are
+// two zeros, and what has fewer bytes is no usual key.
+bool holds_words_like(const tal_t* column, const q_out& x) {
+    constexpr uint32_t looked_at = 0xff0000 | (0xff & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_INDEX)) << 8;
+    static constexpr auto heads = [] {
+        std::array<uint32_t, val::boxed> all{};
+        for (size_t kind = 0; kind < all.size(); ++kind) {
+            const bool word = middle_for_items[kind] && kind != val::f64 && width_of_kind(kind) >= sizeof(int32_t);
+            all[kind] = word ? uint32_t(middle_for_items[kind]) : ~uint32_t(0);
+        }
+        return all;
+    }();
+    uint32_t head;
+    __builtin_memcpy(&head, &column->order, sizeof head);
+    return (head & looked_at) == heads[x.word];
+}
+
+template <class A, class B>
+int64_t row_among(const tal_t* first, const tal_t* second, int64_t a, int64_t b) {
+    const auto* const all = reinterpret_cast<const A*>(first + 1);
+    const auto* const others = reinterpret_cast<const B*>(second + 1);
+    for (int64_t i = 0, rows = first->len; i < rows; ++i)
+        if (all[i] == A(a) && others[i] == B(b)) return i;
+    return -1;
+}
+// The row of two columns that has these atoms: -1 without it, and -2 where only a whole search can tell.
+int64_t row_of_two(tal_t* const* columns, const q_out& a, const q_out& b) {
+    constexpr int64_t few = 64;
+    const tal_t *const first = columns[0], *const second = columns[1];
+    if ((a.word | b.word) >= val::boxed || !holds_words_like(first, a) || !holds_words_like(second, b)) return -2;
+    if (first->len > few) return -2;
+    constexpr auto is_wide = [](const q_out& x) { return width_of_kind(x.word) == sizeof(int64_t); };
+    constexpr decltype(&row_among<int64_t, int64_t>) by_width[2][2] = {
+        {row_among<int32_t, int32_t>, row_among<int32_t, int64_t>},
+        {row_among<int64_t, int32_t>, row_among<int64_t, int64_t>},
+    };
+    return by_width[is_wide(a)][is_wide(b)](first, second, a.payload, b.payload);
+}
+
 } // namespace
 
 q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b) {
@@ -41,6 +90,25 @@ q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b) {
     tal_t* const keys = key.keys_like(dict);
     const int64_t at = keys ? q_far_entry_of(keys, key.look()) : -2;
     return at < -1 ? q_out{} : other_entry(reinterpret_cast<const tal_t*>(dict.word), at, key.look());
+}
+
+q_out cell_under_two(const q_out& table, const q_out& a, const q_out& b, const q_out& name) {
+    tal_t* const* const keys = two_key_columns(table);
+    return keys ? cell_in_row(reinterpret_cast<tal_t*>(table.word), row_of_two(keys, a, b), name) : q_out{};
+}
+
+bool registers_of::changes_under_two(const step& s) {
+    const step& behind = (&s)[1];
+    const q_node& n = *code->calls[behind.b].node;
+    tal_t* const* const global = n.slot < 0 ? q_global_place(n, nullptr) : nullptr;
+    const q_out &y = at(s.to), table{n.slot >= 0 ? at(s.a).word : global ? uintptr_t(*global) : val::none, 0};
+    if (y.word >= val::boxed) return false;
+    tal_t* const* const keys = two_key_columns(table);
+    const auto* const keyed = reinterpret_cast<const tal_t*>(table.word);
+    if (!keys || !has_own_rows(keyed)) return false;
+    const item_place place{q_column_of(whole<tal_t*>(keyed)[1], at(behind.a)),
+                           row_of_two(keys, at(s.b), at(behind.to))};
+    return place.list && (n.value ? amend_in(*n.row->dyadic.op, place, y) : store_item(place, y));
 }
 
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b) {
