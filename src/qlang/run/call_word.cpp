@@ -531,7 +531,7 @@ static const q_op_row* word_in_q(const q_node& call) {
     const int n = call.count - 1;
     const q_op_row* row = nullptr;
     if (call.run == apply && q_carrier(call.value) == Q_LAMBDA) row = call.row;
-    else if (!call.value && head.run == global && call.run == call_of(head, n)) row = q_registry_row(head.name);
+    else if (call.by_head && head.run == global) row = q_registry_row(head.name);
     const bool quick = row && row->deterministic && (n == 1 ? bool(row->monadic.plain1) : n == 2 && row->dyadic.plain2);
     return quick ? row : nullptr;
 }

@@ -23,7 +23,7 @@ public:
     // Whether one can have such a value without anybody's being told.
     static bool takes(const tal_t* x);
     void read(const step_code& code, q_out* to) const {
-        for (int i = 0; i < code.used_count; ++i) to[code.used[i]] = look_at(*places[code.used[i]]);
+        for (int slot : code.used) to[slot] = look_at(*places[slot]);
     }
 
     tal_t** places[most_locals]; // by slot

@@ -408,7 +408,7 @@ private:
         const q_quick_verb* quick = q_quick(n->row);
         if (!quick) return;
         const q_node *x = n->kids[1], *y = n->kids[2];
-        n->run = quick->run;
+        n->run = quick->run, n->quick = quick->fn;
         if (x->kind != Q_RUN_LOCAL) return;
         n->slot = x->slot;
         const q_local_runners* on = nullptr;
@@ -447,7 +447,7 @@ private:
             // What iterators make of words is looked at below.
             const bool is_word =
                 head->kind == Q_RUN_CONST && (made->run == run::apply || q_carrier(head->value) == Q_DERIVED);
-            if (!is_word) return made;
+            if (!is_word) return made->by_head = !made->flags, made;
         }
         made->value = head->value;
         made->row = head->row;
@@ -596,8 +596,7 @@ struct argument_uses {
         if (n.kind == Q_RUN_CONST || !n.kids) return;
         const bool assigns = n.name && n.slot >= 0;
         if (assigns) add(n.slot, other);
-        const bool calls = n.kind == Q_RUN_OTHER && !assigns && !n.value && n.count > 1 &&
-                           n.kids[0]->kind == Q_RUN_LOCAL && n.run == run::call_of(*n.kids[0], n.count - 1);
+        const bool calls = n.by_head && n.kids[0]->kind == Q_RUN_LOCAL;
         if (calls && !is_fixed_place(n)) add(n.kids[0]->slot, int8_t(n.count - 1));
         for (int i = calls; i < n.count; ++i) look_at(*n.kids[i]);
     }

@@ -50,6 +50,7 @@ struct q_node {
     q_node_kind kind = Q_RUN_OTHER;
     uint8_t word = 0;           // of a call: its row among the quick words (call_word.cpp)
     uint8_t flags = 0;          // Q_NODE_OPEN, Q_NODE_NO_RIGHT of the tree; Q_NODE_UNUSED
+    bool by_head = false;       // it calls, or indexes, what its first kid gives, as call_of says
     mutable bool quiet = false; // steps have found that no part of it calls a function, whatever variables hold
 };
 inline constexpr uint8_t Q_NODE_UNUSED = 0x40; // nobody looks at the answer

@@ -110,8 +110,7 @@ void registers_of::enter_frames_before() {
 
 q_out registers_of::read_local(void* all, int slot) {
     auto& self = *static_cast<registers_of*>(all);
-    const bool here = self.code->function || std::find(self.code->used, self.code->used + self.code->used_count,
-                                                       slot) != self.code->used + self.code->used_count;
+    const bool here = self.code->function || self.code->used.has(slot);
     return self.asked || !here ? look_at(self.locals()[slot]) : self.r[slot];
 }
 
@@ -125,9 +124,9 @@ ref registers_of::read_by_name(q_unnamed_values& values, int slot) {
 val registers_of::write() {
     asked = true;
     for (int i = 0; i < int(code->first_constant / sizeof(q_out)); ++i) local(i);
-    for (int i = 0; i < code->assigned_count; ++i) {
-        const q_out x = r[code->assigned[i]];
-        tal_t*& slot = local(code->assigned[i]);
+    for (int assigned : code->assigned) {
+        const q_out x = r[assigned];
+        tal_t*& slot = local(assigned);
         if (is_row(x)) {
             if (val done = q_set_slot(slot, val(record_of(x))); done.failed()) return done;
         }

@@ -137,7 +137,7 @@ public:
         asked = false;
         if (code->of_globals) return globals->read(*code, r);
         tal_t** const all = locals();
-        for (int i = 0; i < code->used_count; ++i) r[code->used[i]] = look_at(all[code->used[i]]);
+        for (int slot : code->used) r[slot] = look_at(all[slot]);
     }
     val write(); // into the locals: an error when memory ends
 

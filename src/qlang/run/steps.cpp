@@ -13,33 +13,32 @@ using namespace on_registers;
 void translation::keep_rows(int arguments) {
     const bool globals_stay = !call_functions() && std::ranges::find(steps, outside, &step::op) == steps.end();
     for (int i = 0; i < arguments; ++i) {
-        if (!holds_slot(used, i) || holds_slot(whole, i) || holds_slot(grows, i) || holds_slot(assigned, i)) continue;
-        add(rows, i);
-        (holds_slot(fields, i) || holds_slot(given_back, i) ? rows_changed : rows_taken) |= 1u << i;
+        if (!used.has(i) || whole.has(i) || grows.has(i) || assigned.has(i)) continue;
+        rows.add(i);
+        (fields.has(i) || given_back.has(i) ? rows_changed : rows_taken) |= 1u << i;
     }
     for (size_t i = 0; i < steps.size(); ++i) {
         step& s = steps[i];
         const bool by_call = s.op == call_held && arguments_of(s) == 1; // a table in the place of a function
-        if ((s.op != item && s.op != ask && !by_call) || s.to >= most_locals || holds_slot(whole, s.to) ||
-            holds_slot(given_back, s.to))
+        if ((s.op != item && s.op != ask && !by_call) || s.to >= most_locals || whole.has(s.to) || given_back.has(s.to))
             continue;
-        if (holds_slot(grows, s.to) || holds_slot(fields, s.to)) continue;
+        if (grows.has(s.to) || fields.has(s.to)) continue;
         if (s.op == ask) { // `first select from t where id=k`
             called& query = calls[steps[i + 1].b];
             query.keeps_row = run::gives_row_of_local(*query.node) && stays(register_behind(steps[i + 1], 0));
-            if (query.keeps_row) add(rows, s.to);
+            if (query.keeps_row) rows.add(s.to);
             continue;
         }
         if (by_call) {
             const int table = steps[i + 1].to;
-            if (table < most_locals && stays(table)) s.op = call_row, add(rows, s.to);
+            if (table < most_locals && stays(table)) s.op = call_row, rows.add(s.to);
             continue;
         }
         const bool table_stays =
             s.a < most_locals ? stays(s.a) : i && steps[i - 1].op == global && steps[i - 1].to == s.a && globals_stay;
         if (!table_stays) continue;
         rows_of_globals |= s.a >= most_locals;
-        s.op = row, add(rows, s.to);
+        s.op = row, rows.add(s.to);
     }
     for (size_t i = 0; i < steps.size(); ++i)
         if (steps[i].op == call || steps[i].op == call_itself) give_rows(i);
@@ -71,7 +70,7 @@ void translation::give_rows(size_t call) {
 }
 
 void translation::read_fields() {
-    const auto is_row = [this](int x) { return x < most_locals && holds_slot(rows, x); };
+    const auto is_row = [this](int x) { return x < most_locals && rows.has(x); };
     for (step& s : steps) {
         if (s.op == item && is_row(s.a)) s.op = field;
         if (s.op == store && is_row(s.a)) s.op = field_is;
@@ -174,11 +173,9 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     made.constants.insert(made.constants.begin(), size_t(locals - arguments), q_out{uintptr_t(&q_empty_list), 0});
     code->initial = kept(made.constants);
     code->first_initial = uint16_t(arguments * int(sizeof(q_out)));
-    code->used = kept(made.used);
-    code->assigned = kept(made.assigned);
+    code->used = made.used;
+    code->assigned = made.assigned;
     code->initial_count = int(made.constants.size());
-    code->used_count = int(made.used.size());
-    code->assigned_count = int(made.assigned.size());
     code->first_constant = place(first_constant);
     code->first_temporary = place(first_temporary);
     code->end = place(made.most_used + 1); // the last one is for a number that a step has itself
@@ -204,7 +201,7 @@ const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
     if (made.room() >= INT16_MAX) return nullptr;
     auto* kept = store.make<step_code>();
     step* const room = store.make<step>(made.room());
-    if (room) keep(made, made.used.empty() ? 0 : *std::ranges::max_element(made.used) + 1, store, kept, room);
+    if (room) keep(made, made.used.end_slot(), store, kept, room);
     return code = q_keep_beside_nodes(lambda, store.finish()) ? nullptr : kept;
 }
 

@@ -37,6 +37,27 @@ constexpr int first_constant = most_locals, first_temporary = first_constant + m
 constexpr int registers = first_temporary + most_temporary;
 constexpr int room_for_rounds = 352; // bytes behind the registers of a function with iterators
 
+// Some of the locals. Functions with more than that many have no steps.
+struct slot_set {
+    uint32_t bits = 0;
+
+    void add(int slot) {
+        if (slot < most_locals) bits |= uint32_t(1) << slot;
+    }
+    bool has(int slot) const { return slot < most_locals && bits >> slot & 1; }
+    int size() const { return std::popcount(bits); }
+    int end_slot() const { return std::bit_width(bits); } // behind the last one
+
+    struct iterator {
+        uint32_t left;
+        int operator*() const { return std::countr_zero(left); }
+        iterator& operator++() { return left &= left - 1, *this; }
+        bool operator==(const iterator&) const = default;
+    };
+    iterator begin() const { return {bits}; }
+    static iterator end() { return {0}; }
+};
+
 enum step_kind : uint16_t {
     aside,    // always
     jump,     // to `to`
@@ -209,9 +230,9 @@ struct step_code {
     const q_node* const* node_of; // by step, what it does
     const point* points;
     const called* calls;
-    const q_out* initial;           // of registers: locals of a function that are no arguments, and constants
-    const uint8_t *used, *assigned; // locals
-    int initial_count, used_count, assigned_count;
+    const q_out* initial;    // of registers: locals of a function that are no arguments, and constants
+    slot_set used, assigned; // locals
+    int initial_count;
     uint16_t first_initial, first_constant, first_temporary, end; // of the registers, in bytes
     uint16_t behind;                                              // where those of a function that is called begin
     uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table

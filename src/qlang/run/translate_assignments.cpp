@@ -19,7 +19,7 @@ bool translation::enters(const q_node& n) {
     const int value = expression(*entry.kids[2]->kids[1]);
     const int key = value < 0 ? value : expression(*entry.kids[1]->kids[1]);
     if (key < 0) return false;
-    add(grows, n.slot);
+    grows.add(n.slot);
     const int list = local(n.slot);
     emit(enter, value, list, key);
     const int on = emit(aside);
@@ -65,7 +65,7 @@ int translation::inserted(int slot, const q_node& record, int* on) {
     int from[most_collected + 1] = {};
     for (int i = values.count - 1; i >= 0; --i)
         if ((from[i] = expression(*values.kids[i])) < 0) return -1;
-    add(grows, slot);
+    grows.add(slot);
     const int table = local(slot), names = constant(look_at(record.kids[1]->value));
     emit(insert, table, names, values.count);
     registers_behind(from, values.count);
@@ -127,7 +127,7 @@ bool translation::assignment(const q_node& n) {
     if (upserts_own(n)) {
         points.back().calls = false;
         const int rows = expression(*n.kids[0]->kids[2]);
-        add(grows, n.slot), add(whole, n.slot);
+        grows.add(n.slot), whole.add(n.slot);
         if (rows >= 0) emit(upserted, local(n.slot), rows);
         return rows >= 0;
     }
@@ -140,7 +140,7 @@ bool translation::assignment(const q_node& n) {
     if (n.run == run::shorten) {
         if (calling()) return false;
         const int y = expression(*n.kids[0]->kids[n.number ? 2 : 1]);
-        add(grows, n.slot);
+        grows.add(n.slot);
         if (y >= 0) emit(drop, local(n.slot), y, int(n.number));
         return y >= 0;
     }
@@ -156,7 +156,7 @@ bool translation::assignment(const q_node& n) {
     if (n.run == run::store && n.count == 3 && !n.value && n.kids[1]->kind == Q_RUN_HOLE &&
         n.kids[2]->kind != Q_RUN_HOLE && !calling()) {
         const int y = expression(*n.kids[0]), j = y < 0 ? y : expression(*n.kids[2]);
-        add(grows, n.slot);
+        grows.add(n.slot);
         if (j >= 0) emit(put_all, y == n.slot ? one_step(move, -1, y) : y, local(n.slot), j);
         return j >= 0;
     }
@@ -165,7 +165,7 @@ bool translation::assignment(const q_node& n) {
     const int levels = one ? 1 : lengthens || (at_items && n.count > 2 && (!n.value || verb)) ? n.count - 1 : 0;
     if (!sets && !changes && !levels && n.run != run::extend) return false;
     if (levels) return stores(n, *n.kids[0], levels, lengthens);
-    if (!sets) add(grows, n.slot);
+    if (!sets) grows.add(n.slot);
     const bool counts = changes && !is_compare(*n.row->dyadic.op); // `x=:1` has no step with a number in it
     if (int number; counts && takes_number(*n.row->dyadic.op, *n.kids[0], number))
         return emit(by_number + int(*n.row->dyadic.op), target(n.slot), n.slot, uint16_t(number)), true;
@@ -211,7 +211,7 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
     const int last = from[levels], first = from[std::max(levels - 1, 1)];
     const bool names_field =
         last >= first_constant && last < first_temporary && constants[size_t(last - first_constant)].word == val::sym;
-    add(levels == 1 && !lengthens && !joins && names_field ? fields : grows, n.slot);
+    (levels == 1 && !lengthens && !joins && names_field ? fields : grows).add(n.slot);
     if (one_text) emit(one_key, one_value ? constant({val::b8, 1}) : y, last, list);
     if (lengthens || joins) return emit(adds_one ? add_to : lengthen, y, list, last), true;
     if (n.value && levels == 1) {
@@ -241,7 +241,7 @@ bool translation::amends(const q_node& n) {
     const int y = kept(expression(*n.kids[4]), n.kids + 2), last = y < 0 ? y : deep ? index(1) : expression(path);
     const int first = last < 0 || !deep ? last : index(0);
     if (first < 0) return false;
-    add(grows, n.slot);
+    grows.add(n.slot);
     const int list = local(n.slot), op = replaces || joins ? 0 : int(*verb->dyadic.op);
     if (joins) return emit(lengthen, y, list, first), done_by(n, first_step), true;
     emit(deep ? (replaces ? put : alter) : replaces ? store : amend, y, list, first);
@@ -263,7 +263,7 @@ bool translation::amends_by_call(const q_node& n) {
     int i = expression(at);
     if (i < 0) return false;
     if (i < most_locals) i = one_step(move, -1, i);
-    add(grows, n.slot), add(whole, n.slot);
+    grows.add(n.slot), whole.add(n.slot);
     const int x = local(n.slot), was = one_step(move, -1, x);
     from[0] = one_step(own_item, -1, x, i);
     begin({&n});
@@ -277,9 +277,8 @@ bool translation::amends_by_call(const q_node& n) {
 }
 
 bool translation::is_place(const q_node& store, const q_node& item) {
-    const bool indexes = item.kind == Q_RUN_OTHER && item.count == 2 && item.kids && !item.value &&
-                         item.kids[0]->kind == Q_RUN_LOCAL && item.kids[0]->slot == store.slot &&
-                         item.run == run::call_of(*item.kids[0], 1);
+    const bool indexes =
+        item.by_head && item.count == 2 && item.kids[0]->kind == Q_RUN_LOCAL && item.kids[0]->slot == store.slot;
     if (!indexes || store.kids[1]->kind != item.kids[1]->kind) return false;
     const q_node &a = *store.kids[1], &b = *item.kids[1];
     return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);

@@ -10,23 +10,22 @@ static bool is_number(const q_node& n) {
     return n.kind == Q_RUN_CONST && (is_plain_long(n.value) || plain(n.value));
 }
 
-bool translation::only_counts(const q_node& n, std::vector<uint8_t>& locals) {
-    if (n.kind == Q_RUN_LOCAL) return n.slot < most_locals && (add(locals, n.slot), true);
+bool translation::only_counts(const q_node& n, slot_set& locals) {
+    if (n.kind == Q_RUN_LOCAL) return n.slot < most_locals && (locals.add(n.slot), true);
     if (inner_name(n) == "count" && run::is_repeatable(n) && n.kids[1]->kind == Q_RUN_LOCAL) return true;
     return is_number(n) || (q_quick_of(n) && *n.row->dyadic.op <= tal_op::mod && only_counts(*n.kids[1], locals) &&
                             only_counts(*n.kids[2], locals));
 }
 
-bool translation::decides(const q_node& n, std::vector<uint8_t>& locals, bool first) {
+bool translation::decides(const q_node& n, slot_set& locals, bool first) {
     if (inner_name(n) == "not" && run::is_repeatable(n)) return decides(*n.kids[1], locals, first);
     if (!q_quick_of(n)) return false;
     const tal_op op = *n.row->dyadic.op;
     if (op == tal_op::min2 || op == tal_op::max2)
         return decides(*n.kids[1], locals, first) && decides(*n.kids[2], locals, false);
-    std::vector<uint8_t> seen;
+    slot_set seen;
     if (!is_compare(op) || !only_counts(*n.kids[1], seen) || !only_counts(*n.kids[2], seen)) return false;
-    for (uint8_t slot : seen)
-        if (!first) add(locals, slot);
+    if (!first) locals.bits |= seen.bits;
     return true;
 }
 
@@ -45,10 +44,10 @@ bool translation::jumps(const q_node& n, bool when, std::vector<int>& exits) {
 }
 
 int translation::failing_early(const q_node& n) {
-    std::vector<uint8_t> locals;
+    slot_set locals;
     const bool joined = !calling() && q_quick_of(n) && !is_compare(*n.row->dyadic.op);
-    const bool early = joined && decides(n, locals, true) && locals.size() <= 2, alone = early && locals.empty();
-    const int by_kind = early && !alone ? emit(numbers, 0, look(locals.front()), look(locals.back())) : -1;
+    const bool early = joined && decides(n, locals, true) && locals.size() <= 2, alone = early && !locals.bits;
+    const int by_kind = early && !alone ? emit(numbers, 0, look(*locals.begin()), look(locals.end_slot() - 1)) : -1;
     std::vector<int> exits;
     if (!alone) {
         const int a = truth(n);

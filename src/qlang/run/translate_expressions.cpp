@@ -8,7 +8,7 @@
 namespace on_registers {
 
 bool translation::holds_data(const q_node& head) const {
-    if (!values || head.kind != Q_RUN_LOCAL || std::ranges::find(assigned, head.slot) != assigned.end()) return false;
+    if (!values || head.kind != Q_RUN_LOCAL || assigned.has(head.slot)) return false;
     return values[head.slot]->type <= TAL_DICT;
 }
 
@@ -29,14 +29,14 @@ bool translation::calls_function(const q_node& n) const {
     const q_node& head = *n.kids[0];
     if (given > q_bare_arguments::most) return false;
     if (calls_any_word(n)) return true;
-    if (n.value || n.run != run::call_of(head, given) || (given <= 2 && run::is_repeatable(n))) return false;
+    if (!n.by_head || (given <= 2 && run::is_repeatable(n))) return false;
     if (in_parts(n).f) return true;
     if (head.kind == Q_RUN_CONST) return q_carrier(head.value) == Q_LAMBDA || head.value->type < 0; // `-1"text"`
     if (head.run == run::self) return true;
     if (head.run == run::derive && iteration_of(n).f) return false; // `f/[x;y;z]`
     if (head.run == run::global) return names_function(head);
     if (head.kind == Q_RUN_LOCAL && functions.has(head.slot)) return true;
-    const bool is_row = std::ranges::find(rows, head.slot) != rows.end();
+    const bool is_row = rows.has(head.slot);
     const bool taken_out = head.kind == Q_RUN_OTHER && head.count > 1 &&
                            (head.value ? inner_name(head) == "value" : functions.lists_functions(*head.kids[0]));
     const bool few = given <= 2 || head.kind == Q_RUN_LOCAL; // more are seldom indexes
@@ -46,14 +46,15 @@ bool translation::calls_function(const q_node& n) const {
 
 bool translation::may_call(const q_node& n) const {
     if (n.kind >= Q_RUN_CONST || !n.kids || n.quiet) return false;
-    std::vector<const q_node*> numbers;
-    if (joins_bits(n, numbers)) return std::ranges::any_of(numbers, [this](auto* one) { return may_call(*one); });
-    if (calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || run::query_in(n)) return true;
+    if (!n.quick && (n.by_head || n.value)) { // neither a verb, nor what has no function of its own
+        std::vector<const q_node*> numbers;
+        if (joins_bits(n, numbers)) return std::ranges::any_of(numbers, [this](auto* one) { return may_call(*one); });
+        if (calls_function(n) || iteration_of(n).f || run::protected_arguments_of(n).count || run::query_in(n))
+            return true;
+    }
     if (std::any_of(n.kids, n.kids + n.count, [this](auto* kid) { return may_call(*kid); })) return true;
     const auto is_quiet = [](const q_node* kid) { return kid->kind >= Q_RUN_CONST || !kid->kids || kid->quiet; };
-    const bool applies = n.run == run::apply || (!n.value && n.slot < 0 && n.count > 1 &&
-                                                 n.run == run::call_of(*n.kids[0], n.count - 1)); // perhaps data, now
-    n.quiet = !applies && std::all_of(n.kids, n.kids + n.count, is_quiet);
+    n.quiet = !n.by_head && n.run != run::apply && std::all_of(n.kids, n.kids + n.count, is_quiet);
     return false;
 }
 
@@ -142,7 +143,7 @@ int translation::called_function(const q_node& n, int want) {
     const q_node &head = *n.kids[0], &last = *n.kids[count];
     const bool computed = head.kind == Q_RUN_OTHER && head.run != run::self && head.run != run::global;
     const bool names_field = count == 1 && last.kind == Q_RUN_CONST && last.value->type == -TAL_SYM;
-    if (head.kind == Q_RUN_LOCAL && !names_field) add(whole, head.slot);
+    if (head.kind == Q_RUN_LOCAL && !names_field) whole.add(head.slot);
     const int f = function_at_hand(head);
     if (f < 0) return f;
     called what{.node = &n, .head = &head};
@@ -162,7 +163,7 @@ int translation::called_in_parts(const q_node& n, int want) {
     all.insert(all.end(), what.args, what.args + what.count);
     int from[q_bare_arguments::most + 1] = {};
     if (!arguments(all.data(), 0, int(all.size()), from)) return -1;
-    if (head.kind == Q_RUN_LOCAL) add(whole, head.slot);
+    if (head.kind == Q_RUN_LOCAL) whole.add(head.slot);
     const int f = function_at_hand(head);
     const int op = head.kind >= Q_RUN_CONST ? call_held : head.run == run::self ? call_itself : call;
     return f < 0 ? f : call_steps(op, made, f, from, int(all.size()), want);
@@ -237,7 +238,7 @@ translation::iteration translation::iterated(q_iter_id iter, const q_node& f, co
     if (f.kind != Q_RUN_OTHER || !f.kids || held < 1 || f.slot >= 0 || held + count > q_bare_arguments::most) return {};
     const q_node& head = *f.kids[0];
     const bool holds = flags ? flags == Q_NODE_HOLES && f.run == run::apply && !q_is_builtin(f.value)
-                             : !f.value && f.run == run::call_of(head, held) && lacks_some(head, held);
+                             : f.by_head && lacks_some(head, held);
     return holds && at_hand(head) ? iteration{iter, f.kids[0], args, count, nullptr, &f} : iteration{};
 }
 
@@ -274,7 +275,7 @@ int translation::iterates(const q_node& n, const iteration& what, int want) {
     int from[q_bare_arguments::most + 1] = {};
     if (!arguments(all.data(), 0, int(all.size()), from)) return -1;
     const q_node& head = *what.f;
-    if (head.kind == Q_RUN_LOCAL) add(whole, head.slot);
+    if (head.kind == Q_RUN_LOCAL) whole.add(head.slot);
     const int f = what.whole                 ? constant({uintptr_t(q_slot(what.whole, Q_DERIV_FN)), 0})
                   : head.kind == Q_RUN_CONST ? constant({uintptr_t(head.value), 0})
                   : head.kind == Q_RUN_LOCAL ? look(head.slot)
@@ -321,7 +322,7 @@ int translation::moved_down(int to) {
 }
 
 int translation::value_of(const q_node& n, int want) {
-    if (n.kind == Q_RUN_LOCAL) return add(whole, n.slot), look(n.slot);
+    if (n.kind == Q_RUN_LOCAL) return whole.add(n.slot), look(n.slot);
     if (n.kind == Q_RUN_CONST) return n.value->type > TAL_DICT ? -1 : constant(look_at(n.value));
     if (n.run == run::set_local) return assigned_here(n);
     if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
@@ -459,9 +460,8 @@ int translation::value_of(const q_node& n, int want) {
     }
     if (applies_data(n)) return applied(n, want);
     // Data at an index. A function there is found out when it goes aside.
-    const bool indexed = n.count > 1 && n.count <= 1 + most_levels && n.kids && !n.value;
-    const bool indexes = indexed && n.kids[0]->run != run::self && !names_function(*n.kids[0]);
-    if (indexes && n.run != run::apply && n.run == run::call_of(*n.kids[0], n.count - 1)) {
+    const bool indexes = n.by_head && n.count <= 1 + most_levels && n.kids[0]->run != run::self;
+    if (indexes && n.run != run::apply && !names_function(*n.kids[0])) {
         const q_node &head = *n.kids[0], &index = *n.kids[1];
         const bool names_field = n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
         if (names_field && indexes_variable(head) && !calling()) {
@@ -567,9 +567,9 @@ bool translation::names_function(const q_node& head) {
 }
 
 bool translation::indexes_variable(const q_node& n) {
-    const bool one = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !n.value && !(n.flags & ~Q_NODE_UNUSED);
-    const bool variable = one && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
-    return variable && !names_function(*n.kids[0]) && n.run == run::call_of(*n.kids[0], 1);
+    const bool variable =
+        n.by_head && n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
+    return variable && !names_function(*n.kids[0]);
 }
 
 // Whether an expression looks at the local, or changes it.
@@ -590,23 +590,23 @@ bool translation::keeps_old(int slot) {
 }
 
 int translation::assigned_here(const q_node& n) {
-    const auto is_read = [&] { return std::ranges::find(read, n.slot) != read.end(); };
+    const auto is_read = [&] { return read.has(n.slot); };
     if (n.slot >= most_locals || !n.kids || is_read()) return -1;
     const bool changes = mentions(*n.kids[0], n.slot); // `c x:lower x`
     if (changes && !keeps_old(n.slot)) return -1;
     const int y = expression(*n.kids[0], target(n.slot));
     if (y < 0 || (is_read() && !changes)) return -1;
     if (y != n.slot) emit(move, n.slot, y);
-    return add(whole, n.slot), look(n.slot);
+    return whole.add(n.slot), look(n.slot);
 }
 
 int translation::changed_here(const q_node& n) {
-    const bool seen = std::ranges::find(read, n.slot) != read.end();
+    const bool seen = read.has(n.slot);
     if (seen || n.slot >= most_locals || !keeps_old(n.slot)) return -1;
     const int y = expression(*n.kids[0]);
     if (y < 0) return -1;
     emit(verbs + int(*n.row->dyadic.op), target(n.slot), n.slot, y);
-    return add(whole, n.slot), add(grows, n.slot), look(n.slot);
+    return whole.add(n.slot), grows.add(n.slot), look(n.slot);
 }
 
 int translation::collected(const q_node* const* items, int count, int want) {

@@ -8,8 +8,7 @@
 namespace on_registers {
 
 int translation::item_asked(const q_node& n, int slot) {
-    const bool one = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !n.value && n.kids[0]->kind == Q_RUN_LOCAL &&
-                     n.kids[0]->slot == slot && n.run == run::call_of(*n.kids[0], 1);
+    const bool one = n.by_head && n.count == 2 && n.kids[0]->kind == Q_RUN_LOCAL && n.kids[0]->slot == slot;
     const tal_t* const at = one && n.kids[1]->kind == Q_RUN_CONST ? n.kids[1]->value : nullptr;
     return at && is_plain_long(at) && uint64_t(at->i64) < most_rebuilt ? int(at->i64) : -1;
 }
@@ -49,7 +48,7 @@ bool translation::rebuilds(const q_node& n) {
     const auto registers_behind = [&](int marks) {
         for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1], marks >> i & 3);
     };
-    add(rebuilt, slot);
+    rebuilt.add(slot);
     emit(rebuild, 0, local(slot), count);
     registers_behind(joined);
     const int on = emit(aside), item = joined ? new_register() : 0;

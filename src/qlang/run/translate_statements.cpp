@@ -25,7 +25,7 @@ void translation::measure(const q_node& condition, const q_node& loop) {
     if (!counts_local(condition)) {
         std::for_each_n(condition.kids, condition.count, [&](auto* kid) { measure(*kid, loop); });
     } else if (const int slot = condition.kids[1]->slot; !changes(loop, slot)) {
-        if (points.empty() || points.back().node != &loop) begin({&loop});
+        if (points.empty() || points.back().node != &loop) begin({&loop}, false);
         lengths.push_back({slot, expression(condition)});
     }
 }
@@ -36,7 +36,7 @@ bool translation::turns_of(const q_node& n) {
     const bool counts = plain_run(n) == run::do_;
     int left = -1;
     if (counts) {
-        begin({&n});
+        begin({&n}, may_call(*n.kids[0]));
         const int times = runs_alone(*n.kids[0]) ? expression(*n.kids[0]) : -1;
         left = new_register();
         if (times < 0) return false;
@@ -120,7 +120,7 @@ bool translation::answers(const q_node& n) {
     if (n.kind == Q_RUN_RETURN) return answers(*n.kids[0]);
     if (runs == run::if_ || runs == run::while_ || runs == run::do_)
         return statement(n, true) && answers_with({uintptr_t(&__tal_null), 0});
-    if (n.kind == Q_RUN_CONST) return begin({&n}), answers_with(look_at(n.value));
+    if (n.kind == Q_RUN_CONST) return begin({&n}, false), answers_with(look_at(n.value));
     if (n.run == run::block) {
         const auto first = [&](auto* kid) { return statement(*kid, true); };
         return std::all_of(n.kids, n.kids + n.count - 1, first) && answers(*n.kids[n.count - 1]);
@@ -147,7 +147,7 @@ bool translation::answers_value(const q_node& n) {
     take_apart(n);
     if (n.run == run::list && apart.slot >= 0 && n.count > 1 && n.count <= most_rebuilt)
         return rebuilds(n) && (done_by(n, first), true);
-    const int x = n.kind == Q_RUN_LOCAL      ? (add(given_back, n.slot), look(n.slot))
+    const int x = n.kind == Q_RUN_LOCAL      ? (given_back.add(n.slot), look(n.slot))
                   : n.run == run::join_last  ? joined(n, n.slot)
                   : is_record(n)             ? given_record(n)
                   : n.run == run::amend_last ? (!calling() && amends(n) ? n.slot : -1)
@@ -170,7 +170,7 @@ int translation::joined(const q_node& n, int slot) {
     int y = adds_record(n, slot) ? inserted(slot, *n.kids[2]->kids[1], &on) : expression(*n.kids[2]);
     if (y < 0 || slot >= most_locals) return -1;
     if (on >= 0) y = enlisted(y);
-    add(whole, slot), add(grows, slot);
+    whole.add(slot), grows.add(slot);
     const int x = target(slot);
     q_node joins = n;
     joins.run = run::apply;

@@ -108,7 +108,7 @@ private:
             return ++made, asks_all(x, n, name);
         if (n.value) return word(x, n);
         const bool data = n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
-        return x.run = brief::index, data && n.run == run::call_of(*n.kids[0], 1) && kids(x, n.kids, 2);
+        return x.run = brief::index, data && n.by_head && kids(x, n.kids, 2);
     }
 
     // `any` and `all` are written in q.

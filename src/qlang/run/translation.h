@@ -19,7 +19,7 @@ public:
     std::vector<point> points;
     std::vector<called> calls;
     std::vector<q_out> constants;
-    std::vector<uint8_t> used, assigned;
+    slot_set used, assigned;
     std::vector<std::pair<int, int>> alike; // steps that jump to where another one does
     int count = 0;                          // of the steps before `add_calls`
     int most_used = first_temporary;        // behind the last register
@@ -50,7 +50,7 @@ public:
     void take_arguments(int count) { // which have no names yet
         for (int i = 0; i < count; ++i) {
             if (!stays(i)) changed_arguments |= uint8_t(1 << i);
-            if (holds_slot(rebuilt, i)) rebuilt_arguments |= uint8_t(1 << i);
+            if (rebuilt.has(i)) rebuilt_arguments |= uint8_t(1 << i);
         }
         for (int i = 0; i < count; ++i) target(i);
     }
@@ -75,23 +75,18 @@ private:
     const q_node* data = nullptr;     // indexed there in any case
     const q_node* answered = nullptr; // what the function ends with: its locals have no other use behind that
     const q_node* razed = nullptr;    // what an iterator answers there
-    std::vector<uint8_t> rows;        // locals that hold rows of tables
+    slot_set rows;                    // locals that hold rows of tables
     bool rows_of_globals = false;
     void read_fields(); // of such rows
     void give_rows(size_t call);
-    std::vector<uint8_t> whole, // locals that are used for more than their fields
-        grows,                  // that change where they lie
-        rebuilt,                // that may become the answer, with other items
-        fields,                 // of which a field does
-        given_back,             // that the function answers
-        read;                   // that the statement has looked at so far
+    slot_set whole, // locals that are used for more than their fields
+        grows,      // that change where they lie
+        rebuilt,    // that may become the answer, with other items
+        fields,     // of which a field does
+        given_back, // that the function answers
+        read;       // that the statement has looked at so far
 
-    static bool holds_slot(const std::vector<uint8_t>& locals, int slot) {
-        return std::ranges::find(locals, slot) != locals.end();
-    }
-    bool stays(int slot) const {
-        return !holds_slot(assigned, slot) && !holds_slot(grows, slot) && !holds_slot(fields, slot);
-    }
+    bool stays(int slot) const { return !assigned.has(slot) && !grows.has(slot) && !fields.has(slot); }
 
     // `count x` is worked out before a loop whose condition asks for it, where the loop leaves x alone.
     struct measured {
@@ -107,12 +102,13 @@ private:
     void join_counter(int condition);
 
     uint16_t here() const { return uint16_t(steps.size()); }
-    void begin(point p) {
-        p.calls = takes_functions || (p.node != p.loop && may_call(*p.node));
+    void begin(point p) { begin(p, p.node != p.loop && may_call(*p.node)); }
+    void begin(point p, bool calls) {
+        p.calls = takes_functions || calls;
         p.first = here();
         p.temporary = uint8_t(temporary);
         points.push_back(p);
-        read.clear();
+        read = {};
         apart.slot = -1;
     }
     bool calling() const { return points.back().calls; }
@@ -139,15 +135,12 @@ private:
         most_used = std::max(most_used, std::min(temporary + 1, registers));
         return full ? registers - 1 : temporary++;
     }
-    static void add(std::vector<uint8_t>& to, int slot) {
-        if (std::ranges::find(to, slot) == to.end()) to.push_back(uint8_t(slot));
-    }
     int local(int slot) {
         full |= slot >= most_locals;
-        if (!full) add(used, slot);
+        used.add(slot);
         return slot;
     }
-    int target(int slot) { return add(assigned, local(slot)), slot; }
+    int target(int slot) { return assigned.add(local(slot)), slot; }
     int constant(q_out x) {
         const auto same = [&x](const q_out& y) { return x.word == y.word && x.payload == y.payload; };
         const auto at = std::ranges::find_if(constants, same);
@@ -158,7 +151,7 @@ private:
         return full ? first_constant : place;
     }
     int call_number(called x) { return calls.push_back(x), int(calls.size()) - 1; }
-    int look(int slot) { return add(read, local(slot)), slot; }
+    int look(int slot) { return read.add(local(slot)), slot; }
 
     static std::string_view inner_name(const q_node& n) { // of a word with one argument
         const bool calls = n.count == 2 && n.kids && n.row && n.value && !(n.flags & ~Q_NODE_UNUSED);
@@ -316,9 +309,9 @@ private:
     bool test(const q_node& n, bool sense, int to, const q_node* loop = nullptr);
 
     // Conditions of numbers, joined by `and` and `or` (translate_conditions.cpp).
-    static bool only_counts(const q_node& n, std::vector<uint8_t>& locals);
+    static bool only_counts(const q_node& n, slot_set& locals);
     // `locals` are those in the parts that need not run, which have to hold numbers.
-    static bool decides(const q_node& n, std::vector<uint8_t>& locals, bool first);
+    static bool decides(const q_node& n, slot_set& locals, bool first);
     bool jumps(const q_node& n, bool when, std::vector<int>& exits);
     int failing_early(const q_node& n); // the last step jumps when the condition fails
 
