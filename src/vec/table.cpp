@@ -120,9 +120,10 @@ int64_t tal_table_ncols(const tal_t* table) { return is_table(table) ? names_of(
 
 ref tal_table_names(const tal_t* table) {
     const int64_t n = tal_table_ncols(table);
-    ref names = tal_vec_of_len(TAL_SYM, n);
+    ref names = tal_column_new(TAL_SYM, n);
     for (int64_t k = 0; k < n && !names.failed(); ++k) {
-        const int64_t name = tal_data<int64_t>(names)[k] = tal_data<int64_t>(names_of(table))[k];
+        const int64_t name = tal_data<int64_t>(names_of(table))[k];
+        tal_data<uint32_t>(names)[k] = uint32_t(name);
         if (!name) names->attrs |= TAL_ATTR_HAS_NULLS;
     }
     return names;

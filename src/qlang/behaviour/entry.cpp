@@ -24,6 +24,11 @@ int64_t place_of_word(tal_t* items, int64_t word, int searches) {
 int64_t place_of_float(tal_t* items, int64_t bits, int searches) {
     const double x = std::bit_cast<double>(bits);
     if (x != x) return unknown; // nulls are equal whatever their bits
+    if (items->len <= few_words) {
+        const std::span all(tal_data<double>(items), size_t(items->len));
+        const auto at = std::ranges::find(all, x);
+        return at == all.end() ? -1 : at - all.begin();
+    }
     const int64_t at = place_of_word(items, bits, searches);
     if (x != 0) return at;
     const int64_t other = place_of_word(items, bits ^ INT64_MIN, searches); // the zero of the other sign
@@ -180,6 +185,7 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
     if (const int64_t name = items->type == TAL_SYM ? q_name_of(wanted) : -1; name >= 0)
         return place_of_word(items, name, searches);
     if (!is_collection(items) || tal_is_slice(items)) return unknown;
+    if (wanted.word == val::f64 && items->type == TAL_F64) return place_of_float(items, wanted.payload, searches);
     if (items->type == TAL_CHARV) { // what loops over texts ask most
         const auto* v = reinterpret_cast<const tal_t*>(wanted.word);
         if (wanted.word == val::c8) return place_of_byte(items, wanted.payload);

@@ -82,6 +82,8 @@ bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
     const bool by_item = row && row->form(n).by_item == q_by_item::both, of_atoms = n == 2 && q_quick(row);
     few_part part{few_part::word, uint8_t(n), beside_name, by_item, of_atoms, -1, {uintptr_t(word), 0}, {}};
     part.quick = n == 1 && q_is_builtin(word) ? q_quick_word_of(word) : nullptr;
+    if (of_atoms) part.verb = q_quick(row)->fn;
+    if (n == 2 && row && row->dyadic.op) part.place = int16_t(*row->dyadic.op);
     return push(part, 1 - n);
 }
 
@@ -174,7 +176,12 @@ val value_of(const few_part& part, val* given, few_names& names) {
     switch (part.what) {
     case few_part::constant: return copy_of(part.value);
     case few_part::word:
-        if (val answer = part.quick ? val(part.quick(given->look())) : val(); !answer.is(val::none)) return answer;
+        if (part.of_atoms) {
+            if (val answer; !given[0].is_boxed() && !given[1].is_boxed() && part.verb(given[0], given[1], answer))
+                return answer;
+        } else if (val answer = part.quick ? val(part.quick(given->look())) : val(); !answer.is(val::none)) {
+            return answer;
+        }
         return q_ask_word(reinterpret_cast<tal_t*>(part.value.word), given, part.takes);
     case few_part::index: return item_of(given, part.takes);
     case few_part::each: return of_each(part, given);
@@ -184,10 +191,40 @@ val value_of(const few_part& part, val* given, few_names& names) {
     }
 }
 
+// What a word answers for operands that stay where they are, and the item of a variable; nothing for all others.
+val of_operands(const few_part* x, const few_part& last, few_names& names) {
+    const auto look = [&names](const few_part& part) {
+        return part.what == few_part::constant ? part.value : names.look(names, part);
+    };
+    if (last.what != few_part::word && last.what != few_part::index) return {};
+    const val_out a = look(x[0]), b = last.takes == 2 && a.word ? look(x[1]) : a;
+    if (!b.word) return {};
+    if (last.what == few_part::index) {
+        const bool in_data = a.word >= val::boxed && reinterpret_cast<const tal_t*>(a.word)->type <= TAL_DICT;
+        return in_data ? copy_of(on_registers::item_of(a, b)) : val();
+    }
+    if (!last.of_atoms) return last.takes == 1 && last.quick ? val(last.quick(a)) : val();
+    val answer;
+    ref items;
+    if ((a.word | b.word) < val::boxed) return last.verb(val(a), val(b), answer) ? std::move(answer) : val();
+    return q_short_verb(tal_op(last.place), a, b, items) ? val(std::move(items)) : val();
+}
+
 } // namespace
 
 val few_phrases::value(int from, int to, few_names& names) const {
-    if (to == from + 1) return value_of(parts[from], nullptr, names);
+    const few_part& last = parts[to - 1];
+    if (to == from + 1) return value_of(last, nullptr, names);
+    if (to - from == last.takes + 1 && last.takes <= 2) { // most are no longer: nothing but operands stands before it
+        if (val quick = of_operands(parts + from, last, names); !quick.is(val::none)) return quick;
+        val given[2];
+        for (int i = 0; i < last.takes; ++i) {
+            given[i] = value_of(parts[from + i], nullptr, names);
+            if (given[i].is(val::none) || given[i].failed()) return {};
+        }
+        val answer = value_of(last, given, names);
+        return answer.failed() ? val() : std::move(answer);
+    }
     few_values<most_values> values;
     for (const few_part *part = parts + from, *end = parts + to; part != end; ++part) {
         val *const given = values.end - part->takes, made = value_of(*part, given, names);

@@ -32,11 +32,12 @@ struct few_part {
     bool beside_name; // the first of the two that a word takes is a name
     bool by_item;     // it looks at one item at a time,
     bool of_atoms;    // and answers an atom for atoms
-    int16_t place;    // of a column or local
+    int16_t place;    // of a column or local; of a word with two values, which operation it is, if any
     val_out value;    // a constant, a word's function, a name's symbol: borrowed from the tree
     union {
         mutable q_env_cell cell; // of a global
-        q_quick_word quick;      // of a word; null where it has none
+        q_quick_word quick;      // of a word with one value; null where it has none
+        q_quick_fn verb;         // of one that answers an atom for atoms
     };
 };
 
@@ -44,6 +45,8 @@ struct few_part {
 struct few_names : q_table_scope {
     bool (*find)(few_names& self, few_part& name);       // once; false where the phrase has to be lowered
     val (*value)(few_names& self, const few_part& name); // each time; nothing likewise
+    // The same, borrowed; nothing also where it has to be made.
+    val_out (*look)(few_names& self, const few_part& name) = [](few_names&, const few_part&) { return val_out{}; };
 };
 
 // Up to N values one behind the other, none of which is made before it is there.
@@ -65,6 +68,8 @@ struct few_values {
 
 class few_phrases {
 public:
+    static constexpr int most_phrases = 16;
+
     few_phrases() {}
     // Adds a phrase behind the others. False where it has to be lowered.
     bool add(tal_t* tree, few_names& names);
@@ -86,7 +91,7 @@ public:
     bool has_only_verbs(int k) const; // the same, whatever the variables in it have
 
 private:
-    static constexpr int most_phrases = 16, most_parts = 32, most_values = 8;
+    static constexpr int most_parts = 32, most_values = 8;
 
     int begin(int k) const { return k ? end[k - 1] : 0; }
     val value(int from, int to, few_names& names) const;

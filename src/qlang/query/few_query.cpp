@@ -29,10 +29,15 @@ bool few_table::can_be_gathered() const {
 
 few_query::few_query(const few_clauses& asked, const few_table& table, few_names& names)
     : clauses(asked), what(kind_of(asked)), key_count(int8_t(table.key_count())), column_count(int8_t(table.count())) {
-    int64_t* to = column_names;
-    if (table.keys) to = std::ranges::copy(table.names(table.keys), to).out;
-    std::ranges::copy(table.names(table.table), to);
+    int64_t* known = column_names;
+    if (table.keys) known = std::ranges::copy(table.names(table.keys), known).out;
+    std::ranges::copy(table.names(table.table), known);
     if (!take_apart(names)) what = other;
+    const tal_t* const to = what == change ? tal_dict_keys(clauses.columns) : nullptr;
+    for (int k = 0; to && k < to->len; ++k) {
+        changed[k] = int8_t(tal_table_find_col(table.table, tal_sym_at(to, k)));
+        by_atoms |= uint16_t(phrases.has_only_verbs(columns_from + k) << k);
+    }
 }
 
 bool few_query::is_for(const few_table& table) const {
@@ -93,7 +98,8 @@ static int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item)
 }
 
 rows_met::rows_met(const few_table& t, const query_node* code, q_locals_now locals)
-    : few_names{{column_named}, find_name, value_of_name}, table(t), count(t.rows), code(code), locals(locals) {
+    : few_names{{column_named}, find_name, value_of_name, look_at_name}, table(t), count(t.rows), code(code),
+      locals(locals) {
     for (int64_t i = 0; i < count; ++i) row[i] = i;
 }
 
@@ -153,10 +159,8 @@ bool rows_met::meet(const few_phrases& phrases, int k) {
 }
 
 bool rows_met::compare(const tal_t* column, const few_part& verb, const val_out& y) {
-    const q_op_row* const word = q_registry_row_of(reinterpret_cast<tal_t*>(verb.value.word), 2);
-    if (!word->dyadic.op || !is_compare(*word->dyadic.op) || y.word >= val::boxed || !is_plain_column(column))
-        return false;
-    const tal_op op = *word->dyadic.op;
+    const auto op = tal_op(verb.place);
+    if (verb.place < 0 || !is_compare(op) || y.word >= val::boxed || !is_plain_column(column)) return false;
     if (column->type == TAL_F64) return compare_reals(column, op, y);
     const bool names = column->type == TAL_SYM; // which have no order here, and mostly so many bytes
     if (names && ((op != tal_op::eq && op != tal_op::ne) || tal_width(column) != sizeof(int32_t))) return false;
@@ -213,6 +217,21 @@ val rows_met::value_of_name(few_names& self, const few_part& name) {
     if (name.what == few_part::global) return data(q_env_cell_get(&name.cell, name.value.payload));
     const ref value = q_name_value(name.value.payload);
     return value.failed() ? val() : data(value);
+}
+
+val_out rows_met::look_at_name(few_names& self, const few_part& name) {
+    const auto& mine = static_cast<rows_met&>(self);
+    if (name.what == few_part::local) {
+        const q_out x = mine.locals.read(mine.locals.self, name.place);
+        const bool data =
+            x.word < val::boxed || (!on_registers::is_row(x) && reinterpret_cast<tal_t*>(x.word)->type < TAL_LAMBDA);
+        return data ? x : q_out{};
+    }
+    const bool one = mine.as_atoms && mine.count == 1;
+    if (name.what != few_part::column || (!one && mine.count != mine.table.rows)) return {};
+    tal_t* const column = mine.table.column(name.place);
+    if (!is_plain_column(column)) return {};
+    return one ? on_registers::other_item({column, *mine.row}) : q_out{uintptr_t(column), 0};
 }
 
 val rows_met::end_item(tal_t* column, bool first) {

@@ -23,7 +23,9 @@ public:
         table = keyed ? tal_items(x)[1] : x;
         keys = keyed ? tal_items(x)[0] : nullptr;
         if (!in_memory(table) || q_query_plain || count() > most_columns) return;
-        if (const int64_t n = tal_table_nrows(keyed ? keys : table); n <= most) rows = n;
+        const tal_t *const columns = tal_items(keyed ? keys : table)[1], *const first = tal_list_get(columns, 0);
+        const int64_t n = first && is_collection(first) ? first->len : tal_table_nrows(keyed ? keys : table);
+        if (n <= most) rows = n;
     }
     bool is_one() const { return rows >= 0; }
     int64_t key_count() const { return keys ? names_of(keys)->len : 0; }
@@ -61,6 +63,8 @@ public:
     kind what;
     int conditions = 0, columns_from = 0; // places among the phrases, the first of which are conditions
     few_phrases phrases;
+    int8_t changed[few_phrases::most_phrases]; // the columns that an update names; -1 for new ones
+    uint16_t by_atoms = 0;                     // a bit for each of those that asks for nothing but verbs
 
     few_query(const few_clauses& asked, const few_table& table, few_names& names);
     bool is_for(const few_table& table) const;
@@ -100,6 +104,7 @@ private:
     bool compare_reals(const tal_t* column, tal_op op, const val_out& y);
     static bool find_name(few_names& self, few_part& name);
     static val value_of_name(few_names& self, const few_part& name);
+    static val_out look_at_name(few_names& self, const few_part& name);
     static std::optional<ref> column_named(q_table_scope* self, int64_t name);
     val read(tal_t* column);
     val end_item(tal_t* column, bool first); // which no rows have

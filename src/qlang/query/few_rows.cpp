@@ -99,12 +99,12 @@ public:
         all = rows.count == rows.table.rows;
         for (; count < names->len; ++count) {
             const int k = query.columns_from + count;
-            column[count] = tal_table_find_col(rows.table.table, name(count));
-            const bool replaces = all && !in_place;
-            if (column[count] < 0 && (!replaces || rows.table.place_of(name(count)) >= 0)) return false; // or a key
-            const tal_t* const old = column[count] < 0 ? nullptr : rows.table.column(place_of(rows, count));
+            column[count] = query.changed[count];
+            const bool replaces = all && !in_place, is_new = column[count] < 0;
+            if (is_new && (!replaces || rows.table.place_of(name(count)) >= 0)) return false; // or a key
+            const tal_t* const old = is_new ? nullptr : rows.table.column(rows.table.key_count() + column[count]);
             if (old && !is_plain_column(old)) return false;
-            rows.as_atoms = query.phrases.has_only_verbs(k);
+            rows.as_atoms = query.by_atoms >> count & 1;
             values.add(column_of(rows, query, k));
             const val& value = values.all[count];
             const tal_t* const items = value.is_boxed() ? value.get() : nullptr;
@@ -158,7 +158,6 @@ private:
     static constexpr int most = 8;
 
     int64_t name(int k) const { return tal_sym_at(names, k); }
-    int64_t place_of(const rows_met& rows, int k) const { return rows.table.key_count() + column[k]; }
     q_out item(int k, int64_t i) const {
         const val& value = values.all[k];
         return value.is_boxed() ? on_registers::other_item({value.get(), i}) : value.look();

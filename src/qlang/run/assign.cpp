@@ -227,6 +227,7 @@ bool has_own_rows(const tal_t* x) {
 
 item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
     constexpr item_place nowhere = {nullptr, -1};
+    if (x->type == TAL_TABLE && i.word == val::i64 && has_own_rows(x)) return {q_column_of(x, j), i.payload};
     if (x->type == TAL_TABLE || (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE))
         return has_own_rows(x) ? q_place(x, i, j) : nowhere;
     tal_t* part = own_part(x, i);

@@ -27,6 +27,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/register_items.h"
 #include "qlang/run/text_parts.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
@@ -243,19 +244,21 @@ int64_t place_of_least(std::span<const Item> all) {
     };
     return std::min_element(all.begin(), all.end(), is_less) - all.begin();
 }
+// A row, which whoever asks may need no record for.
+q_out row_of(const tal_t* table, int64_t i) { return {uintptr_t(table) | on_registers::row_mark, i}; }
 template <bool Last, bool Descending>
 q_out end_of_order(q_out x, q_out y) {
     auto* const table = reinterpret_cast<tal_t*>(y.word);
     if (y.word < val::boxed || table->type != TAL_TABLE || table->word[0] || table->word[1]) return {};
-    const tal_t* const column = !Last && x.word == val::sym ? tal_table_get_col(table, x.payload) : nullptr;
+    const tal_t* const column = !Last && x.word == val::sym ? q_column_of(table, x) : nullptr;
     if (column && column->type == TAL_I64 && column->len) {
         const std::span all(tal_data<int64_t>(column), size_t(column->len));
-        return val(q_table_row_at(table, place_of_least<Descending, int64_t>(all)));
+        return row_of(table, place_of_least<Descending, int64_t>(all));
     }
     const ref names = x.word < val::boxed ? val(x).box() : share(reinterpret_cast<tal_t*>(x.word)),
               order = q_order_of_few(names, table, Descending);
     if (!order || order.failed()) return {};
-    return val(q_table_row_at(table, tal_data<int64_t>(order)[Last ? order->len - 1 : 0]));
+    return row_of(table, tal_data<int64_t>(order)[Last ? order->len - 1 : 0]);
 }
 
 } // namespace

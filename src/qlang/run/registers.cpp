@@ -155,6 +155,11 @@ bool registers_of::keeps_part(const step& s, q_out x) {
     return code->of_globals ? keep(s.to, std::move(part)) : (own_value(s.to, std::move(part)), true);
 }
 
+bool registers_of::keeps_record(uint16_t to, const q_out& row) {
+    const auto over = [&row](ref& room) { return room && q_table_row_over(room, table_of(row), row.payload); };
+    return makes(to, over) || keep(to, record_of(row));
+}
+
 bool registers_of::keeps_cells(const step& s, q_out x) {
     if (x.word) return keeps_part(s, x);
     const q_out table = at(s.a), rows = at(s.b);
@@ -177,7 +182,7 @@ bool registers_of::items(const step& s) {
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
     if (few_items_at(s, s.a, s.b)) return true;
     if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word)
-        return keep(s.to, record_of(row)) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
+        return keeps_record(s.to, row) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
     const bool has_rows = list->type == TAL_TABLE && !list->word[0] && !list->word[1];
     if (!is_collection(list) && !has_rows && !is_plain_dict(reinterpret_cast<tal_t*>(at(s.a).word))) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)
@@ -386,7 +391,12 @@ bool registers_of::paired(registers_of& all, const step& s) {
 
 bool registers_of::part_asked(registers_of& all, const step& s) {
     const on_registers::called& what = all.code->calls[(&s)[1].b];
-    if (const q_out out = what.pair(all.at(s.a), all.at(s.b)); out.word) return all.answers(s, s.b, out);
+    const q_out out = what.pair(all.at(s.a), all.at(s.b));
+    if (is_row(out)) {
+        const q_out a = get(all.at(s.a)), b = get(all.at(s.b));
+        return all.keeps_record(s.to, out) && all.done_with(a, s.a, s.to) && all.done_with(b, s.b, s.to);
+    }
+    if (out.word) return all.answers(s, s.b, out);
     taken x(all, s.a), y(all, s.b);
     tal_t* args[] = {x.value, y.value};
     if (x.value.failed() || y.value.failed()) return false;

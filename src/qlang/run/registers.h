@@ -146,6 +146,8 @@ public:
     bool moves(const step& s);
     // An item that is a value itself.
     bool keeps_part(const step& s, q_out x);
+    // The record of a row, which mostly takes the place of another.
+    bool keeps_record(uint16_t to, const q_out& row);
     // The same for a cell. Several ones of a table's column have no place of their own.
     bool keeps_cells(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.

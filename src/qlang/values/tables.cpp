@@ -154,6 +154,39 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     return tal_dict_new(std::move(names), std::move(cells));
 }
 
+bool q_table_row_over(tal_t* record, const tal_t* table, int64_t i) {
+    constexpr int64_t most = 8;
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_NOREF));
+    const auto halves = [](const tal_t* x) { return reinterpret_cast<tal_t* const*>(x + 1); };
+    tal_t *const names = halves(record)[0], *const cells = halves(record)[1], *const columns = halves(table)[1];
+    const int64_t n = columns->len;
+    if (!held_alone(record, TAL_DICT) || names->len != n || cells->len != n || n < 2 || n > most) return false;
+    if (names->type != TAL_SYM || names->attrs != TAL_SYM_W32 || columns->attrs) return false;
+    const bool mixed = held_alone(cells, TAL_LIST);
+    if (!mixed && !held_alone(cells, TAL_I64) && !held_alone(cells, TAL_F64)) return false;
+    const auto* const fields = reinterpret_cast<const int64_t*>(halves(table)[0] + 1);
+    const auto* const all = halves(columns);
+    bool one_type = true;
+    for (int64_t k = 0; k < n; ++k) {
+        const tal_t* const column = all[k];
+        one_type = one_type && column->type == all[0]->type;
+        if (reinterpret_cast<const uint32_t*>(names + 1)[k] != fields[k]) return false;
+        if ((column->attrs & marks) != (column->type == TAL_SYM ? TAL_SYM_W32 : 0)) return false;
+        if (!mixed && column->type == cells->type) continue;
+        const bool fits = mixed && held_alone(halves(cells)[k], uint8_t(-column->type));
+        if (!fits || column->type > TAL_TIME || tal_type_sizes[column->type] != sizeof(int64_t)) return false;
+    }
+    if (mixed == one_type || uint64_t(i) >= uint64_t(all[0]->len)) return false;
+    for (int64_t k = 0; k < n; ++k) {
+        const tal_t* const items = all[k] + 1;
+        const int64_t cell = all[k]->type == TAL_SYM ? reinterpret_cast<const uint32_t*>(items)[i]
+                                                     : reinterpret_cast<const int64_t*>(items)[i];
+        if (mixed) halves(cells)[k]->i64 = cell;
+        else reinterpret_cast<int64_t*>(cells + 1)[k] = cell, cells->attrs |= all[k]->attrs & TAL_ATTR_HAS_NULLS;
+    }
+    return true;
+}
+
 q_row_reader::q_row_reader(tal_t* table) : table(table) {
     const auto [has_atoms, has_one_type] = atoms_or_one_type(table);
     kind = has_atoms ? atoms : has_one_type ? one_type : any;

@@ -25,6 +25,8 @@ inline tal_t* q_column_near(const tal_t* table, int64_t name, int64_t i) {
 int sym_ids(const tal_t* x, int64_t ids[64]); // up to 64 names; -1 when x is no list of names
 
 ref q_table_row_at(tal_t* table, int64_t i); // a dictionary; nulls for a row that is not there
+// The same written over another record, where nobody holds that and it has the same fields; false for all others.
+bool q_table_row_over(tal_t* record, const tal_t* table, int64_t i);
 // The rows of a table one after the other. What nobody has kept of the last one serves again.
 class q_row_reader {
 public:
