@@ -22,7 +22,11 @@ outcome grouping::run(found_groups* out) {
         if (outcome o = by_runs(out); o != outcome::unordered) return o;
     }
     const bool few_codes = !few && has_few_codes();
-    if (!few && !few_codes && !stay_near() && range && range <= 4 * uint64_t(n)) return by_code_in_parts(out);
+    if (!few && !few_codes && !stay_near() && range && range <= 4 * uint64_t(n)) {
+        // To look at all keys takes less than to clear the states of codes that no row has.
+        const bool exact = keys.spare_range() * plan.state_bytes < double(n * int64_t(sizeof(int64_t)));
+        return exact ? by_code_in_parts(out) : outcome::outside;
+    }
     if (order == group_order::rows) plan.need(fold::first, nullptr); // by which they are sorted in the end
     wants_places = plan.places && !(few && are_met_soon());
     if (scan && wants_places) return outcome::limit;

@@ -181,13 +181,22 @@ tal_err_t key_codes::fit(bool look_at_all) {
         d.stride = std::max<uint64_t>(uint64_t(product), 1); // above 64 bits only a digit that is always 0 has room
         const bool beyond = __builtin_mul_overflow(product, d.range ? wide(d.range) : wide(1) << 64, &product);
         if (beyond || product > wide(1) << 64) {
-            double met = 1;
-            for (const digit& each : std::span(digits, size_t(count))) met *= each.met;
-            return guess && met < 0x1.1p64 ? fit(true) : TAL_ERR_TYPE; // all rows can only have more
+            return guess && least_range() < 0x1.1p64 ? fit(true) : TAL_ERR_TYPE; // all rows can only have more
         }
     }
     all = uint64_t(product);
     return TAL_OK;
+}
+
+double key_codes::least_range() const {
+    double met = 1;
+    for (const digit& each : std::span(digits, size_t(count))) met *= each.met;
+    return met;
+}
+
+double key_codes::spare_range() const {
+    const bool plain = std::all_of(digits, digits + count, [](const digit& d) { return d.step == 1 && !d.units; });
+    return plain ? double(all) - least_range() : 0;
 }
 
 // f(type, items, n) for some rows from all over, until it answers false. Words of floats are numbers of units.
@@ -287,11 +296,11 @@ tal_err_t key_codes::fit(digit& d, bool guess, bool may_step) const {
     }
     uint64_t span = all_rows.high - all_rows.low;
     d.beyond = 0;
-    d.met = double(span) + 1;
+    d.met = double(span) + 1 + d.nulls;
     d.step = may_step && span >= worth_steps && extent >= worth_steps ? step_from(d, all_rows.low) : 1;
     if (d.step > 1 && span / d.step < ~uint64_t{0} / d.step / 8) {
         span /= d.step;
-        d.met = double(span) + 1;
+        d.met = double(span) + 1 + d.nulls;
         const uint64_t margin = guess && span >= sampled_blocks * block_rows / 64 ? span / 16 : 0;
         d.base = all_rows.low - std::min(margin, (all_rows.low - 1) / d.step) * d.step;
         span += 2 * margin;

@@ -54,6 +54,8 @@ public:
     uint64_t last_range() const { return digits[count - 1].range; } // of the lowest digit; 0 for 64 bits
 
     uint64_t range() const { return all; } // codes are below it; 0 when they need 64 bits
+    // About so many codes were guessed that no row may have, and `measure` finds out; it doesn't know steps.
+    double spare_range() const;
     // Whether a larger code is a later key in q's order.
     bool ordered() const { return in_order; }
 
@@ -80,6 +82,7 @@ private:
         uint64_t inverse = 1; // of the step's odd factor, modulo 2^64
         double units = 0;     // in 1, where floats are counted in such units
     };
+    double least_range() const;
     tal_err_t fit(bool look_at_all);
     tal_err_t fit(digit& d, bool guess, bool may_step) const; // all but the stride
     uint64_t step_from(const digit& d, uint64_t low) const;

@@ -30,7 +30,7 @@ const tal_t* owner_of(const tal_t* column) { return tal_is_slice(column) ? colum
 template <class Item, class Row>
 bool pick_some(const Item* from, int64_t len, const Row* rows, int64_t start, int64_t end, Item null, Item* to) {
     uint64_t beyond = 0;
-    constexpr int64_t ahead = 32; // rows lie all over a long column
+    constexpr int64_t ahead = 192; // rows lie all over a long column
     const bool far = len * int64_t(sizeof(Item)) > (4 << 20);
     for (int64_t i = start; i < end; ++i) {
         if (far && i + ahead < end) __builtin_prefetch(from + std::min(uint64_t(rows[i + ahead]), uint64_t(len)));

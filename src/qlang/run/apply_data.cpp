@@ -43,13 +43,16 @@ ref q_noun_index(tal_t* noun, tal_t** args, int64_t n) {
 
 ref q_index_lift(tal_t* f, tal_t** args, int64_t n) {
     tal_t* target = args[n - 1];
-    ref rows = first_numbers(q_count(target));
+    const int64_t count = q_count(target);
+    // `n?t` draws the numbers below a count as it would draw from a list of them.
+    const bool draws = n == 2 && count && args[0]->type == -TAL_I64 && f == q_registry_lookup_name("?", 2);
+    ref rows = draws ? tal_i64(count) : first_numbers(count);
     if (rows.failed()) return rows;
     tal_t* lifted[] = {n == 2 ? args[0] : rows.get(), rows.get()};
     ref index = q_call_native(f, lifted, n);
     if (index.failed()) return index;
     if (!q_type_is_dict(target)) return q_typed_empty_like(q_index_at(target, index), target);
-    const bool shifts = index->type == TAL_I64 && index->len == rows->len && tal_may_have_nulls(index);
+    const bool shifts = index->type == TAL_I64 && index->len == count && tal_may_have_nulls(index);
     ref keys = shifts ? share(tal_dict_keys(target)) : q_index_at(tal_dict_keys(target), index);
     if (keys.failed()) return keys;
     return tal_dict_new(std::move(keys), q_index_at(tal_dict_vals(target), index));
