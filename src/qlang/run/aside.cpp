@@ -144,18 +144,21 @@ bool registers_of::changes_global(const step& s) {
 void registers_of::takes_arguments(int some) {
     registers_of& caller = this[-1];
     const step& call = *caller.waits;
+    const on_registers::called& site = caller.site_of(call);
+    const int welcome_items = some & code->rebuilds & ~code->changes & may_be_rows(call);
+    if (const int i = site.given_item; i >= 0 && welcome_items >> i & 1 && !is_row(r[i])) {
+        if (caller.lends_item(site, r[i])) marks |= in_place;
+        some &= ~(1 << i);
+        if (!some) return;
+    }
     const auto is_taken_so = [&](int i) { return is_row(r[i]) && code->takes_rows >> i & 1; };
     // A list that may become the answer is welcome, but no reason to take what somebody else has still.
     for (int left = some & ~code->changes; left; left &= left - 1) {
         const int i = std::countr_zero(unsigned(left)), one = 1 << i;
         if (is_row(r[i])) continue;
         const bool welcome = code->rebuilds & one && reinterpret_cast<tal_t*>(r[i].word)->type == TAL_LIST;
-        if (may_be_rows(call) & one) {
-            if (welcome && caller.gives_item(call, i, r[i])) give(i, r[i]);
-            some &= ~one;
-        } else if (!(temporary_arguments(call) & one) && !(welcome && (&call)[1].a & 1)) {
-            some &= ~one;
-        }
+        const bool is_given = temporary_arguments(call) & one || (welcome && (&call)[1].a & 1);
+        if (may_be_rows(call) & one || !is_given) some &= ~one;
     }
     if (!some) return;
     const int given_away = (&call)[1].a & 1 ? some : some & temporary_arguments(call);

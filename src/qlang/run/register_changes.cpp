@@ -52,67 +52,97 @@ val registers_of::adds_to_global(const q_node& n, uint16_t row) {
     return !y.done ? val() : n.flags & Q_NODE_UNUSED ? val::of(true) : val(share(*place));
 }
 
-bool registers_of::gives_item(const step& call, int argument, const q_out& item) {
-    const on_registers::called& site = code->calls[(&call)[1].b];
-    tal_t* const list = site.given_item == argument ? owners()[site.given_from] : nullptr;
-    if (!list || uintptr_t(list) != r[site.given_from].word || !held_alone(list, TAL_LIST)) return false;
-    if (!held_alone(reinterpret_cast<tal_t*>(item.word), TAL_LIST) || q_dbg_may_suspend()) return false;
-    tal_t** const all = tal_items(list);
-    tal_t** const place = std::find(all, all + list->len, reinterpret_cast<tal_t*>(item.word));
-    if (place == all + list->len) return false;
-    list->word[1] = 0; // what it knew of the kinds of its items
-    return *place = &q_empty_list, true;
+tal_t* registers_of::list_to_change(int slot) const {
+    auto* const x = reinterpret_cast<tal_t*>(r[slot].word);
+    const bool sees = r[slot].word >= val::boxed && (owners()[slot] == x || has_in_place(slot));
+    return sees && held_alone(x, TAL_LIST) ? x : nullptr;
 }
+
+bool registers_of::lends_item(const on_registers::called& site, const q_out& item) const {
+    tal_t* const list = list_to_change(site.given_from);
+    const bool lies_there =
+        list && site.given_place < list->len && uintptr_t(whole<tal_t*>(list)[site.given_place]) == item.word;
+    return lies_there && held_alone(reinterpret_cast<tal_t*>(item.word), TAL_LIST) && !q_dbg_may_suspend();
+}
+
+// Whether an answer is a list and no vector or table, whatever its other items are: by their types.
+static bool are_apart(int x, int first) { return x >= 0 ? x <= TAL_TIME : first < 0 && x != first; }
 
 // All or nothing.
 bool registers_of::joins_items(const step& s, tal_t** items) {
     struct {
         int64_t length;
         uint8_t attrs;
-    } before[most_collected];
-    for (int i = 0; i < s.b; ++i) {
-        if (!((&s)[1 + i / 2].b >> i % 2 & 1)) continue;
-        tal_t*& x = items[i];
+    } before[most_rebuilt];
+    for (int i = 0; i < rebuilt_of(s); ++i) {
+        const rebuilt_item what = rebuilt_behind(s, i);
+        if (!what.grows) continue;
+        tal_t*& x = items[what.place];
         const q_out& y = at(register_behind(s, i));
         before[i] = {x->len, x->attrs};
         if (append_number(x, y) || append_alike(x, y)) continue;
-        while (i-- > 0)
-            if ((&s)[1 + i / 2].b >> i % 2 & 1) items[i]->len = before[i].length, items[i]->attrs = before[i].attrs;
+        while (i-- > 0) {
+            const rebuilt_item last = rebuilt_behind(s, i);
+            if (last.grows) items[last.place]->len = before[i].length, items[last.place]->attrs = before[i].attrs;
+        }
         return false;
     }
     return true;
 }
 
 bool registers_of::rebuilds(const step& s) {
-    const int slot = s.a / int(sizeof(q_out)), count = s.b;
-    tal_t* const x = owners()[slot];
-    if (!x || uintptr_t(x) != at(s.a).word || x->len != count) return false;
-    if (!held_alone(x, TAL_LIST) || count >= long_texts) return false;
-    tal_t** const items = tal_items(x);
-    const auto is_joined = [&s](int i) { return (&s)[1 + i / 2].b >> i % 2 & 1; };
-    const auto item_at = [this, &s](int i) -> const q_out& { return at(register_behind(s, i)); };
-    bool joins = false, stays = false;
-    for (int i = 0; i < count; ++i) {
-        const q_out& y = item_at(i);
-        if (is_joined(i)) {
-            if (!items[i] || items[i]->type <= TAL_LIST) return false;
+    tal_t* const x = list_to_change(s.a / int(sizeof(q_out)));
+    const int count = items_of_rebuilt(s);
+    if (!x || x->len != count) return false;
+    const rebuilt_item first = rebuilt_behind(s, 0);
+    const uint16_t from = (&s)[1].to;
+    const q_out& y = at(from);
+    if (rebuilt_of(s) != 1 || first.grows || y.word < val::boxed || is_row(y) ||
+        !are_apart(reinterpret_cast<tal_t*>(y.word)->type, 0) || count >= long_texts)
+        return count < long_texts && rebuilds(s, x);
+    tal_t*& branch = whole<tal_t*>(x)[first.place];
+    if (uintptr_t(branch) != y.word) owner(branch) = take(from);
+    x->word[1] = 0; // what it knew of the kinds of its items
+    return true;
+}
+bool registers_of::rebuilds(const step& s, tal_t* x) {
+    const int count = items_of_rebuilt(s), some = rebuilt_of(s);
+    tal_t** const items = whole<tal_t*>(x);
+    bool joins = false, apart = false;
+    for (int i = 0; i < some; ++i) {
+        const rebuilt_item what = rebuilt_behind(s, i);
+        const tal_t* const old = items[what.place];
+        const uint16_t from = register_behind(s, i);
+        const q_out& y = at(from);
+        if (what.grows) {
+            if (!old || old->type <= TAL_LIST) return false;
             joins = true;
         } else if (y.word < val::boxed) { // a number keeps its atom
-            if (!items[i] || !held_alone(items[i], uint8_t(val::type_of(y.word)))) return false;
+            if (!old || !held_alone(old, uint8_t(val::type_of(y.word)))) return false;
         } else {
             if (is_row(y)) return false;
-            if (uintptr_t(items[i]) != y.word) keep_own(register_behind(s, i)); // it may be another item
+            apart = apart || are_apart(reinterpret_cast<tal_t*>(y.word)->type, 0);
+            if (some > 1 && uintptr_t(old) != y.word) keep_own(from); // it may be another item
         }
-        stays = stays || keeps_apart(s, i);
     }
-    if ((!joins && !stays) || (joins && !joins_items(s, items))) return false;
-    for (int i = 0; i < count; ++i) {
-        const q_out& y = item_at(i);
-        if (is_joined(i) || uintptr_t(items[i]) == y.word) continue;
-        if (y.word < val::boxed) items[i]->i64 = y.payload;
-        else owner(items[i]) = take(register_behind(s, i));
+    if (!joins && !apart) {
+        int types[most_rebuilt];
+        for (int i = 0; i < count; ++i) types[i] = items[i] ? items[i]->type : int(TAL_NULL);
+        for (int i = 0; i < some; ++i)
+            if (const q_out& y = at(register_behind(s, i)); y.word >= val::boxed)
+                types[rebuilt_behind(s, i).place] = reinterpret_cast<tal_t*>(y.word)->type;
+        if (std::none_of(types, types + count, [&types](int x) { return are_apart(x, types[0]); })) return false;
     }
-    x->word[1] = 0; // what it knew of the kinds of its items
+    if (joins && !joins_items(s, items)) return false;
+    for (int i = 0; i < some; ++i) {
+        const rebuilt_item what = rebuilt_behind(s, i);
+        const q_out& y = at(register_behind(s, i));
+        tal_t*& item = items[what.place];
+        if (what.grows || uintptr_t(item) == y.word) continue;
+        if (y.word < val::boxed) item->i64 = y.payload;
+        else owner(item) = take(register_behind(s, i));
+    }
+    x->word[1] = 0;
     return true;
 }
 

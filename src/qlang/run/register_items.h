@@ -112,6 +112,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
             tal_t* const part = whole<tal_t*>(v)[i];
             if (part && part->type >= 0) return {uintptr_t(part), 0};
             if (part && part->type == -TAL_I64 && !part->attrs) return {val::i64, part->i64};
+            if (part && part->type == -TAL_SYM) return {val::sym, part->i64};
         }
         if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};

@@ -43,7 +43,7 @@ bool registers_of::grow() {
     auto* first = new (owned.memory) registers_of[levels];
     first->r = reinterpret_cast<q_out*>(first + levels);
     first->code = &nothing;
-    stack = {first, first + levels / 2, first, first->r, reinterpret_cast<tal_t**>(first->r + places)};
+    stack = {first, first + levels / 2, first, uintptr_t(first->r + places) - uintptr_t(first->r) / 2};
     return true;
 }
 
@@ -574,21 +574,21 @@ ref registers_of::take(uint16_t offset) {
     if (x.word < val::boxed) return val(x).box();
     if (is_row(x)) return record_of(x);
     auto* value = reinterpret_cast<tal_t*>(x.word);
-    ref* made = holder(offset);
-    return made && made->get() == value ? std::move(*made) : share(value);
+    return offset < code->first_temporary ? share(value) : lets_have(offset);
 }
 
 void registers_of::hand_over(uint16_t offset) {
-    tal_t*& held = place(offset);
-    auto* const value = reinterpret_cast<tal_t*>(at(offset).word);
-    const bool own = held == value;
-    if (own) held = nullptr, owns_none_at(offset / int(sizeof(q_out)));
-    ref given = own ? ref(value) : share(value);
-    end();
     registers_of& caller = this[-1];
+    const uint16_t to = caller.waits->to;
+    if (marks & in_place && to >= caller.code->first_temporary && has_in_place(offset / int(sizeof(q_out)))) {
+        set(caller.at(to), at(offset).word, 0); // it is there still
+        return end();
+    }
+    ref given = lets_have(offset);
+    end();
     if (caller.is_unused(*caller.waits)) return;
-    if (caller.code->of_globals) caller.keep(caller.waits->to, std::move(given));
-    else caller.own_value(caller.waits->to, std::move(given));
+    if (caller.code->of_globals) caller.keep(to, std::move(given));
+    else caller.own_value(to, std::move(given));
 }
 
 bool registers_of::keep(uint16_t to, q_out given) {

@@ -48,10 +48,11 @@ public:
         holds_code = 16,  // it keeps the function alive, which nobody else does
         in_rounds = 32,   // an iterator calls it again
         has_rounds = 64,  // there is such an iterator behind its registers
-        owns_far = 128,   // there are values beside registers that have no bit of their own
-        first_owned = 256 // the first one's own bit
+        in_place = 128,   // an argument is a list within one of the caller's, and may change there (`lends_item`)
+        owns_far = 256,   // there are values beside registers that have no bit of their own
+        first_owned = 512 // the first one's own bit
     };
-    static constexpr int near_owned = 24; // registers that have a bit of their own
+    static constexpr int near_owned = 23; // registers that have a bit of their own
     uint32_t marks;
     int32_t asides;
     union {
@@ -200,9 +201,16 @@ public:
 
     // `(x[0]+y;x[1],y)` as the answer, with these items in x where that lies.
     bool rebuilds(const step& s);
+    bool rebuilds(const step& s, tal_t* x); // several
     bool joins_items(const step& s, tal_t** items);
-    // An item of a local that is a list and has no other use: the function that is called may have it.
-    bool gives_item(const step& call, int argument, const q_out& item);
+    // A local's list that nobody else sees, so that it can change where it lies; null for all others.
+    tal_t* list_to_change(int slot) const;
+    // An item of such a list that has no other use: the function that is called may change it there.
+    bool lends_item(const on_registers::called& site, const q_out& item) const;
+    bool has_in_place(int slot) const { // what the caller has lent so
+        return marks & in_place && this[-1].site_of(*this[-1].waits).given_item == slot;
+    }
+    const on_registers::called& site_of(const step& call) const { return code->calls[(&call)[1].b]; }
 
     // `x,:y` and `x,:enlist y`
     bool push(const step& s, bool whole);
@@ -260,6 +268,11 @@ public:
     void keep_own(uint16_t offset);                 // a value that is only borrowed so far
     ref take(uint16_t offset);                      // what a register has, owned: what was made for it is given away
     q_out given(const step& call, uint16_t offset); // an argument that is no number
+    bool has_rows(int some) const {                 // among these arguments, a bit for each
+        for (; some; some &= some - 1)
+            if (is_row(r[std::countr_zero(unsigned(some))])) return true;
+        return false;
+    }
     // When all have been copied: those, a bit for each, that this call needs for itself, or that nothing else keeps.
     void takes_arguments(int some);
     q_out last_value(uint16_t offset); // the same where nothing needs the register any more
@@ -319,14 +332,13 @@ private:
     struct stacks {
         registers_of *top = nullptr, *last = nullptr; // `last`: steps may begin as long as the top is before it
         const registers_of* deepest = nullptr;        // it may not call any more
-        q_out* first = nullptr;
-        tal_t** owners = nullptr;
+        uintptr_t beside = 0; // behind half the address of a register lies its owner, which has half the size
     };
     static constinit thread_local stacks stack;
     static bool grow();
     static bool takes_over(tal_t* function);
 
-    tal_t** owners() const { return stack.owners + (r - stack.first); }  // beside the registers
+    tal_t** owners() const { return reinterpret_cast<tal_t**>(stack.beside + uintptr_t(r) / 2); }
     tal_t** locals() const { return code->function ? owners() : slots; } // null for a loop of globals
     void enter_frames_before();
     tal_t*& value_of(int slot) { return code->of_globals ? *globals->places[slot] : locals()[slot]; }
@@ -419,6 +431,14 @@ private:
     tal_t*& place(uint16_t offset) { // that owns the value of a register
         const int slot = offset / int(sizeof(q_out));
         return offset < code->first_constant ? value_of(slot) : owners()[slot];
+    }
+    // What a register has, where nothing needs it there any more.
+    ref lets_have(uint16_t offset) {
+        const int slot = offset / int(sizeof(q_out));
+        auto* const value = reinterpret_cast<tal_t*>(at(offset).word);
+        if (owners()[slot] != value) return share(value);
+        owners()[slot] = nullptr;
+        return owns_none_at(slot), ref(value);
     }
     val::kind kind_of_all(const step& s); // that are collected, where such a vector takes them as they are
     bool collects_over(const step& s, registers_of& where, uint16_t to);

@@ -208,7 +208,7 @@ struct own_registers {
 q_out run_steps(registers_of* now) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&numbers_,   &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
+        &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&push_,      &&add_one_,
         &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
@@ -318,6 +318,11 @@ jump_:
 numbers_:
     if ((r(at->a).word | r(at->b).word) > val::b8) GO(at + 1);
     GO(at + int16_t(at->to));
+is_data_: {
+    const q_out& x = r(at->a);
+    const bool yes = x.word >= val::boxed && !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_DICT;
+    GO(yes ? at + int16_t(at->to) : at + 1);
+}
 move_:
     if (r(at->a).word < val::boxed) set(r(at->to), r(at->a).word, r(at->a).payload);
     else if (!now->moves(*at)) goto aside_;
@@ -565,7 +570,7 @@ answer_:
     at = now->waits;
     GO(at + at->a);
 rebuild_: {
-    const step* const on = at + 1 + (at->b + 1) / 2;
+    const step* const on = at + 1 + (rebuilt_of(*at) + 1) / 2;
     if (!now->rebuilds(*at)) GO(on + 1);
     GO(now->code->steps + on->b);
 }
@@ -635,6 +640,7 @@ enter: {
     now = inner;
     base = reinterpret_cast<uint8_t*>(inner_r);
     if (__builtin_expect(!takes, 1)) GO(first_step(code));
+    if (!(takes & (code.wants | ~may_be_rows(*at))) && !now->has_rows(takes)) GO(first_step(code));
     now->takes_arguments(takes);
     GO(now->code->steps);
 }

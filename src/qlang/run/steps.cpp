@@ -140,8 +140,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     for (const auto& [one, other] : made.alike) made.steps[size_t(one)].to = made.steps[size_t(other)].to;
     for (step& s : made.steps) {
         const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
-        const bool jumps = s.op == jump || s.op == numbers || s.op == again || s.op == holds || s.op == fails ||
-                           s.op == skips || s.op == missing || s.op == present || compares;
+        const bool jumps = s.op == jump || s.op == numbers || s.op == is_data || s.op == again || s.op == holds ||
+                           s.op == fails || s.op == skips || s.op == missing || s.op == present || compares;
         s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
         const bool calls = s.op >= call && s.op <= iterate;
         if (!calls) s.a = place(s.a);

@@ -62,6 +62,7 @@ enum step_kind : uint16_t {
     aside,    // always
     jump,     // to `to`
     numbers,  // to `to` when a and b are longs, floats or booleans
+    is_data,  // to `to` when a is a list, vector, dictionary or table
     move,     // to: a
     global,   // to: the variable of call b
     space,    // the same for a namespace that the next step only looks into
@@ -117,9 +118,8 @@ enum step_kind : uint16_t {
              // goes on behind that for what takes longer
     collect, // to: a list of b registers, two in each step behind
     answer,  // the same for a function's answer, with `leave` behind that
-    rebuild, // a has b registers for its items, two in each step behind, and on at the step that the last one of these names;
-             // goes on behind that where a is no such list, or somebody else's. A mark says that what the register has
-             // goes behind the item
+    rebuild, // a has registers for some of its items, two in each step behind, and on at the step that the last one of
+             // these names; goes on behind that where a is no such list, or somebody else's
     row_of_answers, // a function's answer is a!(..), a record of b registers, two in each step behind, and an iterator may
                     // put it into a table; goes on behind them where it has to be made
     chain, // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
@@ -172,6 +172,20 @@ constexpr bool calls_word(int op) { return op >= word && op <= keys; } // with o
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
 
+// Of a `rebuild`: how many items the list has, and how many of these change; which the i-th of them is, and whether the
+// register's value goes behind what it has.
+constexpr int most_rebuilt = 6;
+struct rebuilt_item {
+    int place;
+    bool grows;
+};
+inline int items_of_rebuilt(const step& s) { return s.b & 15; }
+inline int rebuilt_of(const step& s) { return s.b >> 4; }
+inline rebuilt_item rebuilt_behind(const step& s, int i) {
+    const int what = (&s)[1 + i / 2].b >> i % 2 * 4;
+    return {what & 7, (what & 8) != 0};
+}
+
 // How many a call gives, and a bit for each that lies in a temporary register. Of these the ones that `may_be_rows` are
 // items of a local that stay where they are, unless that is a table.
 inline int arguments_of(const step& call) { return call.b & 15; }
@@ -202,8 +216,8 @@ struct called {
     const q_node* part = nullptr; // where an iterator or a trap has `f[;y]`: arguments for that come first
     uint8_t held = 0;             // which they are of those that f takes
     bool razed = false;           // of an iterator: what it answers
-    // An argument that is an item of this local: nobody asks for it any more. -1 for none.
-    int8_t given_item = -1, given_from = -1;
+    // An argument that is an item of a local, and the place there: nobody asks for it any more. -1 for none.
+    int8_t given_item = -1, given_from = -1, given_place = -1;
 };
 
 // Where a step goes on after it went aside.

@@ -148,7 +148,8 @@ int translation::called_function(const q_node& n, int want) {
     if (f < 0) return f;
     called what{.node = &n, .head = &head};
     for (int i = 0; i < count; ++i)
-        if (asks_once(*n.kids[i + 1]) >= 0) what.given_item = int8_t(i), what.given_from = int8_t(apart.slot);
+        if (const int at = asks_once(*n.kids[i + 1]); at >= 0)
+            what.given_item = int8_t(i), what.given_from = int8_t(apart.slot), what.given_place = int8_t(at);
     const bool held = computed || head.kind >= Q_RUN_CONST;
     const int op = held ? call_held : head.run == run::self ? call_itself : call;
     return call_steps(op, what, f, from, count, want);

@@ -38,19 +38,30 @@ void translation::take_apart(const q_node& n) {
 bool translation::rebuilds(const q_node& n) {
     const int slot = apart.slot, count = n.count;
     int from[most_rebuilt + 1] = {}, joined = 0;
+    std::vector<int> changed; // the places of those that are not what they were
+    const auto stays = [&](int i) { return item_asked(*n.kids[i], slot) == i; };
+    if (calling()) { // a function in the place of the list would be called for each item in its turn
+        const int on = emit(is_data, 0, local(slot));
+        emit(aside);
+        steps[size_t(on)].to = here();
+    }
     for (int i = count - 1; i >= 0; --i) {
         const q_node& item = *n.kids[i];
+        if (stays(i)) continue;
         const bool joins = !calling() && is_word(item, ",") && asks_once(*item.kids[1]) == i;
         joined |= joins << i;
+        changed.push_back(i);
         if ((from[i] = kept(expression(joins ? *item.kids[2] : item), n.kids, i)) < 0) return false;
     }
     points.back().puts_off = joined;
-    const auto registers_behind = [&](int marks) {
-        for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1], marks >> i & 3);
-    };
     rebuilt.add(slot);
-    emit(rebuild, 0, local(slot), count);
-    registers_behind(joined);
+    emit(rebuild, 0, local(slot), count | int(changed.size()) << 4);
+    for (size_t i = 0; i < changed.size(); i += 2) {
+        const auto what = [&](size_t k) {
+            return k < changed.size() ? changed[k] | (joined >> changed[k] & 1) << 3 : 0;
+        };
+        emit(aside, from[changed[i]], i + 1 < changed.size() ? from[changed[i + 1]] : 0, what(i) | what(i + 1) << 4);
+    }
     const int on = emit(aside), item = joined ? new_register() : 0;
     for (int i = count - 1; i >= 0; --i) {
         if (!(joined >> i & 1)) continue;
@@ -61,8 +72,10 @@ bool translation::rebuilds(const q_node& n) {
         emit(aside, 0, 0, call_number({.node = &join_node, .pair = run::quick_pair_of(join_node)}));
         done_by(join_node, first);
     }
+    for (int i = count - 1; i >= 0; --i)
+        if (stays(i)) from[i] = expression(*n.kids[i]);
     const int made = one_step(answer, -1, 0, count);
-    registers_behind(0);
+    for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
     emit(leave, 0, made);
     steps[size_t(on)].b = here();
     emit(leave, 0, slot);

@@ -325,7 +325,6 @@ private:
 
     // What the node that a function ends with asks of each local (translate_rebuilt.cpp): items at fixed places, a bit for
     // each, and those that it asks for again. `slot` is a local of which it asks nothing else, or -1.
-    static constexpr int most_rebuilt = 6;
     struct items_asked {
         uint8_t once[most_locals] = {}, again[most_locals] = {};
         uint32_t whole = 0;
