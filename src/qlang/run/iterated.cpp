@@ -65,6 +65,8 @@ int registers_of::looks_at_each(const step& s, q_quick_word one, const tal_t* wo
     const bool each = what.iter == Q_EACH, two = arguments_of(s) == 2;
     const q_out x = get(at(first)), y = two ? get(at(second)) : q_out{};
     if (what.part || is_row(x) || is_row(y)) return 0;
+    if (two && what.iter == Q_EACH_RIGHT && word && was_made(second) && puts_before_each(word, x, y))
+        return keep(s.to, take(second)), done_with(x, first, s.to), index_of(s) + s.a;
     val made;
     const bool done = two ? word && (each || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT) &&
                                 q_short_each(word, what.iter, x, y, made)
