@@ -30,6 +30,26 @@ static bool append_alike(tal_t*& x, const q_out& more) {
     return true;
 }
 
+// `a,b,c` where a was made for this alone: it grows.
+bool registers_of::joins_behind(const step& s) {
+    const uint16_t first = register_behind(s, 0);
+    tal_t** const x = first < code->first_temporary ? nullptr : &owners()[first / sizeof(q_out)];
+    if (!x || at(first).word < val::boxed || uintptr_t(*x) != at(first).word) return false;
+    if ((*x)->type <= TAL_LIST || !held_alone(*x, uint8_t((*x)->type))) return false;
+    const int64_t length = (*x)->len;
+    const uint8_t attrs = (*x)->attrs;
+    for (int i = 1; i < s.b; ++i) {
+        const q_out& y = at(register_behind(s, i));
+        if (!is_row(y) && (q_is_nothing(y) || append_number(*x, y) || append_alike(*x, y))) continue;
+        (*x)->len = length, (*x)->attrs = attrs;
+        return set(at(first), uintptr_t(*x), 0), false;
+    }
+    set(at(first), uintptr_t(*x), 0); // it may have moved
+    for (int i = 1; i < s.b; ++i)
+        if (const uint16_t from = register_behind(s, i); was_made(from)) let_go_of(from);
+    return keep(s.to, lets_have(first));
+}
+
 bool registers_of::add_row(tal_t*& x, ref& y) {
     const auto type_of_first = [](tal_t* list) -> int {
         const tal_t* const first = list->len ? tal_items(list)[0] : nullptr;

@@ -349,6 +349,7 @@ bool registers_of::joins_lists(const step& s) {
 
 int registers_of::joins_all(const step& s) {
     const int count = s.b, next = index_of(s) + 1 + (count + 1) / 2;
+    if (joins_behind(s)) return next;
     q_out parts[most_collected];
     bool rows = false;
     for (int i = 0; i < count; ++i) parts[i] = at(register_behind(s, i)), rows |= is_row(parts[i]);
@@ -599,6 +600,11 @@ void registers_of::hand_over(uint16_t offset) {
     if (marks & in_place && to >= caller.code->first_temporary && has_in_place(offset / int(sizeof(q_out)))) {
         set(caller.at(to), at(offset).word, 0); // it is there still
         return end();
+    }
+    const q_out x = get(at(offset));
+    if (to >= caller.code->first_temporary && reinterpret_cast<tal_t*>(x.word)->attrs & TAL_ATTR_NOREF) {
+        end();
+        return set(caller.at(to), x.word, 0); // nobody has to own it
     }
     ref given = lets_have(offset);
     end();

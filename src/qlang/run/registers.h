@@ -179,6 +179,7 @@ public:
     bool joins_few(const step& s);
     bool joins_lists(const step& s);
     int joins_all(const step& s); // `a,b,c`, with one vector for all; answers as `calls` does
+    bool joins_behind(const step& s);
     // Fused words.
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
@@ -303,7 +304,7 @@ public:
     bool takes_nothing(const step& s) const;
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     static bool puts_before_each(const tal_t* word, const q_out& x, const q_out& list); // `x,/:list`, where that lies
-    bool begins_lists(const step& s); // `f ./:x`
+    bool begins_lists(const step& s);                                                   // `f ./:x`
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
     int guards(const step& s); // `@[f;x;g]`

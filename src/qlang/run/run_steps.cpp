@@ -355,6 +355,7 @@ cell_: {
     GO(at + 2);
 }
 row_: {
+    if (r(at->a).word >= val::boxed && !is_row(r(at->a)) && reinterpret_cast<tal_t*>(r(at->a).word)->type == TAL_LIST) goto item_;
     const q_out row = row_of(r(at->a), r(at->b));
     if (!row.word) goto field_; // of a row, perhaps
     set(r(at->to), row.word, row.payload);
@@ -524,10 +525,10 @@ join_:
     GO(at + 2);
 same_: {
     const uintptr_t x = r(at->a).word, y = r(at->b).word;
-    if (differ_in_length(r(at->a), r(at->b))) {
+    if (differ_in_length(r(at->a), r(at->b)) || (x == y && x >= val::boxed && !is_row(r(at->a)))) {
         if (to_let_go(at->a)) now->let_go_of(at->a);
         if (to_let_go(at->b)) now->let_go_of(at->b);
-        set(r(at->to), val::b8, false);
+        set(r(at->to), val::b8, x == y);
         GO(at + 2);
     }
     if (x >= val::boxed || y >= val::boxed || x == val::f64 || y == val::f64) goto pair_;
