@@ -42,9 +42,9 @@ struct slot_set {
     uint32_t bits = 0;
 
     void add(int slot) {
-        if (slot < most_locals) bits |= uint32_t(1) << slot;
+        if (unsigned(slot) < most_locals) bits |= uint32_t(1) << slot;
     }
-    bool has(int slot) const { return slot < most_locals && bits >> slot & 1; }
+    bool has(int slot) const { return unsigned(slot) < most_locals && bits >> slot & 1; } // -1 is none
     int size() const { return std::popcount(bits); }
     int end_slot() const { return std::bit_width(bits); } // behind the last one
 
