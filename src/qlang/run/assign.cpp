@@ -211,7 +211,7 @@ bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out
     return !self.value && y.word >= val::boxed ? q_add_entry(dict, key, y) : add_entry(self, dict, key, y, next);
 }
 
-tal_t* own_part(tal_t* x, const q_out& i) {
+[[gnu::noinline]] tal_t* own_part(tal_t* x, const q_out& i) {
     const bool dict = x->type == TAL_DICT;
     if (dict && !held_alone(x, TAL_DICT)) return nullptr;
     if (!held_alone(dict ? tal_items(x)[1] : x, TAL_LIST)) return nullptr;

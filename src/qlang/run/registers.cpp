@@ -275,31 +275,37 @@ bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
 }
 
 // `x:y,x`: where x has room for both, its items move up and y lies before them.
-static bool takes_before(const tal_t* x, const q_out& y) {
-    const tal_t* const several = q_plain_vector(y);
-    const int type = several ? several->type : y.word < val::boxed ? -val::type_of(y.word) : 0;
-    const int64_t n = several ? several->len : 1;
-    return type > 0 && x && type == x->type && q_gives_way(x, (x->len + n) * tal_type_sizes[type]);
-}
-static void put_before(tal_t* x, const q_out& y) {
-    const tal_t* const several = q_plain_vector(y);
-    const int64_t n = several ? several->len : 1, width = tal_type_sizes[x->type];
-    char* const items = reinterpret_cast<char*>(x + 1);
-    std::memmove(items + n * width, items, size_t(x->len * width));
-    tal_copy(items, several ? static_cast<const void*>(several + 1) : &y.payload, uint64_t(n * width));
-    x->len += n;
-    if (several ? several->attrs != 0 : is_null_atom(y)) x->attrs |= TAL_ATTR_HAS_NULLS;
-}
+class put_before {
+public:
+    explicit put_before(const q_out& y)
+        : several(q_plain_vector(y)), type(several               ? several->type
+                                           : y.word < val::boxed ? -val::type_of(y.word)
+                                                                 : 0),
+          n(several ? several->len : 1), width(tal_type_sizes[type > 0 ? type : 0]), y(y) {}
+    bool fits(const tal_t* x) const { return type > 0 && x && type == x->type && q_gives_way(x, (x->len + n) * width); }
+    void operator()(tal_t* x) const {
+        char* const items = reinterpret_cast<char*>(x + 1);
+        std::memmove(items + n * width, items, size_t(x->len * width));
+        tal_copy(items, several ? static_cast<const void*>(several + 1) : &y.payload, uint64_t(n * width));
+        x->len += n;
+        if (several ? several->attrs != 0 : is_null_atom(y)) x->attrs |= TAL_ATTR_HAS_NULLS;
+    }
+
+private:
+    const tal_t* const several;
+    const int type;
+    const int64_t n, width;
+    const q_out& y;
+};
 
 bool registers_of::puts_before_each(const tal_t* word, const q_out& x, const q_out& list) {
     auto* const all = reinterpret_cast<tal_t*>(list.word);
     const q_op_row* const row = q_is_builtin(word) ? q_registry_row_of(word, 2) : nullptr;
     if (!row || !row->calls(q_join) || !held_alone(all, TAL_LIST) || !all->len) return false;
     tal_t** const items = tal_items(all);
-    const auto takes = [&x](const tal_t* item) { return takes_before(item, x); };
-    if (!std::all_of(items, items + all->len, takes)) return false;
-    for (int64_t i = 0; i < all->len; ++i) put_before(items[i], x);
-    return true;
+    const put_before put(x);
+    if (!std::all_of(items, items + all->len, [&put](const tal_t* item) { return put.fits(item); })) return false;
+    return std::for_each_n(items, all->len, put), true;
 }
 
 bool registers_of::joins_few(const step& s) {
@@ -308,8 +314,9 @@ bool registers_of::joins_few(const step& s) {
     if (to_local && s.to == s.b) {
         const q_out x = get(at(s.to)), y = get(at(s.a));
         const bool own = x.word >= val::boxed && x.word == uintptr_t(local(s.to / sizeof(q_out)));
-        if (!own || !takes_before(reinterpret_cast<tal_t*>(x.word), y)) return false;
-        return put_before(reinterpret_cast<tal_t*>(x.word), y), done_with(y, s.a, s.to);
+        const put_before put(y);
+        if (!own || !put.fits(reinterpret_cast<tal_t*>(x.word))) return false;
+        return put(reinterpret_cast<tal_t*>(x.word)), done_with(y, s.a, s.to);
     }
     const bool made = !to_local && was_made(s.a); // which a short join would copy
     return (made && joins_lists(s)) ||
