@@ -82,6 +82,8 @@ bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
     const bool by_item = row && row->form(n).by_item == q_by_item::both, of_atoms = n == 2 && q_quick(row);
     few_part part{few_part::word, uint8_t(n), beside_name, by_item, of_atoms, -1, {uintptr_t(word), 0}, {}};
     part.quick = n == 1 && q_is_builtin(word) ? q_quick_word_of(word) : nullptr;
+    if (n == 1 && used > 2 && last.of_atoms && !parts[used - 2].takes && !parts[used - 3].takes)
+        part.fold = q_short_fold_of(name, tal_op(last.place));
     if (of_atoms) part.verb = q_quick(row)->fn;
     if (n == 2 && row && row->dyadic.op) part.place = int16_t(*row->dyadic.op);
     return push(part, 1 - n);
@@ -191,19 +193,21 @@ val value_of(const few_part& part, val* given, few_names& names) {
     }
 }
 
+// A variable or constant, borrowed; nothing where it has to be made.
+val_out look(const few_part& part, few_names& names) {
+    return part.what == few_part::constant ? part.value : part.takes ? val_out{} : names.look(names, part);
+}
 // What a word answers for operands that stay where they are, and the item of a variable; nothing for all others.
 val of_operands(const few_part* x, const few_part& last, few_names& names) {
-    const auto look = [&names](const few_part& part) {
-        return part.what == few_part::constant ? part.value : names.look(names, part);
-    };
-    if (last.what != few_part::word && last.what != few_part::index) return {};
-    const val_out a = look(x[0]), b = last.takes == 2 && a.word ? look(x[1]) : a;
+    if (last.what == few_part::word ? !last.of_atoms && (last.takes == 2 || !last.quick) : last.what != few_part::index)
+        return {};
+    const val_out a = look(x[0], names), b = last.takes == 2 && a.word ? look(x[1], names) : a;
     if (!b.word) return {};
     if (last.what == few_part::index) {
         const bool in_data = a.word >= val::boxed && reinterpret_cast<const tal_t*>(a.word)->type <= TAL_DICT;
         return in_data ? copy_of(on_registers::item_of(a, b)) : val();
     }
-    if (!last.of_atoms) return last.takes == 1 && last.quick ? val(last.quick(a)) : val();
+    if (!last.of_atoms) return last.quick(a);
     val answer;
     ref items;
     if ((a.word | b.word) < val::boxed) return last.verb(val(a), val(b), answer) ? std::move(answer) : val();
@@ -224,6 +228,10 @@ val few_phrases::value(int from, int to, few_names& names) const {
         }
         val answer = value_of(last, given, names);
         return answer.failed() ? val() : std::move(answer);
+    }
+    if (last.fold && to - from == 4) {
+        const val_out x = look(parts[from], names), y = look(parts[from + 1], names);
+        if (val folded = x.word && y.word ? val(last.fold(x, y)) : val(); !folded.is(val::none)) return folded;
     }
     few_values<most_values> values;
     for (const few_part *part = parts + from, *end = parts + to; part != end; ++part) {

@@ -7,6 +7,7 @@
 #pragma once
 
 #include "qlang/run/nodes.h"
+#include "qlang/run/short_vectors.h"
 #include "qlang/values/frame.h"
 #include "qlang/values/globals.h"
 
@@ -39,6 +40,7 @@ struct few_part {
         q_quick_word quick;      // of a word with one value; null where it has none
         q_quick_fn verb;         // of one that answers an atom for atoms
     };
+    q_short_fold fold = nullptr; // of a word on what the verb before it makes of two operands, as `sum x*y`
 };
 
 // What the names in phrases stand for.

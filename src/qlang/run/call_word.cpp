@@ -20,6 +20,7 @@
 #include "qlang/run/short_bits.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
+#include "qlang/run/short_tables.h"
 #include "qlang/values/items.h"
 #include "qlang/values/names.h"
 #include "qlang/values/word_row.h"
@@ -426,6 +427,11 @@ q_out call_quick_pair(const q_node& self, tal_t** locals) {
     return Quick(x.look(), y.look(), answer) ? std::move(answer) : val(finish_pair(self, std::move(x), std::move(y)));
 }
 
+bool quick_lookup(q_out x, q_out y, val& out) {
+    ref table;
+    return q_short_lookup(x, y, table) && (out = val(std::move(table)), true);
+}
+
 template <quick_pair Quick>
 constexpr auto pair_row(std::string_view word, q_short_maker make = nullptr) {
     return quick_row<q_quick_pair>{word, call_quick_pair<Quick>, only_pair<Quick>, make};
@@ -450,6 +456,7 @@ constexpr quick_row<q_quick_pair> quick_pairs[] = { // by their names
     pair_row<quick_search>("ss"),
     pair_row<quick_insert>("insert"),
     pair_row<quick_upsert>("upsert"),
+    pair_row<quick_lookup>("lj", q_short_lookup),
     pair_row<quick_set>("set"),
     pair_row<quick_at>("@"),
     pair_row<quick_at_path>("."),

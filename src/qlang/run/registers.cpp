@@ -16,6 +16,7 @@
 #include "qlang/run/rounds.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
+#include "qlang/run/short_tables.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
@@ -476,6 +477,24 @@ bool registers_of::inserts(const step& s) {
     if (x->type != TAL_TABLE) return false;
     return add_record(x, names, cells) ||
            (copies(s.to) && add_record(reinterpret_cast<tal_t*>(at(s.to).word), names, cells));
+}
+
+bool registers_of::makes_table(const step& s) {
+    ref* const room = room_at(s.to);
+    const tal_t* first = nullptr;
+    for (int i = 0; i < s.b; ++i) {
+        const q_out& x = at(register_behind(s, i));
+        const auto* const column = reinterpret_cast<const tal_t*>(x.word);
+        if (x.word < val::boxed || is_row(x) || !tal_is_vector(column) || column->type > TAL_TIME) return false;
+        if (!first) first = column;
+        if (tal_is_slice(column) || column->len != first->len || column->len > few_items) return false;
+    }
+    ref columns[most_collected];
+    for (int i = 0; i < s.b && room; ++i) columns[i] = take(register_behind(s, i));
+    if (!room || !q_short_table(reinterpret_cast<tal_t*>(at(s.a).word), {columns, s.b}, *room)) return false;
+    for (int i = 0; i < s.b; ++i) // for the next ones, which are written over these
+        if (ref* const made = holder(register_behind(s, i)); made && !*made) *made = std::move(columns[i]);
+    return at(s.to) = {uintptr_t(room->get()), 0}, true;
 }
 
 bool registers_of::gives_row(const step& s) {

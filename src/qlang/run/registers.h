@@ -191,9 +191,10 @@ public:
     template <tal_op Op>
     static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such
     static bool inverts_bits(registers_of& all, const step& s);
-    bool inserts(const step& s);   // `t,:enlist`a`b!(x;y)`, where the record need not be made
-    bool gives_row(const step& s); // likewise to an iterator
-    bool collect(const step& s);   // a list of registers
+    bool inserts(const step& s);     // `t,:enlist`a`b!(x;y)`, where the record need not be made
+    bool gives_row(const step& s);   // likewise to an iterator
+    bool makes_table(const step& s); // of columns that are vectors
+    bool collect(const step& s);     // a list of registers
     bool collect_values(const step& s);
     // Whether item i is a vector, or an atom of another kind than the first, so that all lie in a list.
     bool keeps_apart(const step& s, int i);
@@ -407,6 +408,7 @@ private:
     // several types, as in `t[(name;number);`c]`.
     static bool is_room(const tal_t* v) {
         constexpr uint64_t looked_at = tal_middle_without(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+        if (v->type == TAL_TABLE) return v->rc == 1 && tal_table_nrows(v) <= few_items;
         if (v->type == TAL_LIST) {
             constexpr int64_t most = 3;
             const auto is_atom = [](const tal_t* x) { return x && x->type < 0; };

@@ -147,7 +147,8 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         if (!calls) s.a = place(s.a);
         const bool counts = s.op == aside || s.op == global || s.op == space || s.op == at_once || calls_word(s.op) ||
                             s.op == collect || s.op == answer || s.op == rebuild || s.op == row_of_answers ||
-                            s.op == chain || s.op == insert || s.op == drop || calls || s.op >= by_number;
+                            s.op == chain || s.op == insert || s.op == table || s.op == drop || calls ||
+                            s.op >= by_number;
         if (!counts) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {

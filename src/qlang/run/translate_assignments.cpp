@@ -73,6 +73,30 @@ int translation::inserted(int slot, const q_node& record, int* on) {
     return made_record(record, names, from);
 }
 
+bool translation::is_table(const q_node& n) {
+    if (inner_name(n) != "flip" || !is_record(*n.kids[1])) return false;
+    const tal_t* const names = n.kids[1]->kids[1]->value;
+    for (int64_t i = 0; i < names->len; ++i)
+        for (int64_t k = 0; k <= i; ++k)
+            if (k < i ? tal_sym_at(names, k) == tal_sym_at(names, i) : !tal_sym_at(names, i)) return false;
+    return true;
+}
+
+int translation::made_table(const q_node& n, int want) {
+    const q_node &record = *n.kids[1], &values = *record.kids[2];
+    const int to = want < 0 ? new_register() : want;
+    int from[most_collected + 1] = {};
+    for (int i = values.count - 1; i >= 0; --i)
+        if ((from[i] = expression(*values.kids[i])) < 0) return -1;
+    const int names = constant(look_at(record.kids[1]->value));
+    emit(table, to, names, values.count);
+    registers_behind(from, values.count);
+    const int on = emit(aside);
+    called_word(n, made_record(record, names, from), to);
+    steps[size_t(on)].b = here();
+    return to;
+}
+
 bool translation::inserts(const q_node& n) {
     int on;
     const int record = inserted(n.slot, *n.kids[0]->kids[1], &on);

@@ -392,6 +392,7 @@ int translation::value_of(const q_node& n, int want) {
             return to;
         }
     }
+    if (!calling() && is_table(n)) return made_table(n, want);
     if (n.count == 2 && run::is_repeatable(n)) {
         if (const q_node* compared = calling() ? nullptr : opposite(n)) {
             const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);

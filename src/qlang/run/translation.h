@@ -357,7 +357,9 @@ private:
     bool adds_record(const q_node& n, int slot) const;     // `t,enlist`a`b!(x;y)`
     int inserted(int slot, const q_node& record, int* on); // the record, for where it has to be made
     int made_record(const q_node& n, int names, const int* values);
-    int given_record(const q_node& n); // which is what a function answers
+    int given_record(const q_node& n);     // which is what a function answers
+    static bool is_table(const q_node& n); // `flip`a`b!(x;y)`, as `([]a:x;b:y)` is
+    int made_table(const q_node& n, int want);
     bool inserts(const q_node& n);
 
     // `n+:1` and `d[k]:v` of a global, where nothing of a function's statement comes after it: the register that has its

@@ -158,9 +158,10 @@ bool q_table_row_over(tal_t* record, const tal_t* table, int64_t i) {
     constexpr int64_t most = 8;
     constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_NOREF));
     const auto halves = [](const tal_t* x) { return reinterpret_cast<tal_t* const*>(x + 1); };
+    if (!held_alone(record, TAL_DICT)) return false;
     tal_t *const names = halves(record)[0], *const cells = halves(record)[1], *const columns = halves(table)[1];
     const int64_t n = columns->len;
-    if (!held_alone(record, TAL_DICT) || names->len != n || cells->len != n || n < 2 || n > most) return false;
+    if (names->len != n || cells->len != n || n < 2 || n > most) return false;
     if (names->type != TAL_SYM || names->attrs != TAL_SYM_W32 || columns->attrs) return false;
     const bool mixed = held_alone(cells, TAL_LIST);
     if (!mixed && !held_alone(cells, TAL_I64) && !held_alone(cells, TAL_F64)) return false;
