@@ -197,30 +197,43 @@ val value_of(const few_part& part, val* given, few_names& names) {
 val_out look(const few_part& part, few_names& names) {
     return part.what == few_part::constant ? part.value : part.takes ? val_out{} : names.look(names, part);
 }
+[[gnu::noinline]] val item_there(const val_out& data, const val_out& i) {
+    return copy_of(on_registers::item_of(data, i));
+}
+[[gnu::noinline]] val of_items(tal_op op, const val_out& x, const val_out& y) {
+    ref items;
+    return q_short_verb(op, x, y, items) ? val(std::move(items)) : val();
+}
 // What a word answers for operands that stay where they are, and the item of a variable; nothing for all others.
 val of_operands(const few_part* x, const few_part& last, few_names& names) {
-    if (last.what == few_part::word ? !last.of_atoms && (last.takes == 2 || !last.quick) : last.what != few_part::index)
-        return {};
-    const val_out a = look(x[0], names), b = last.takes == 2 && a.word ? look(x[1], names) : a;
+    const bool indexes = last.what == few_part::index;
+    if (!indexes && (last.what != few_part::word || !(last.of_atoms || (last.takes == 1 && last.quick)))) return {};
+    const val_out a = look(x[0], names);
+    if (last.takes == 1) return a.word ? val(last.quick(a)) : val();
+    const val_out b = a.word ? look(x[1], names) : val_out{};
     if (!b.word) return {};
-    if (last.what == few_part::index) {
+    if (indexes) {
         const bool in_data = a.word >= val::boxed && reinterpret_cast<const tal_t*>(a.word)->type <= TAL_DICT;
-        return in_data ? copy_of(on_registers::item_of(a, b)) : val();
+        return in_data ? item_there(a, b) : val();
     }
-    if (!last.of_atoms) return last.quick(a);
+    if ((a.word | b.word) >= val::boxed) return of_items(tal_op(last.place), a, b);
     val answer;
-    ref items;
-    if ((a.word | b.word) < val::boxed) return last.verb(val(a), val(b), answer) ? std::move(answer) : val();
-    return q_short_verb(tal_op(last.place), a, b, items) ? val(std::move(items)) : val();
+    return last.verb(val(a), val(b), answer) ? std::move(answer) : val();
 }
 
 } // namespace
 
 val few_phrases::value(int from, int to, few_names& names) const {
     const few_part& last = parts[to - 1];
-    if (to == from + 1) return value_of(last, nullptr, names);
-    if (to - from == last.takes + 1 && last.takes <= 2) { // most are no longer: nothing but operands stands before it
+    if (to == from + 1) return last.what == few_part::constant ? copy_of(last.value) : value_of(last, nullptr, names);
+    if (to - from == last.takes + 1 && last.takes <= 2) // most are no longer: nothing but operands stands before it
         if (val quick = of_operands(parts + from, last, names); !quick.is(val::none)) return quick;
+    return value_of_parts(from, to, names);
+}
+
+val few_phrases::value_of_parts(int from, int to, few_names& names) const {
+    const few_part& last = parts[to - 1];
+    if (to - from == last.takes + 1 && last.takes <= 2) {
         val given[2];
         for (int i = 0; i < last.takes; ++i) {
             given[i] = value_of(parts[from + i], nullptr, names);

@@ -97,6 +97,7 @@ private:
 
     int begin(int k) const { return k ? end[k - 1] : 0; }
     val value(int from, int to, few_names& names) const;
+    val value_of_parts(int from, int to, few_names& names) const; // which leave values to each other
     bool add_part(tal_t* tree, few_names& names);
     bool add_data(tal_t* head, few_names& names);
     bool add_call(tal_t* tree, few_names& names);

@@ -8,12 +8,6 @@
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
-bool is_plain_column(const tal_t* v) {
-    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_NOREF));
-    return v && v->type > TAL_LIST && v->type < TAL_ENUM && !tal_is_slice(v) &&
-           !(v->attrs & marks & (v->type == TAL_SYM ? ~TAL_ATTR_SYM_WIDTH : 0xff));
-}
-
 // Texts are read so, too, where there are any: what no rows have is the general way's matter.
 bool is_column_of_texts(const tal_t* v) {
     const auto is_text = [](const tal_t* x) { return x && x->type == TAL_CHARV; };

@@ -6,7 +6,11 @@
 #include "qlang/query/scope.h"
 #include "qlang/run/queries.h"
 
-bool is_plain_column(const tal_t* v); // of items of one width in their order: else words and engine know better
+inline bool is_plain_column(const tal_t* v) { // of items of one width in their order: else words and engine know better
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_NOREF));
+    return v && uint8_t(v->type - 1) < TAL_TIME &&
+           !(v->attrs & marks & (v->type == TAL_SYM ? ~TAL_ATTR_SYM_WIDTH : 0xff));
+}
 bool is_column_of_texts(const tal_t* v);
 
 // A table in memory that has few rows; its keys are columns like the others, before them.
@@ -19,11 +23,11 @@ public:
 
     explicit few_table(tal_t* x) : value(x) {
         const auto in_memory = [](const tal_t* t) { return t->type == TAL_TABLE && !t->word[0] && !t->word[1]; };
-        const bool keyed = x->type == TAL_DICT && in_memory(tal_items(x)[0]) && !x->attrs;
-        table = keyed ? tal_items(x)[1] : x;
-        keys = keyed ? tal_items(x)[0] : nullptr;
+        const bool keyed = x->type == TAL_DICT && in_memory(halves(x)[0]) && !x->attrs;
+        table = keyed ? halves(x)[1] : x;
+        keys = keyed ? halves(x)[0] : nullptr;
         if (!in_memory(table) || q_query_plain || count() > most_columns) return;
-        const tal_t *const columns = tal_items(keyed ? keys : table)[1], *const first = tal_list_get(columns, 0);
+        const tal_t *const columns = halves(keyed ? keys : table)[1], *const first = tal_list_get(columns, 0);
         const int64_t n = first && is_collection(first) ? first->len : tal_table_nrows(keyed ? keys : table);
         if (n <= most) rows = n;
     }
@@ -38,7 +42,7 @@ public:
     tal_t* column(int64_t place) const {
         const int64_t first = key_count();
         const tal_t* const half = place < first ? keys : table;
-        return tal_items(tal_items(half)[1])[place < first ? place : place - first];
+        return tal_items(halves(half)[1])[place < first ? place : place - first];
     }
     std::span<const int64_t> names(const tal_t* half) const {
         const tal_t* const all = names_of(half);
@@ -47,7 +51,8 @@ public:
     bool can_be_gathered() const; // without a look at what the columns have in them
 
 private:
-    static tal_t* names_of(const tal_t* t) { return tal_items(t)[0]; }
+    static tal_t* const* halves(const tal_t* x) { return reinterpret_cast<tal_t* const*>(x + 1); }
+    static tal_t* names_of(const tal_t* t) { return halves(t)[0]; }
 };
 
 struct few_clauses {

@@ -242,7 +242,18 @@ int64_t place_of_least(std::span<const Item> all) {
     const auto is_less = [](Item a, Item b) {
         return Greatest ? a > b || (b != b && a == a) : a < b || (a != a && b == b);
     };
-    return std::min_element(all.begin(), all.end(), is_less) - all.begin();
+    constexpr size_t few = 32; // for which a jump at each one that is less costs more than they do
+    if (all.size() > few || !std::is_integral_v<Item>)
+        return std::min_element(all.begin(), all.end(), is_less) - all.begin();
+    auto at = int64_t(all.size()) - 1;
+    Item least = all[size_t(at)];
+    for (int64_t i = at; i >= 0; --i) {
+        const Item x = all[size_t(i)];
+        const bool here = Greatest ? x >= least : x <= least;
+        at = here ? i : at;
+        least = here ? x : least;
+    }
+    return at;
 }
 // A row, which whoever asks may need no record for.
 q_out row_of(const tal_t* table, int64_t i) { return {uintptr_t(table) | on_registers::row_mark, i}; }

@@ -96,10 +96,6 @@ bool run::gives_row_of_local(const q_node& n) {
     return n.run == end_of_query && q_end(n.number) != q_end::count && n.kids[1]->kids[1]->kind == Q_RUN_LOCAL;
 }
 
-const q_node* run::query_in(const q_node& n) {
-    return n.run == query ? &n : n.run == end_of_query ? n.kids[1] : nullptr;
-}
-
 val run::answer_query(const q_node& n, tal_t** args) {
     if (n.run == query) return rows_of(n, args);
     const q_node& query = *n.kids[1];

@@ -34,7 +34,9 @@ bool updates_own(const q_node& query, tal_t* table, q_locals_now); // in its pla
 bool gives_row_of_local(const q_node& end_of_query);
 
 // The query that a node of these two kinds has the arguments of; null for other nodes.
-const q_node* query_in(const q_node& n);
+inline const q_node* query_in(const q_node& n) {
+    return n.run == query ? &n : n.run == end_of_query ? n.kids[1] : nullptr;
+}
 // What such a node answers for few rows, and nothing for others. With `row`, that may be the number of a row of the table.
 val ask_few(const q_node& n, tal_t* table, q_locals_now, int64_t* row = nullptr);
 // What it answers for its arguments where that said nothing.

@@ -61,26 +61,24 @@ bool holds_words_like(const tal_t* column, const q_out& x) {
     return (head & looked_at) == heads[x.word];
 }
 
-template <class A, class B>
-int64_t row_among(const tal_t* first, const tal_t* second, int64_t a, int64_t b) {
-    const auto* const all = reinterpret_cast<const A*>(first + 1);
-    const auto* const others = reinterpret_cast<const B*>(second + 1);
-    for (int64_t i = 0, rows = first->len; i < rows; ++i)
-        if (all[i] == A(a) && others[i] == B(b)) return i;
-    return -1;
-}
 // The row of two columns that has these atoms: -1 without it, and -2 where only a whole search can tell.
-int64_t row_of_two(tal_t* const* columns, const q_out& a, const q_out& b) {
+[[gnu::always_inline]] inline int64_t row_of_two(tal_t* const* columns, const q_out& a, const q_out& b) {
     constexpr int64_t few = 64;
     const tal_t *const first = columns[0], *const second = columns[1];
+    const int64_t rows = first->len;
     if ((a.word | b.word) >= val::boxed || !holds_words_like(first, a) || !holds_words_like(second, b)) return -2;
-    if (first->len > few) return -2;
-    constexpr auto is_wide = [](const q_out& x) { return width_of_kind(x.word) == sizeof(int64_t); };
-    constexpr decltype(&row_among<int64_t, int64_t>) by_width[2][2] = {
-        {row_among<int32_t, int32_t>, row_among<int32_t, int64_t>},
-        {row_among<int64_t, int32_t>, row_among<int64_t, int64_t>},
+    if (rows > few) return -2;
+    const auto among = [=, x = a.payload, y = b.payload]<class A, class B>(const A* all, const B* others) -> int64_t {
+        for (int64_t i = 0; i < rows; ++i)
+            if (all[i] == A(x) && others[i] == B(y)) return i;
+        return -1;
     };
-    return by_width[is_wide(a)][is_wide(b)](first, second, a.payload, b.payload);
+    const auto *const narrow = whole<int32_t>(first), *const other_narrow = whole<int32_t>(second);
+    const auto *const wide = whole<int64_t>(first), *const other_wide = whole<int64_t>(second);
+    const bool second_wide = width_of_kind(b.word) == sizeof(int64_t);
+    if (width_of_kind(a.word) == sizeof(int64_t))
+        return second_wide ? among(wide, other_wide) : among(wide, other_narrow);
+    return second_wide ? among(narrow, other_wide) : among(narrow, other_narrow);
 }
 
 } // namespace
@@ -108,7 +106,9 @@ bool registers_of::changes_under_two(const step& s) {
     if (!keys || !has_own_rows(keyed)) return false;
     const item_place place{q_column_of(whole<tal_t*>(keyed)[1], at(behind.a)),
                            row_of_two(keys, at(s.b), at(behind.to))};
-    return place.list && (n.value ? amend_in(*n.row->dyadic.op, place, y) : store_item(place, y));
+    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len)) return false;
+    if (!n.value && takes_plain(place.list, y)) return write_plain(place.list, place.at, y), true;
+    return n.value ? amend_in(*n.row->dyadic.op, place, y) : store_item(place, y);
 }
 
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b) {

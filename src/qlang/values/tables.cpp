@@ -154,38 +154,54 @@ ref q_table_row_at(tal_t* table, int64_t i) {
     return tal_dict_new(std::move(names), std::move(cells));
 }
 
-bool q_table_row_over(tal_t* record, const tal_t* table, int64_t i) {
-    constexpr int64_t most = 8;
+// Items of one type, which a record has as a vector.
+static bool vector_over(tal_t* cells, std::span<tal_t* const> columns, int64_t i) {
+    constexpr uint32_t looked_at = 0xff0000 | (0xff & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_NOREF)) << 8;
+    for (const tal_t* column : columns) {
+        uint32_t head;
+        std::memcpy(&head, &column->order, sizeof head);
+        if ((head & looked_at) != uint32_t(cells->type) << 16) return false;
+    }
+    uint8_t marks = 0;
+    auto* to = reinterpret_cast<int64_t*>(cells + 1);
+    for (const tal_t* column : columns) *to++ = reinterpret_cast<const int64_t*>(column + 1)[i], marks |= column->attrs;
+    return cells->attrs |= marks & TAL_ATTR_HAS_NULLS, true;
+}
+// Atoms of several types, of which each keeps its own.
+static bool atoms_over(tal_t* const* cells, std::span<tal_t* const> columns, int64_t i) {
     constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_NOREF));
+    bool one_type = true;
+    for (size_t k = 0; k < columns.size(); ++k) {
+        const tal_t* const column = columns[k];
+        const bool name = column->type == TAL_SYM;
+        one_type = one_type && column->type == columns[0]->type;
+        if (column->type > TAL_TIME || (column->attrs & marks) != (name ? TAL_SYM_W32 : 0)) return false;
+        if (tal_type_sizes[column->type] != sizeof(int64_t) || !held_alone(cells[k], uint8_t(-column->type)))
+            return false;
+    }
+    if (one_type) return false;
+    for (size_t k = 0; k < columns.size(); ++k) {
+        const tal_t* const items = columns[k] + 1;
+        cells[k]->i64 = columns[k]->type == TAL_SYM ? reinterpret_cast<const uint32_t*>(items)[i]
+                                                    : reinterpret_cast<const int64_t*>(items)[i];
+    }
+    return true;
+}
+bool q_table_row_over(tal_t* record, const tal_t* table, int64_t i) {
     const auto halves = [](const tal_t* x) { return reinterpret_cast<tal_t* const*>(x + 1); };
     if (!held_alone(record, TAL_DICT)) return false;
     tal_t *const names = halves(record)[0], *const cells = halves(record)[1], *const columns = halves(table)[1];
     const int64_t n = columns->len;
-    if (names->len != n || cells->len != n || n < 2 || n > most) return false;
-    if (names->type != TAL_SYM || names->attrs != TAL_SYM_W32 || columns->attrs) return false;
-    const bool mixed = held_alone(cells, TAL_LIST);
-    if (!mixed && !held_alone(cells, TAL_I64) && !held_alone(cells, TAL_F64)) return false;
-    const auto* const fields = reinterpret_cast<const int64_t*>(halves(table)[0] + 1);
-    const auto* const all = halves(columns);
-    bool one_type = true;
-    for (int64_t k = 0; k < n; ++k) {
-        const tal_t* const column = all[k];
-        one_type = one_type && column->type == all[0]->type;
-        if (reinterpret_cast<const uint32_t*>(names + 1)[k] != fields[k]) return false;
-        if ((column->attrs & marks) != (column->type == TAL_SYM ? TAL_SYM_W32 : 0)) return false;
-        if (!mixed && column->type == cells->type) continue;
-        const bool fits = mixed && held_alone(halves(cells)[k], uint8_t(-column->type));
-        if (!fits || column->type > TAL_TIME || tal_type_sizes[column->type] != sizeof(int64_t)) return false;
-    }
-    if (mixed == one_type || uint64_t(i) >= uint64_t(all[0]->len)) return false;
-    for (int64_t k = 0; k < n; ++k) {
-        const tal_t* const items = all[k] + 1;
-        const int64_t cell = all[k]->type == TAL_SYM ? reinterpret_cast<const uint32_t*>(items)[i]
-                                                     : reinterpret_cast<const int64_t*>(items)[i];
-        if (mixed) halves(cells)[k]->i64 = cell;
-        else reinterpret_cast<int64_t*>(cells + 1)[k] = cell, cells->attrs |= all[k]->attrs & TAL_ATTR_HAS_NULLS;
-    }
-    return true;
+    if (names->len != n || cells->len != n || n < 2 || names->type != TAL_SYM || names->attrs != TAL_SYM_W32)
+        return false;
+    const auto* const held = reinterpret_cast<const uint32_t*>(names + 1);
+    const auto* const wanted = reinterpret_cast<const int64_t*>(halves(table)[0] + 1);
+    for (int64_t k = 0; k < n; ++k)
+        if (held[k] != wanted[k]) return false;
+    const std::span all(halves(columns), size_t(n));
+    if (columns->attrs || uint64_t(i) >= uint64_t(all[0]->len)) return false;
+    if (held_alone(cells, TAL_I64) || held_alone(cells, TAL_F64)) return vector_over(cells, all, i);
+    return held_alone(cells, TAL_LIST) && atoms_over(halves(cells), all, i);
 }
 
 q_row_reader::q_row_reader(tal_t* table) : table(table) {
