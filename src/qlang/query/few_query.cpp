@@ -132,17 +132,17 @@ val rows_met::item_at(tal_t* column, int64_t row) {
 
 bool rows_met::meet(const few_phrases& phrases, int k) {
     const few_part &column = phrases.first(k), &verb = phrases.last(k);
-    val truth;
-    if (verb.what == few_part::word && verb.beside_name && column.what == few_part::column) {
-        val given[] = {val(), phrases.value_of_last(k, *this, true)};
-        if (given[1].is(val::none)) return false;
-        if (compare(table.column(column.place), verb, given[1].look())) return true;
-        given[0] = value(*this, column);
-        if (given[0].is(val::none)) return false;
-        truth = q_ask_word(reinterpret_cast<tal_t*>(verb.value.word), given, 2);
-    } else {
-        truth = phrases.value(k, *this);
-    }
+    if (!verb.beside_name || column.what != few_part::column) return keep(phrases.value(k, *this));
+    val y = phrases.value_of_last(k, *this, true);
+    return !y.is(val::none) && (compare(table.column(column.place), verb, y.look()) || ask(column, verb, std::move(y)));
+}
+
+bool rows_met::ask(const few_part& column, const few_part& word, val y) {
+    val given[] = {value(*this, column), std::move(y)};
+    return !given[0].is(val::none) && keep(q_ask_word(reinterpret_cast<tal_t*>(word.value.word), given, 2));
+}
+
+bool rows_met::keep(const val& truth) {
     const tal_t* const met = q_plain_vector(truth.look());
     if (!met || met->type != TAL_B8 || met->len != count) return false;
     const auto* const flags = tal_data<uint8_t>(met);

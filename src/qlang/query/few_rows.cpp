@@ -227,11 +227,23 @@ const few_query* query_in(const query_node& code, rows_met& rows) {
     return new (query) few_query(clauses, rows.table, rows);
 }
 
+// One cell that gets an atom of its type, as most updates in loops ask for.
+bool write_cell(rows_met& rows, const few_query& query, tal_t* columns) {
+    const int k = query.columns_from;
+    if (rows.count != 1 || query.phrases.count() != k + 1 || !query.by_atoms || query.changed[0] < 0) return false;
+    rows.as_atoms = true;
+    const val value = query.phrases.value(k, rows);
+    tal_t* const to = tal_items(columns)[query.changed[0]];
+    return takes_plain(to, value.look()) && (write_plain(to, rows.row[0], value.look()), true);
+}
+
 bool change_own(tal_t* value, const few_table& table, rows_met& rows, const few_query& query) {
     tal_t* const columns = tal_items(table.table)[1];
+    if (value->rc != 1 || table.table->rc != 1 || columns->rc != 1 || query.what != few_query::change) return false;
+    if (!rows.meet(query)) return false;
+    if (write_cell(rows, query, columns)) return true;
     column_changes changes;
-    return value->rc == 1 && table.table->rc == 1 && columns->rc == 1 && query.what == few_query::change &&
-           rows.meet(query) && changes.make(rows, query, true) && changes.write(rows, columns);
+    return changes.make(rows, query, true) && changes.write(rows, columns);
 }
 
 bool update_own(const query_node& code, tal_t* value, q_locals_now locals) {
