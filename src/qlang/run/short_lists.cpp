@@ -317,6 +317,31 @@ bool q_short_way(const val_out& next, const val_out& x, bool all, val& out) {
     }
 }
 
+template <tal_op Op>
+static val_out kept_by_length(val_out x, val_out n) {
+    tal_t* const list = short_list(x);
+    tal_t* kept[few_items];
+    int64_t count = 0;
+    if (q_is_nothing(x)) return x;
+    for (int64_t i = 0; list && i < list->len; ++i) {
+        tal_t* const item = tal_items(list)[i];
+        if (!item || (item->type >= 0 && !is_vector(item))) return {};
+        val keeps;
+        on_longs<Op>(item->type < 0 ? 1 : item->len, n.payload, keeps);
+        if (keeps.bits()) kept[count++] = item;
+    }
+    if (!list || count >= long_texts) return {};
+    if (!count) return {uintptr_t(&q_empty_list), 0};
+    ref all = count == list->len && lie_apart(kept, count) ? share(list) : gathered(kept, count);
+    return all && !all.failed() ? val(std::move(all)) : val();
+}
+q_quick_pair q_kept_by_length(tal_op op) {
+    using enum tal_op;
+    constexpr q_quick_pair all[] = {kept_by_length<eq>, kept_by_length<ne>, kept_by_length<lt>,
+                                    kept_by_length<le>, kept_by_length<gt>, kept_by_length<ge>};
+    return all[int(op) - int(eq)];
+}
+
 bool q_short_join_lists(const val_out& x, const val_out& y, val& out) {
     tal_t *const left = short_list(x), *const right = short_list(y);
     if (q_is_nothing(x) || q_is_nothing(y)) { // beside a list, which stays as it is

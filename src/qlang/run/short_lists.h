@@ -32,6 +32,8 @@ bool q_short_at(const val_out& x, const val_out& i, val& out);
 // The same of two vectors, written over `room` where that has the size and is none of the two.
 bool q_short_pick(const val_out& x, const val_out& i, ref& room);
 
+q_quick_pair q_kept_by_length(tal_op op); // `x where n<count each x`, with x and n
+
 bool q_short_join_lists(const val_out& x, const val_out& y, val& out); // `x,y` where both are such lists
 
 // `f each x` of a few items, where a word is quick with all of them.

@@ -3,6 +3,7 @@
 #include "qlang/run/queries.h"
 #include "qlang/run/quick_words.h"
 #include "qlang/run/registers.h"
+#include "qlang/run/short_lists.h"
 #include "qlang/run/translation.h"
 
 namespace on_registers {
@@ -481,6 +482,17 @@ int translation::value_of(const q_node& n, int want) {
             steps[size_t(on)].b = here();
             return to;
         }
+        int number;
+        if (const q_quick_pair quick = kept_by_length(n, number)) {
+            const int to = want < 0 ? new_register() : want, list = look(head.slot);
+            emit(folded, to, list, constant({val::i64, number}));
+            emit(aside, 0, 0, call_number({.node = &index, .pair = quick}));
+            const int on = emit(aside), at = expression(index);
+            if (at < 0) return at;
+            item_of(head, list, at, to);
+            steps[size_t(on)].b = here();
+            return to;
+        }
         int from[1 + most_levels] = {};
         for (int i = n.count - 1; i > 0; --i)
             if ((from[i] = kept(expression(*n.kids[i]), n.kids, i)) < 0) return -1;
@@ -525,6 +537,19 @@ int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
     steps[size_t(on)].b = here();
     if (points.back().changed < 0) temporary = want < 0 ? to + 1 : before; // nothing else has a use any more
     return to;
+}
+
+q_quick_pair translation::kept_by_length(const q_node& n, int& number) const {
+    const bool chooses = n.count == 2 && n.kids[0]->kind == Q_RUN_LOCAL && inner_name(*n.kids[1]) == "where";
+    const q_node* const verb = chooses ? n.kids[1]->kids[1] : nullptr;
+    tal_op op;
+    const q_node* const lengths = verb && q_quick_of(*verb) ? beside_number(*verb, op, number) : nullptr;
+    const iteration each = lengths && is_compare(op) ? iteration_of(*lengths) : iteration{};
+    const bool plain = each.iter == Q_EACH && each.count == 1 && !each.part && each.f->kind == Q_RUN_CONST;
+    const q_op_row* const word = plain ? q_registry_operand_row(each.f->value) : nullptr;
+    const bool counts = word && word->monadic.name == std::string_view("count");
+    const bool same = counts && each.args[0]->kind == Q_RUN_LOCAL && each.args[0]->slot == n.kids[0]->slot;
+    return same ? q_kept_by_length(op) : nullptr;
 }
 
 int translation::paired(const q_node& list, int op, int dict, int to, int* on, int last) {

@@ -264,7 +264,8 @@ private:
     int collected(const q_node* const* items, int count, int want);
     int chained(const q_node& n, int want); // `a,b,c`; -1 for fewer
     int called_word(const q_node& n, int x, int want);
-    int word_on_verb(const q_node& n, q_quick_pair both, int want); // `sum x*y`
+    int word_on_verb(const q_node& n, q_quick_pair both, int want);  // `sum x*y`
+    q_quick_pair kept_by_length(const q_node& n, int& number) const; // `x where 0<count each x`; null for all else
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.
     static const q_node* opposite(const q_node& n);
     static tal_op opposite(tal_op op);
