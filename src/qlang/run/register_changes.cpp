@@ -30,11 +30,13 @@ static bool append_alike(tal_t*& x, const q_out& more) {
     return true;
 }
 
-// `a,b,c` where a was made for this alone: it grows.
+// `a,b,c` where a was made for this alone: it grows. In a loop, what the answer's register has from the last round is
+// better written over.
 bool registers_of::joins_behind(const step& s) {
     const uint16_t first = register_behind(s, 0);
     tal_t** const x = first < code->first_temporary ? nullptr : &owners()[first / sizeof(q_out)];
     if (!x || at(first).word < val::boxed || uintptr_t(*x) != at(first).word) return false;
+    if (s.to < code->first_temporary || owners()[s.to / sizeof(q_out)]) return false;
     if ((*x)->type <= TAL_LIST || !held_alone(*x, uint8_t((*x)->type))) return false;
     const int64_t length = (*x)->len;
     const uint8_t attrs = (*x)->attrs;

@@ -514,6 +514,22 @@ static bool raze_names(tal_t* const* parts, int64_t n, val& out) {
     return q_short_names(all, n, joined) && (out = val(std::move(joined)), true);
 }
 
+// Lists, of which one has an item that keeps the others from becoming a vector.
+static bool raze_lists(tal_t* const* parts, int64_t n, val& out) {
+    tal_t* all[few_items];
+    int64_t length = 0;
+    for (int64_t i = 0; i < n; ++i) {
+        const tal_t* const list = parts[i];
+        if (!list || list->type != TAL_LIST || list->attrs || length + list->len >= std::min(few_items, long_texts))
+            return false;
+        std::copy_n(tal_items(parts[i]), list->len, all + length);
+        length += list->len;
+    }
+    if (!lie_apart(all, length)) return false;
+    ref joined = q_short_list(length, [&all](int64_t i) { return share(all[i]); });
+    return !joined.failed() && (out = val(std::move(joined)), true);
+}
+
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
     if (q_plain_names(x) || q_plain_vector(x)) return out = val(share(reinterpret_cast<tal_t*>(x.word))), true;
@@ -521,6 +537,7 @@ bool q_short_raze(val_out x, val& out) {
     if (list->type != TAL_LIST || !list->len || list->len > few_items) return false;
     tal_t* const* const parts = tal_items(list);
     if (parts[0] && std::abs(parts[0]->type) == TAL_SYM) return raze_names(parts, list->len, out);
+    if (parts[0] && parts[0]->type == TAL_LIST) return raze_lists(parts, list->len, out);
     int64_t length = 0;
     for (int64_t i = 0; i < list->len; ++i) {
         const bool same = i && parts[i] == parts[i - 1];
