@@ -64,12 +64,27 @@ bool run::quick_trim(q_out x, val& out) { return text(x) && keep_part(x, trim(ch
 bool run::quick_ltrim(q_out x, val& out) { return text(x) && keep_part(x, trim_start(chars_of(text(x)), " "), out); }
 bool run::quick_rtrim(q_out x, val& out) { return text(x) && keep_part(x, trim_end(chars_of(text(x)), " "), out); }
 
+// An atom as text, which may lie in the room for that; null where it takes more.
+static std::string_view written(const q_out& x, char* room) {
+    if (x.word == val::sym) return tal_sym_text(x.payload);
+    if (x.word >= val::boxed || !x.word) return {};
+    const char* const end = q_write_item(room, int8_t(-val::type_of(x.word)), x.payload);
+    return end ? std::string_view(room, size_t(end - room)) : std::string_view();
+}
 bool run::short_string(const q_out& x, const q_out&, ref& room) {
-    if (x.word == val::sym) return put_text(tal_sym_text(x.payload), room);
-    if (x.word >= val::boxed || !x.word) return false;
-    char text[longest_item_text];
-    const char* const end = q_write_item(text, int8_t(-val::type_of(x.word)), x.payload);
-    return end && put_text({text, size_t(end - text)}, room);
+    char letters[longest_item_text];
+    const std::string_view made = written(x, letters);
+    return made.data() && put_text(made, room);
+}
+q_out run::text_behind(q_out x, q_out y) {
+    char letters[longest_item_text];
+    const std::string_view before = text(x) ? chars_of(text(x)) : std::string_view(), last = written(y, letters);
+    const size_t size = before.size() + last.size();
+    ref both =
+        before.data() && last.data() && size <= size_t(most_bytes) ? tal_vec_of_len(TAL_CHARV, int64_t(size)) : ref();
+    if (!both || both.failed()) return {};
+    copy_text(copy_text(tal_data<char>(both), before), last);
+    return val(std::move(both));
 }
 bool run::quick_string(q_out x, val& out) {
     x = look_at(x);

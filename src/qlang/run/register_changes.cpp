@@ -52,6 +52,21 @@ bool registers_of::joins_behind(const step& s) {
     return keep(s.to, lets_have(first));
 }
 
+// `(enlist x),y` where y was made for this alone, and x is a vector.
+bool registers_of::puts_first(registers_of& all, const step& s) {
+    const q_out x = get(all.at(s.a)), y = get(all.at(s.b));
+    auto* const list = reinterpret_cast<tal_t*>(y.word);
+    if (x.word < val::boxed || is_row(x) || uint8_t(reinterpret_cast<tal_t*>(x.word)->type) > TAL_TIME) return false;
+    const bool made = s.b >= all.code->first_temporary && y.word >= val::boxed && all.place(s.b) == list;
+    if (!made || !held_alone(list, TAL_LIST) || is_full(list) || list->len + 1 >= long_texts) return false;
+    tal_t** const items = whole<tal_t*>(list);
+    std::memmove(items + 1, items, size_t(list->len) * sizeof *items);
+    items[0] = all.take(s.a).detach();
+    ++list->len;
+    list->word[1] = 0; // what it knew of the kinds of its items
+    return all.keep(s.to, all.lets_have(s.b));
+}
+
 bool registers_of::add_row(tal_t*& x, ref& y) {
     const auto type_of_first = [](tal_t* list) -> int {
         const tal_t* const first = list->len ? tal_items(list)[0] : nullptr;

@@ -238,6 +238,7 @@ bool registers_of::pair(const step& s, q_out x) {
 
 bool registers_of::folds(const step& s) {
     const on_registers::called& word = code->calls[(&s)[1].b];
+    if (word.fused) return word.fused(*this, s);
     return (q_is_builtin(word.node->value) || quick_by_name(*word.node)) &&
            answers(s, s.b, word.pair(at(s.a), at(s.b)));
 }

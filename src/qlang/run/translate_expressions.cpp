@@ -439,6 +439,10 @@ int translation::value_of(const q_node& n, int want) {
         if (on >= 0) steps[size_t(on)].b = here();
         return made;
     }
+    const bool grows = n.count == 3 && n.kids[1]->kind == Q_RUN_LOCAL && n.kids[1]->slot == want;
+    if (n.count == 3 && is_word(n, ",") && inner_name(*n.kids[2]) == "string" && !grows) return text_behind(n, want);
+    if (n.count == 3 && is_word(n, ",") && inner_name(*n.kids[1]) == "enlist" && calls_function(*n.kids[2]))
+        return put_first(n, want);
     if (n.count == 3 && is_word(n, ",") && run::quick_pair_of(n)) {
         const size_t before = steps.size();
         const int to = chained(n, want);
@@ -447,19 +451,7 @@ int translation::value_of(const q_node& n, int want) {
     if (n.count == 3 && run::is_repeatable(n)) {
         const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
         if (a < 0) return a;
-        const q_short_maker short_one = run::short_maker_of(n);
-        const int to = one_step(short_one         ? make_of_two
-                                : is_word(n, ",") ? join
-                                : is_word(n, "~") ? same
-                                                  : pair,
-                                want, a, b);
-        const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
-        emit(aside, 0, 0,
-             call_number({.node = &n,
-                          .pair = quick ? quick : none,
-                          .make = short_one,
-                          .looks = run::only_looks_at_arguments(n)}));
-        return to;
+        return called_pair(n, a, b, want);
     }
     if (applies_data(n)) return applied(n, want);
     // Data at an index. A function there is found out when it goes aside.
@@ -485,9 +477,8 @@ int translation::value_of(const q_node& n, int want) {
         int number;
         if (const q_quick_pair quick = kept_by_length(n, number)) {
             const int to = want < 0 ? new_register() : want, list = look(head.slot);
-            emit(folded, to, list, constant({val::i64, number}));
-            emit(aside, 0, 0, call_number({.node = &index, .pair = quick}));
-            const int on = emit(aside), at = expression(index);
+            const int on = tries_pair(to, list, constant({val::i64, number}), {.node = &index, .pair = quick}),
+                      at = expression(index);
             if (at < 0) return at;
             item_of(head, list, at, to);
             steps[size_t(on)].b = here();
@@ -522,14 +513,48 @@ int translation::called_word(const q_node& n, int x, int want) {
                     call_number({.node = &n, .word = quick ? quick : none, .make = short_one, .looks = looks}));
 }
 
+int translation::called_pair(const q_node& n, int x, int y, int want) {
+    const q_short_maker short_one = run::short_maker_of(n);
+    const int op = short_one ? make_of_two : is_word(n, ",") ? join : is_word(n, "~") ? same : pair;
+    const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
+    const bool looks = run::only_looks_at_arguments(n);
+    const int to = one_step(op, want, x, y);
+    emit(aside, 0, 0, call_number({.node = &n, .pair = quick ? quick : none, .make = short_one, .looks = looks}));
+    return to;
+}
+
+int translation::text_behind(const q_node& n, int want) {
+    const int to = want < 0 ? new_register() : want; // both ways lead there
+    const q_node& text = *n.kids[2];
+    const int y = kept(expression(*text.kids[1]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]);
+    if (x < 0) return x;
+    const int on = tries_pair(to, x, y, {.node = &n, .pair = run::text_behind});
+    const size_t first = steps.size();
+    const int made = called_word(text, y, -1);
+    done_by(text, first);
+    called_pair(n, x, made, to);
+    steps[size_t(on)].b = here();
+    return to;
+}
+
+int translation::put_first(const q_node& n, int want) {
+    const int to = want < 0 ? new_register() : want; // both ways lead there
+    const int y = kept(expression(*n.kids[2]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]->kids[1]);
+    if (x < 0) return x;
+    const int on = tries_pair(to, x, y, {.node = &n, .fused = registers_of::puts_first});
+    const int list = one_step(collect, -1, 0, 1);
+    emit(aside, x);
+    called_pair(n, list, y, to);
+    steps[size_t(on)].b = here();
+    return to;
+}
+
 int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
     const q_node& verb = *n.kids[1];
     const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
     const int b = kept(expression(*verb.kids[2]), verb.kids + 1), a = b < 0 ? b : expression(*verb.kids[1]);
     if (a < 0) return a;
-    emit(folded, to, a, b);
-    emit(aside, 0, 0, call_number({.node = &n, .pair = both}));
-    const int on = emit(aside);
+    const int on = tries_pair(to, a, b, {.node = &n, .pair = both});
     const size_t first = steps.size();
     const int made = one_step(verbs + int(*verb.row->dyadic.op), -1, a, b);
     done_by(verb, first);
