@@ -432,7 +432,8 @@ static bool cells_of_rows(const val_out& x, const val_out& rows, const val_out& 
 
 bool q_short_cells(const val_out& x, const val_out& rows, const val_out& columns, val& out) {
     const tal_t* const column = column_of_table(x, columns);
-    return column ? q_short_at({uintptr_t(column), 0}, rows, out) : cells_of_rows(x, rows, columns, out);
+    if (!column) return cells_of_rows(x, rows, columns, out);
+    return !q_is_nothing(rows) && q_short_at({uintptr_t(column), 0}, rows, out); // `t[();`c]` is a list, `t[`c]()` none
 }
 
 bool q_short_deltas(const tal_t* f, const val_out& x, val& out) {
