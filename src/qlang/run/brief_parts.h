@@ -45,7 +45,9 @@ inline part item(const part& x, int64_t i) {
     case part::list: return x.items[i];
     default: break;
     }
-    tal_t* const row = on_registers::lies_whole(x.whole, TAL_LIST) ? tal_items(x.whole)[i] : nullptr;
+    tal_t* const row = on_registers::lies_whole(x.whole, TAL_LIST) ? on_registers::whole<tal_t*>(x.whole)[i] : nullptr;
+    if (row && row->type == TAL_I64 && !row->attrs && row->len <= most_bytes) // as `look` does
+        return of_numbers(on_registers::whole<int64_t>(row), size_t(row->len));
     return brief::look(row ? look_at(row) : on_registers::other_item({x.whole, i}));
 }
 

@@ -199,6 +199,20 @@ part of_fold(const brief_node& self, brief_room& room) {
     const part y = kid(self, 1, room), x = y.kind ? kid(self, 0, room) : part();
     return x.kind && is_meant(self) ? answered(self.fold(side_of(x), side_of(y))) : part();
 }
+part of_fold_at(const brief_node& self, brief_room& room) {
+    constexpr uint32_t few = 16;
+    int64_t items[few];
+    const part i = kid(self, 2, room), all = i.kind ? kid(self, 1, room) : part();
+    bool there = i.kind == part::longs && all.kind == part::longs && i.size - 1 < few;
+    for (uint32_t k = 0; there && k < i.size; ++k) {
+        there = uint64_t(i.numbers[k]) < all.size;
+        if (there) items[k] = all.numbers[i.numbers[k]];
+    }
+    const part y = there || !all.kind ? part() : at_place(all, i, room);
+    const part x = there || y.kind ? kid(self, 0, room) : part();
+    if (!x.kind || !is_meant(self)) return {};
+    return answered(self.fold(side_of(x), there ? short_items::operand{items, val::i64, i.size, false} : side_of(y)));
+}
 
 part decimals(const brief_node& self, brief_room& room) {
     const part x = kid(self, 1, room), n = kid(self, 0, room);

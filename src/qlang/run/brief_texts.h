@@ -118,6 +118,7 @@ brief_part of_number(const brief_node&, brief_room&);     // a quick word of an 
 brief_part of_quick_pair(const brief_node&, brief_room&); // a quick word of two
 brief_part of_verb(const brief_node&, brief_room&);       // a quick verb of two
 brief_part of_fold(const brief_node&, brief_room&);       // `all x=y`
+brief_part of_fold_at(const brief_node&, brief_room&);    // `all x=y i`, with the three
 brief_part decimals(const brief_node&, brief_room&);      // `-27!(n;x)`
 brief_part replace(const brief_node&, brief_room&);       // `ssr[x;y;z]`
 brief_part replace_all(const brief_node&, brief_room&);

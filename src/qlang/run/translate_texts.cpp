@@ -107,8 +107,11 @@ private:
         if (const std::string_view name = n.count == 2 ? names_word(x, *n.kids[0]) : ""; !name.empty())
             return ++made, asks_all(x, n, name);
         if (n.value) return word(x, n);
-        const bool data = n.count == 2 && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
-        return x.run = brief::index, data && n.by_head && kids(x, n.kids, 2);
+        return x.run = brief::index, indexes(n) && kids(x, n.kids, 2);
+    }
+    static bool indexes(const q_node& n) {
+        const bool one = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !n.value && n.by_head;
+        return one && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
     }
 
     // `any` and `all` are written in q.
@@ -130,7 +133,10 @@ private:
         asks_each |= all.f && !(lowered && q_code_of(lowered)->computes); // arithmetic is quick already
         if (!run::quick_fold_of(n))
             return x.run = brief::of_word, x.word = brief::word_of(word), kids(x, n.kids + 1, 1);
-        return x.run = brief::of_fold, x.fold = q_side_fold_of(word, *of.row->dyadic.op), kids(x, of.kids + 1, 2);
+        x.fold = q_side_fold_of(word, *of.row->dyadic.op);
+        if (!indexes(*of.kids[2])) return x.run = brief::of_fold, kids(x, of.kids + 1, 2);
+        const q_node* const three[] = {of.kids[1], of.kids[2]->kids[0], of.kids[2]->kids[1]};
+        return x.run = brief::of_fold_at, kids(x, three, 3);
     }
 
     bool word(brief_node& x, const q_node& n) {
