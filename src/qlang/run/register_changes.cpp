@@ -13,22 +13,24 @@
 
 namespace on_registers {
 
-// A text or vector behind another of its type.
-static bool append_alike(tal_t*& x, const q_out& more) {
+// A text or vector behind another of its type: whether that can be, which makes room for it.
+static bool takes_alike(tal_t*& x, const q_out& more) {
     const auto* y = reinterpret_cast<const tal_t*>(more.word);
     if (more.word < val::boxed || is_row(more) || x->type != y->type || x->type <= TAL_LIST || x->type > TAL_TIME)
         return false;
     if (x->type == TAL_SYM || (y->attrs & (TAL_ATTR_SLICE | TAL_ATTR_LINK)) || !held_alone(x, uint8_t(x->type)))
         return false;
+    const int64_t n = x->len + y->len;
+    return n <= tal_vec_capacity(x) || (x != y && !replace(owner(x), tal_vec_reserve(std::move(owner(x)), n)));
+}
+static void write_alike(tal_t* x, const q_out& more) {
+    const auto* y = reinterpret_cast<const tal_t*>(more.word);
     const int64_t n = x->len, width = tal_width(x);
-    if (n + y->len > tal_vec_capacity(x) &&
-        (x == y || replace(owner(x), tal_vec_reserve(std::move(owner(x)), n + y->len))))
-        return false;
     std::memcpy(whole<char>(x) + n * width, y + 1, size_t(y->len * width));
     x->len = n + y->len;
     x->attrs |= y->attrs & TAL_ATTR_HAS_NULLS;
-    return true;
 }
+static bool append_alike(tal_t*& x, const q_out& more) { return takes_alike(x, more) && (write_alike(x, more), true); }
 
 // `a,b,c` where a was made for this alone: it grows. In a loop, what the answer's register has from the last round is
 // better written over.
@@ -105,26 +107,11 @@ bool registers_of::lends_item(const on_registers::called& site, const q_out& ite
 // Whether an answer is a list and no vector or table, whatever its other items are: by their types.
 static bool are_apart(int x, int first) { return x >= 0 ? x <= TAL_TIME : first < 0 && x != first; }
 
-// All or nothing.
-bool registers_of::joins_items(const step& s, tal_t** items) {
-    struct {
-        int64_t length;
-        uint8_t attrs;
-    } before[most_rebuilt];
-    for (int i = 0; i < rebuilt_of(s); ++i) {
-        const rebuilt_item what = rebuilt_behind(s, i);
-        if (!what.grows) continue;
-        tal_t*& x = items[what.place];
-        const q_out& y = at(register_behind(s, i));
-        before[i] = {x->len, x->attrs};
-        if (append_number(x, y) || append_alike(x, y)) continue;
-        while (i-- > 0) {
-            const rebuilt_item last = rebuilt_behind(s, i);
-            if (last.grows) items[last.place]->len = before[i].length, items[last.place]->attrs = before[i].attrs;
-        }
-        return false;
-    }
-    return true;
+// Whether a number, or a vector of its type, can go behind a vector, which makes room for it.
+[[gnu::always_inline]] static inline bool takes_more(tal_t*& x, const q_out& y) {
+    if (y.word >= val::boxed) return takes_alike(x, y);
+    if (!takes_plain(x, y)) return false;
+    return !is_full(x, width_of_kind(y.word)) || !replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1));
 }
 
 bool registers_of::rebuilds(const step& s) {
@@ -145,15 +132,16 @@ bool registers_of::rebuilds(const step& s) {
 bool registers_of::rebuilds(const step& s, tal_t* x) {
     const int count = items_of_rebuilt(s), some = rebuilt_of(s);
     tal_t** const items = whole<tal_t*>(x);
-    bool joins = false, apart = false;
+    bool apart = false; // nothing changes before all is known to fit
     for (int i = 0; i < some; ++i) {
         const rebuilt_item what = rebuilt_behind(s, i);
-        const tal_t* const old = items[what.place];
+        tal_t*& old = items[what.place];
         const uint16_t from = register_behind(s, i);
         const q_out& y = at(from);
         if (what.grows) {
-            if (!old || old->type <= TAL_LIST) return false;
-            joins = true;
+            if (!old || old->type <= TAL_LIST || !takes_more(old, y)) return false;
+            if (some > 1 && y.word >= val::boxed) keep_own(from);
+            apart = true;
         } else if (y.word < val::boxed) { // a number keeps its atom
             if (!old || !held_alone(old, uint8_t(val::type_of(y.word)))) return false;
         } else {
@@ -162,7 +150,7 @@ bool registers_of::rebuilds(const step& s, tal_t* x) {
             if (some > 1 && uintptr_t(old) != y.word) keep_own(from); // it may be another item
         }
     }
-    if (!joins && !apart) {
+    if (!apart) {
         int types[most_rebuilt];
         for (int i = 0; i < count; ++i) types[i] = items[i] ? items[i]->type : int(TAL_NULL);
         for (int i = 0; i < some; ++i)
@@ -170,14 +158,13 @@ bool registers_of::rebuilds(const step& s, tal_t* x) {
                 types[rebuilt_behind(s, i).place] = reinterpret_cast<tal_t*>(y.word)->type;
         if (std::none_of(types, types + count, [&types](int x) { return are_apart(x, types[0]); })) return false;
     }
-    if (joins && !joins_items(s, items)) return false;
     for (int i = 0; i < some; ++i) {
         const rebuilt_item what = rebuilt_behind(s, i);
         const q_out& y = at(register_behind(s, i));
         tal_t*& item = items[what.place];
-        if (what.grows || uintptr_t(item) == y.word) continue;
-        if (y.word < val::boxed) item->i64 = y.payload;
-        else owner(item) = take(register_behind(s, i));
+        if (y.word < val::boxed) what.grows ? write_behind(item, y) : void(item->i64 = y.payload);
+        else if (what.grows) write_alike(item, y);
+        else if (uintptr_t(item) != y.word) owner(item) = take(register_behind(s, i));
     }
     x->word[1] = 0;
     return true;

@@ -205,7 +205,6 @@ public:
     // `(x[0]+y;x[1],y)` as the answer, with these items in x where that lies.
     bool rebuilds(const step& s);
     bool rebuilds(const step& s, tal_t* x); // several
-    bool joins_items(const step& s, tal_t** items);
     // A local's list that nobody else sees, so that it can change where it lies; null for all others.
     tal_t* list_to_change(int slot) const;
     // An item of such a list that has no other use: the function that is called may change it there.
