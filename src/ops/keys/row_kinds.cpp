@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "ops/keys/key_codes.h"
+#include "runtime/interrupt.h"
 
 namespace {
 
@@ -72,16 +73,14 @@ bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
     if (!seen || !kinds_before || out->of_row.failed()) return false;
     if (are_too_many(keys, rows, most, seen.get())) return false;
     std::atomic<int64_t> found = 0;
-    const auto each_block = [&](auto&& f) { // f(first row, places, n)
-        return parallel_range(count, [&](uint32_t, int64_t start, int64_t end) {
-            int64_t scratch[block_rows];
-            uint32_t code[block_rows];
-            for (int64_t at = start; at < end && found.load(std::memory_order_relaxed) <= most; at += block_rows) {
-                const row_block b = rows.block(at, end, scratch);
-                keys.codes(b, code);
-                f(at, code, b.n);
-            }
-        });
+    const auto each_block = [&](int64_t start, int64_t end, auto&& f) { // f(first row, places, n)
+        int64_t scratch[block_rows];
+        uint32_t code[block_rows];
+        for (int64_t at = start; at < end && found.load(std::memory_order_relaxed) <= most; at += block_rows) {
+            const row_block b = rows.block(at, end, scratch);
+            keys.codes(b, code);
+            f(at, code, b.n);
+        }
     };
     struct example {
         int64_t row;
@@ -89,7 +88,7 @@ bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
     };
     buffer<example> first(most); // of each kind, in the order in which threads came upon them
     if (!first) return false;
-    bool ran = each_block([&](int64_t row, const uint32_t* place, int64_t n) {
+    const auto mark = [&](int64_t row, const uint32_t* place, int64_t n) {
         for (int64_t i = 0; i < n; ++i) {
             uint64_t* const word = &seen[place[i] >> 6];
             const uint64_t bit = uint64_t{1} << (place[i] & 63);
@@ -98,6 +97,17 @@ bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
             const int64_t at = found.fetch_add(1, std::memory_order_relaxed);
             if (at < most) first[at] = {row + i, place[i]};
         }
+    };
+    // Threads that all come upon new kinds wait for each other, so one goes ahead until hardly any are new.
+    constexpr int64_t hardly_any = tal_task_items / 256;
+    int64_t marked = 0;
+    for (int64_t fresh = count; marked < count && fresh > hardly_any && !tal_interrupted(); marked += tal_task_items) {
+        const int64_t known = found;
+        each_block(marked, std::min(count, marked + tal_task_items), mark);
+        fresh = found - known;
+    }
+    const bool ran = parallel_range(std::max<int64_t>(0, count - marked), [&](uint32_t, int64_t start, int64_t end) {
+        each_block(marked + start, marked + end, mark);
     });
     if (!ran || found > most) return false;
     for (int64_t w = 0, kinds = 0; w < words; kinds += std::popcount(seen[w++])) kinds_before[w] = uint32_t(kinds);
@@ -109,7 +119,9 @@ bool find_kinds(tal_t* const* columns, int n, int64_t most, row_kinds* out) {
     out->example = buffer<int64_t>(out->count);
     if (!out->example) return false;
     for (int64_t k = 0; k < out->count; ++k) out->example[kind_of(first[k].place)] = first[k].row;
-    return each_block([to = tal_data<uint32_t>(out->of_row), kind_of](int64_t row, const uint32_t* place, int64_t n) {
-        for (int64_t i = 0; i < n; ++i) to[row + i] = kind_of(place[i]);
+    return parallel_range(count, [&, to = tal_data<uint32_t>(out->of_row)](uint32_t, int64_t start, int64_t end) {
+        each_block(start, end, [to, kind_of](int64_t row, const uint32_t* place, int64_t n) {
+            for (int64_t i = 0; i < n; ++i) to[row + i] = kind_of(place[i]);
+        });
     });
 }
