@@ -359,7 +359,7 @@ bool engine_phrases::adds_rows(tal_t* tree) {
 
 // `2 sublist desc v` and `1#desc v`.
 bool engine_phrases::add_largest(const tal_t* phrase) {
-    if (scope->source.rows < 64 * q_few_rows || !phrase || phrase->type != TAL_LIST || phrase->len != 3) return false;
+    if (scope->source.rows < 8 * q_few_rows || !phrase || phrase->type != TAL_LIST || phrase->len != 3) return false;
     const tal_t* how_many = tal_items(phrase)[1];
     if (!how_many || !tal_is_atom(how_many) || how_many->type == -TAL_SYM) return false;
     const std::optional<q_sorted_items> sorted = q_first_sorted(phrase, *scope);
@@ -376,7 +376,7 @@ bool engine_phrases::add_largest(const tal_t* phrase) {
 
 bool engine_phrases::add_beside(const tal_t* phrase) {
     const std::optional<q_beside_extreme> wanted = q_extreme_beside(phrase, scope->source);
-    if (!wanted || scope->source.rows < 64 * q_few_rows) return false;
+    if (!wanted || scope->source.rows < 8 * q_few_rows) return false;
     ref order = *scope->source.column(wanted->order), items = *scope->source.column(wanted->from);
     if (!wanted->is_known_for(order, items) || (wanted->nulls_too && tal_may_have_nulls(order))) return false;
     aggregates.push_back({wanted->greatest ? agg::beside_greatest : agg::beside_least, order, 1, items});
