@@ -532,6 +532,14 @@ ref count_distinct_rows(tal_t* x, equality same) {
     return status ? ref(failure(status)) : tal_i64(count);
 }
 
+ref count_close_rows(tal_t* table, equality same) {
+    key_rows keys;
+    int64_t count = 0;
+    if (index_of_rows(table) || open_rows(keys, table, same)) return ref();
+    keys.pack();
+    return count_close_groups(keys, &count) ? ref() : tal_i64(count);
+}
+
 // Each value once: numbers and times ascend, everything else in the order of first appearance.
 static ref distinct_vec_eager(tal_t* x) {
     ref values = distinct_rows(x);

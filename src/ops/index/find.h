@@ -30,3 +30,4 @@ ref distinct_fn(tal_t* x);
 // Each value once, or each row of a table, in the order of first appearance.
 ref distinct_rows(tal_t* x, equality same = atom_eq);
 ref count_distinct_rows(tal_t* x, equality same = atom_eq); // how many those are
+ref count_close_rows(tal_t* table, equality same);          // the same; null where that is no quicker

@@ -253,10 +253,10 @@ void key_rows::narrow(key_rows& left, key_rows& right) {
 }
 
 void key_rows::pack() {
-    constexpr int64_t worth_it = 4096, kinds_for_each = 16;
+    constexpr int64_t worth_it = 4096;
     if (count == 1 || rows < worth_it) return;
     for (const int64_t looked_at : {worth_it, rows}) { // a few tell of most columns that their words lie too far apart
-        uint64_t most = uint64_t(rows) * kinds_for_each;
+        uint64_t most = close_words(rows);
         for (int k = 0; k < count; ++k) {
             const uint64_t some = constant[k] ? 0 : column[k].pack(looked_at, most);
             if (!some) return;

@@ -6,6 +6,7 @@
 // elsewhere it is a finished hash and `same` decides.
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "ops/rows/column.h"
@@ -70,6 +71,13 @@ private:
     uint8_t word_bits = 64;
     uint64_t lowest = 0, packed = 0;
 };
+
+// Where rows are told apart by a bit for each word that they may have: so many are few beside the rows, or stay in a core's
+// cache.
+inline constexpr uint64_t cached_bits = uint64_t{1} << 22;
+inline uint64_t close_words(int64_t rows) {
+    return std::max(16 * uint64_t(rows), std::min(64 * uint64_t(rows), cached_bits));
+}
 
 // The rows of one or more columns. A column of one item stands for all rows.
 class key_rows {

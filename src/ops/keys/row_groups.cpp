@@ -32,9 +32,9 @@ public:
     // rows of a chunk with a bit for every word that it has seen, and those that stand in an earlier chunk go again.
     tal_err_t list_seen(const key_rows& keys, uint64_t low, uint64_t range, row_groups* out) {
         constexpr int64_t apart = 16; // words, so that no thread writes into a line of another's
-        const int64_t n = keys.len(), threads = tal_pool_threads(),
-                      seen_words = (int64_t(range / 64) / apart + 1) * apart;
-        const int64_t chunk = (n / threads / 64 + 1) * 64, chunks = (n + chunk - 1) / chunk;
+        const int64_t n = keys.len(), seen_words = (int64_t(range / 64) / apart + 1) * apart,
+                      some = std::clamp<int64_t>(n / seen_words, 1, tal_pool_threads()), // or the bits take more time
+            chunk = (n / some / 64 + 1) * 64, chunks = (n + chunk - 1) / chunk;
         auto seen = buffer<uint64_t>::zeroed(chunks * seen_words);
         if (!seen || !open(n)) return TAL_ERR_OOM;
         // f(chunk, place in `bits`, words, how many) for up to 64 rows at a time.
@@ -177,12 +177,21 @@ tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
         if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
         // The bits take no more memory than a table would.
         const uint64_t range = uint64_t(high) - uint64_t(low);
-        if (range / 64 < uint64_t(n) / tal_pool_threads())
+        if (range / 64 < uint64_t(n) / (range < cached_bits ? 1 : tal_pool_threads()))
             return first_rows().list_seen(keys, uint64_t(low), range, out);
     }
     row_table table;
     const tal_err_t status = table.build(keys);
     return status ? status : first_rows().list(table, keys.len(), out);
+}
+
+tal_err_t count_close_groups(const key_rows& keys, int64_t* count) {
+    if (!keys.exact()) return TAL_ERR_LIMIT;
+    int64_t low, high;
+    if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
+    const uint64_t range = uint64_t(high) - uint64_t(low);
+    if (range >= close_words(keys.len())) return TAL_ERR_LIMIT;
+    return count_seen(keys, uint64_t(low), range, count);
 }
 
 tal_err_t count_groups(const key_rows& keys, int64_t* count) {
@@ -193,12 +202,7 @@ tal_err_t count_groups(const key_rows& keys, int64_t* count) {
         *count = groups.count;
         return status;
     }
-    if (keys.exact()) {
-        int64_t low, high;
-        if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
-        const uint64_t range = uint64_t(high) - uint64_t(low);
-        if (range < 8 * uint64_t(n)) return count_seen(keys, uint64_t(low), range, count);
-    }
+    if (const tal_err_t status = count_close_groups(keys, count); status != TAL_ERR_LIMIT) return status;
     row_table table;
     const tal_err_t status = table.build(keys);
     *count = table.count();

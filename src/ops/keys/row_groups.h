@@ -20,6 +20,8 @@ struct row_groups {
 
 // How many rows differ.
 tal_err_t count_groups(const key_rows& keys, int64_t* count);
+// The same for keys that are numbers close together, which need no table; TAL_ERR_LIMIT for others.
+tal_err_t count_close_groups(const key_rows& keys, int64_t* count);
 // Equal rows are a group; groups are numbered in the order in which they first occur. Fills in `first`.
 tal_err_t find_first_rows(const key_rows& keys, row_groups* out);
 // Fills in `first` and `group`.

@@ -318,6 +318,11 @@ q_out distinct_count(const q_node& self, val items) {
         const ref few = few_distinct(x);
         return few ? few.failed() ? val(few.share()) : val::of(few->len) : val(count_distinct_rows(x, q_matches));
     }
+    if (x->type == TAL_TABLE && tal_table_ncols(x)) {
+        constexpr int64_t many = 1 << 16; // may be grouped by their columns, which is quicker where rows repeat
+        ref count = tal_table_nrows(x) < many ? count_distinct_rows(x, q_matches) : count_close_rows(x, q_matches);
+        if (count) return val(std::move(count));
+    }
     return call_both(self, nullptr, once, {x});
 }
 
