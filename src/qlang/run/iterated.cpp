@@ -115,6 +115,21 @@ bool registers_of::begins_lists(const step& s) {
     return x.done = true;
 }
 
+// `next/[x]` and `next\[x]`, where data says what comes next.
+int registers_of::goes_way(const step& s, tal_t* next) {
+    const on_registers::called& what = code->calls[(&s)[1].b];
+    const bool all = what.iter == Q_SCAN;
+    if (arguments_of(s) != 1 || what.part || (!all && what.iter != Q_OVER)) return 0;
+    const q_out list{uintptr_t(next), 0}, x = get(at(register_behind((&s)[1], 0)));
+    const step& behind = (&s)[s.a];
+    if (all && behind.op == length && behind.a == s.to && s.to >= code->first_temporary) { // no list is needed for that
+        const int64_t n = q_length_of_way(list, x);
+        return n ? (set(at(behind.to), val::i64, n), index_of(behind) + 1) : 0;
+    }
+    val way;
+    return q_short_way(list, x, all, way) && keep(s.to, std::move(way)) ? index_of(s) + s.a : 0;
+}
+
 int registers_of::iterates(const step& s) {
     waits = &s;
     if (is(has_rounds)) return next_round(s); // which have begun from outside
@@ -134,16 +149,11 @@ int registers_of::iterates(const step& s) {
                      : head.run == run::self              ? lambda
                      : at(function.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(function.to).word)
                                                           : nullptr;
+    if (const int next = f && f->type > TAL_LIST && f->type <= TAL_DICT ? goes_way(s, f) : 0) return next;
     const bool word = f && q_is_builtin(f), is_lambda = f && q_carrier(f) == Q_LAMBDA;
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
-    if (f && f->type > TAL_LIST && f->type <= TAL_DICT && arguments_of(s) == 1 && !what.part) {
-        const uint16_t only = register_behind(function, 0);
-        const bool all = what.iter == Q_SCAN;
-        if (val way; (all || what.iter == Q_OVER) && q_short_way({uintptr_t(f), 0}, at(only), all, way))
-            return keep(s.to, std::move(way)), index_of(s) + s.a;
-    }
     if ((word || (callee && callee->params == arguments_of(s))) && takes_nothing(s)) {
         for (int i = 0; i < arguments_of(s); ++i)
             done_with(get(at(register_behind(function, i))), register_behind(function, i), s.to);

@@ -302,6 +302,7 @@ public:
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int calls_in_parts(const step& s);           // `f[x]y`
     int iterates(const step& s);
+    int goes_way(const step& s, tal_t* next); // the step to go on with, or 0
     bool takes_nothing(const step& s) const;
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     static bool puts_before_each(const tal_t* word, const q_out& x, const q_out& list); // `x,/:list`, where that lies

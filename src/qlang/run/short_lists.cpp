@@ -296,25 +296,40 @@ bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val
     });
 }
 
-bool q_short_way(const val_out& next, const val_out& x, bool all, val& out) {
+// Passes x, and each value on the way from there until one stays or is x again. False where one is no key, or of another
+// kind than x.
+template <class F>
+static bool go_way(const val_out& next, const val_out& x, F&& passes) {
     if (x.word >= val::boxed || x.word == val::none || x.word == val::f64) return false;
     if (!q_plain_vector(next) && !q_plain_names(next) && !q_keys_of(next)) return false;
-    ref way = all ? tal_column_new(int8_t(-val::type_of(x.word)), 1) : ref();
-    if (all && (way.failed() || !takes_plain(way, x))) return false;
-    if (all) write_plain(way, 0, x);
-    for (val_out now = x;;) {
-        const val_out then = on_registers::item_of(next, now);
+    auto* const list = reinterpret_cast<tal_t*>(next.word);
+    const bool longs = x.word == val::i64 && on_registers::lies_whole(list, TAL_I64);
+    for (val_out now = x; passes(now);) {
+        const bool near = longs && uint64_t(now.payload) < uint64_t(list->len);
+        const val_out then = near ? val_out{val::i64, on_registers::whole<int64_t>(list)[now.payload]}
+                                  : on_registers::item_of(next, now);
         if (then.word != x.word || tal_interrupted()) return false;
-        if (then.payload == now.payload || then.payload == x.payload) {
-            out = all ? val(std::move(way)) : val(now);
-            return true;
-        }
+        if (then.payload == now.payload || then.payload == x.payload) return true;
         now = then;
-        tal_t* longer = all ? way.detach() : nullptr;
-        const bool done = !all || append_number(longer, now);
-        way = ref(longer);
-        if (!done) return false;
     }
+    return false;
+}
+
+bool q_short_way(const val_out& next, const val_out& x, bool all, val& out) {
+    if (!all) return go_way(next, x, [&out](const val_out& now) { return out = val(now), true; });
+    tal_t* way = nullptr;
+    const bool done = go_way(next, x, [&way](const val_out& now) {
+        if (way) return append_number(way, now);
+        owner(way) = tal_column_new(int8_t(-val::type_of(now.word)), 1);
+        return !owner(way).failed() && takes_plain(way, now) && (write_plain(way, 0, now), true);
+    });
+    ref made(way);
+    return done && (out = val(std::move(made)), true);
+}
+
+int64_t q_length_of_way(const val_out& next, const val_out& x) {
+    int64_t n = 0;
+    return go_way(next, x, [&n](const val_out&) { return ++n, true; }) ? n : 0;
 }
 
 template <tal_op Op>

@@ -44,6 +44,7 @@ bool q_short_each(const tal_t* word, q_iter_id iter, const val_out& x, const val
 
 // `next/[x]`, or with `all` `next\[x]`, where a vector or dictionary says what comes next: a way up through parents.
 bool q_short_way(const val_out& next, const val_out& x, bool all, val& out);
+int64_t q_length_of_way(const val_out& next, const val_out& x); // `count next\[x]`; 0 for what goes the general way
 
 // `@[x;i;f]` or `@[x;i;f;y]` of a word, with three or four given (short_amends.cpp).
 bool q_short_amend(const val_out* given, int n, val& out);
