@@ -80,3 +80,23 @@ TEST(refused_containers, changes_that_fail_change_nothing) {
     }
     q_runtime_destroy();
 }
+
+// Who traps errors goes on after that one as after any other, also where a function is made ready for its calls within.
+TEST(refused_containers, handlers_hear_of_it) {
+    ASSERT_TRUE(q_runtime_create(0, nullptr));
+    const ref known = q_eval_statement(
+        "f:{0+x/[2;1]};fails:{`wsfull~@[f;x;{`$x}]};turns:{i:n:0;while[i<4;n+:fails value\"{$[x~`a;0;1+x]}\";i+:1];n}");
+    int64_t heard = 0;
+    bool enough = false;
+    for (int64_t nth = 1; !enough; ++nth) {
+        const ref right = q_eval_statement("turns 0");
+        EXPECT_EQ(right->i64, 0) << "after allocation " << nth;
+        containers_refuse(nth);
+        const ref answer = q_eval_statement("turns 0");
+        enough = containers_refuse(0) > 0;
+        if (answer.failed()) EXPECT_EQ(q_err_text(answer), "wsfull");
+        else heard += answer->i64;
+    }
+    EXPECT_GT(heard, 0);
+    q_runtime_destroy();
+}

@@ -50,7 +50,7 @@ inline bool store_long(tal_t* v, int64_t i, int64_t y) {
 [[gnu::always_inline]] inline bool has_room(const tal_t* v, uint64_t width) {
     return (reinterpret_cast<uint64_t>(v + 1) + uint64_t(v->len) * width) & low_bits(v);
 }
-inline bool is_full(const tal_t* v, uint64_t width) {
+[[gnu::always_inline]] inline bool is_full(const tal_t* v, uint64_t width) {
     return __builtin_expect(!has_room(v, width), 0) && uint64_t(v->len + 1) * width > tal_block_bytes(v);
 }
 inline bool is_full(const tal_t* v) { return is_full(v, tal_width(v)); }

@@ -297,6 +297,8 @@ int registers_of::calls(const step& s, tal_t* f) {
 }
 
 int registers_of::guards(const step& s) {
+    waits = &s;
+    if (enters_guarded(s)) return 0;
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
     const bool named = what.head->run == run::global || what.head->run == run::self;
@@ -351,6 +353,7 @@ int registers_of::asks(const step& s) {
 }
 
 int registers_of::signals(const step& s) {
+    if (q_dbg_untold && code->function) return answer = val(run::error_of_text(take(s.a))), left;
     enter_frames();
     return fails_with(run::signalled(*code->node_of[index_of(s)], take(s.a)));
 }

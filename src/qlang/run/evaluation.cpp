@@ -253,11 +253,15 @@ q_out cond(const q_node& self, tal_t** locals) {
 
 q_out signal(const q_node& self, tal_t** locals) { return signalled(self, q_run(*self.kids[0], locals).box()); }
 val signalled(const q_node& self, ref x) {
-    if (x.failed()) return val(std::move(x));
+    return x.failed() ? val(std::move(x)) : failed(self, error_of_text(std::move(x)));
+}
+ref error_of_text(ref x) {
     std::string_view text;
-    if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return error(self, Q_ERR_STYPE);
-    ref payload = tal_charv(text);
-    return failed(self, payload.failed() ? std::move(payload) : q_err_signal(Q_ERR_SIGNAL, payload));
+    if (x.failed()) return x;
+    if (!q_text_of(x, &text, Q_TEXT_SYMBOLS) || x->type == -TAL_CHARV) return q_err(Q_ERR_STYPE);
+    const bool whole = x->type == TAL_CHARV && !(x->attrs & ~TAL_ATTR_HAS_NULLS);
+    const ref payload = whole ? std::move(x) : tal_charv(text);
+    return payload.failed() ? payload.share() : q_err_signal(Q_ERR_SIGNAL, payload);
 }
 
 q_out give_back(const q_node& self, tal_t** locals) {

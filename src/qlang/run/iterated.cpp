@@ -145,10 +145,7 @@ int registers_of::iterates(const step& s) {
         }
     }
     const bool named = head.run == run::global;
-    tal_t* const f = named                                ? variable(head)
-                     : head.run == run::self              ? lambda
-                     : at(function.to).word >= val::boxed ? reinterpret_cast<tal_t*>(at(function.to).word)
-                                                          : nullptr;
+    tal_t* const f = function_of(s);
     if (const int next = f && f->type > TAL_LIST && f->type <= TAL_DICT ? goes_way(s, f) : 0) return next;
     const bool word = f && q_is_builtin(f), is_lambda = f && q_carrier(f) == Q_LAMBDA;
     failure problem;

@@ -172,6 +172,7 @@ q_out answer_alone(const q_node& call,
                    tal_t** args); // what such a call answers; nothing when it has to be made properly
 q_out signal(const q_node&, tal_t**);
 val signalled(const q_node& signal, ref text); // the error
+ref error_of_text(ref text);                   // the same for who needs not know where it happened
 q_out give_back(const q_node&, tal_t**);
 q_out derive(const q_node&, tal_t**);
 q_out if_(const q_node&, tal_t**);

@@ -5,13 +5,17 @@
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 
+ref q_told_of(const ref& error) {
+    tal_t* payload = q_err_payload(error);
+    const bool own = payload && !q_err_is(error, Q_ERR_NAME);
+    return own ? share(payload) : tal_charv(q_err_text(error));
+}
+
 val q_handled(ref error, tal_t* handler) {
     if (q_err_is(error, Q_ERR_RETURN)) return val(std::move(error));
     q_dbg_snapshot_clear();
     if (!q_is_fn(handler) && !tal_is_null(handler)) return val::from(handler);
-    tal_t* payload = q_err_payload(error);
-    const bool own = payload && !q_err_is(error, Q_ERR_NAME);
-    ref text = own ? share(payload) : tal_charv(q_err_text(error));
+    ref text = q_told_of(error);
     if (text.failed() || tal_is_null(handler)) return val(std::move(text));
     q_out given = val(std::move(text)), answer;
     if (q_call_function_safely(handler, &given, 1, &answer)) return val(answer);

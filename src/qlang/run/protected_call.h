@@ -7,15 +7,28 @@
 
 // The handler's answer to an error, or the handler itself when it is data. An early return goes on.
 val q_handled(ref error, tal_t* handler);
+ref q_told_of(const ref& error); // what a handler that is a function is given
+
+// While it lives, errors go to a handler.
+class q_guard {
+public:
+    q_guard() = default;
+    ~q_guard() { q_dbg_untold = untold; }
+    q_guard(const q_guard&) = delete;
+    ref caught(ref error) { return trap.caught(std::move(error)); }
+
+private:
+    q_dbg_trap trap;
+    const bool untold = std::exchange(q_dbg_untold, true);
+};
 
 template <class F>
 val q_protect(tal_t* handler, F&& call) {
     val result;
     {
-        q_dbg_trap trap;
-        const q_for_now untold(q_dbg_untold, true);
+        q_guard guard;
         result = call();
-        if (__builtin_expect(result.failed(), 0)) result = val(trap.caught(std::move(result).box()));
+        if (__builtin_expect(result.failed(), 0)) result = val(guard.caught(std::move(result).box()));
     }
     if (failure damage = q_damage()) result = val(ref(std::move(damage)));
     return __builtin_expect(result.failed(), 0) ? q_handled(std::move(result).box(), handler) : std::move(result);

@@ -72,6 +72,11 @@ void registers_of::let_go(int first) {
         for (int i = std::max(first, near_owned), end = code->end / int(sizeof(q_out)); i < end; ++i) release(i);
 }
 
+void registers_of::let_go_of_all() {
+    if (marks & guarded) this[-1].guard().~q_guard();
+    let_go(0);
+}
+
 uint32_t registers_of::let_go_but_rooms() {
     tal_t** const all = owners();
     uint32_t left = marks & ~uint32_t(first_owned - 1);

@@ -12,6 +12,7 @@
 
 #include "qlang/run/global_loop.h"
 #include "qlang/run/lambda.h"
+#include "qlang/run/protected_call.h"
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/values/bare_arguments.h"
@@ -41,18 +42,19 @@ public:
     };
     const step* waits; // the call that it waits for
     enum : uint32_t {
-        called = 1,       // by a step, and not from outside
-        framed = 2,       // it has a frame
-        owns = 4,         // there are values beside its registers
-        gives_up = 8,     // too much has gone aside
-        holds_code = 16,  // it keeps the function alive, which nobody else does
-        in_rounds = 32,   // an iterator calls it again
-        has_rounds = 64,  // there is such an iterator behind its registers
-        in_place = 128,   // an argument is a list within one of the caller's, and may change there (`lends_item`)
-        owns_far = 256,   // there are values beside registers that have no bit of their own
-        first_owned = 512 // the first one's own bit
+        called = 1,        // by a step, and not from outside
+        framed = 2,        // it has a frame
+        owns = 4,          // there are values beside its registers
+        gives_up = 8,      // too much has gone aside
+        holds_code = 16,   // it keeps the function alive, which nobody else does
+        in_rounds = 32,    // an iterator calls it again
+        has_rounds = 64,   // there is such an iterator behind its registers
+        in_place = 128,    // an argument is a list within one of the caller's, and may change there (`lends_item`)
+        guarded = 256,     // its caller has a handler for its error
+        owns_far = 512,    // there are values beside registers that have no bit of their own
+        first_owned = 1024 // the first one's own bit
     };
-    static constexpr int near_owned = 23; // registers that have a bit of their own
+    static constexpr int near_owned = 22; // registers that have a bit of their own
     uint32_t marks;
     int32_t asides;
     union {
@@ -95,12 +97,12 @@ public:
     static const registers_of* set_deepest(const registers_of* x) { return std::exchange(stack.deepest, x); }
     const registers_of* deepest_from_here() const { return this + (q_frame_limit - q_frame_depth()); }
     void end() {
-        if (__builtin_expect(marks & (owns | has_rounds), 0)) let_go(0);
+        if (__builtin_expect(marks & (owns | has_rounds | guarded), 0)) let_go_of_all();
         stack.top = this - 1;
         if (marks & holds_code) tal_release(lambda);
     }
     // Whether there is nothing to look after but values: no frame, and nobody has asked for the caller's locals.
-    bool is_bare_call() const { return (marks & (called | framed | in_rounds)) == called && !this[-1].asked; }
+    bool is_bare_call() const { return (marks & (called | framed | in_rounds | guarded)) == called && !this[-1].asked; }
     static registers_of* innermost() { return stack.top; }
 
     // A call has a frame only when somebody may look at it: before anything else than steps runs.
@@ -310,7 +312,24 @@ public:
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
     int guards(const step& s); // `@[f;x;g]`
-    int asks(const step& s);   // a query
+    // Such a call lies in the register that a step has for a number of its own, as none does while the call lasts.
+    q_guard& guard() const {
+        static_assert(sizeof(q_guard) <= sizeof(q_out));
+        return *reinterpret_cast<q_guard*>(reinterpret_cast<char*>(r) + code->end - sizeof(q_out));
+    }
+    tal_t* function_of(const step& call);        // borrowed; null where it has to be asked for properly
+    registers_of* enters_guarded(const step& s); // null where that has to be called properly
+    int leaves_guard(q_out answer);              // the step to go on with, in the handler or behind the call
+    int handles(ref error);
+    // Memory has ended in what was called from there on: the innermost that has a handler for it, or null.
+    static registers_of* in_guarded(const registers_of* first);
+    struct outside {
+        const int frames = q_frame_depth();
+        const int64_t scope = q_env_scope_now;
+        tal_t** const values = call_values.top;
+    };
+    static int without_memory(const registers_of* first, const outside& before); // it answers as `leaves_guard`
+    int asks(const step& s);                                                     // a query
     // `f[;y]` as a value, with what is given first. That is consumed.
     static ref holds_some(const ref& f, const on_registers::called& what, q_out* given);
     int signals(const step& s);
@@ -346,7 +365,8 @@ private:
     tal_t** locals() const { return code->function ? owners() : slots; } // null for a loop of globals
     void enter_frames_before();
     tal_t*& value_of(int slot) { return code->of_globals ? *globals->places[slot] : locals()[slot]; }
-    void let_go(int first);      // from this register on
+    void let_go(int first); // from this register on
+    void let_go_of_all();
     uint32_t let_go_but_rooms(); // the marks for what is left
     void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
     void owns_none_at(int slot) {

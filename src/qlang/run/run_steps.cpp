@@ -205,7 +205,8 @@ struct own_registers {
     const q_code* code = f ? q_code_taking(f, n) : nullptr;
     return code && code->on_registers ? code : nullptr;
 }
-q_out run_steps(registers_of* now) {
+// On from this step of the innermost function, or from its failure there.
+q_out go_on_from(int next) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
@@ -224,25 +225,24 @@ q_out run_steps(registers_of* now) {
         &&leave_long_, &&leave_truth_, &&unlike_eq, &&unlike_ne, &&unlike_lt, &&unlike_le, &&unlike_gt, &&unlike_ge};
     static_assert(std::size(places) == all_steps);
     static_assert(val::i64 == 1 && val::f64 == 2 && val::b8 == 3);
-    const own_registers at_end{now};
     const void* const* table = places;
     asm("" : "+r"(table)); // so that it stays in a register, and isn't worked out before each jump
-    uint8_t* base = reinterpret_cast<uint8_t*>(now->r);
+    registers_of* now;
+    uint8_t* base;
 #define r(offset) (*reinterpret_cast<q_out*>(base + (offset)))
-    const step* at = now->code->steps;
+    const step* at;
     int64_t rounds = 0;
 #define to_let_go(offset) now->was_made(offset)
 #define to_local(offset) ((offset) < now->code->first_constant)
     q_out x; // what a function answers
     const q_code* callee;
     tal_t* f;
-    int next;
 #define GO(where)                                                                                                      \
     do {                                                                                                               \
         at = (where);                                                                                                  \
         goto* table[at->op];                                                                                           \
     } while (false)
-    GO(at);
+    goto round;
 
 #define VERB(name)                                                                                                     \
     name##_ : if (!computes<tal_op::name>(r(at->a), r(at->b), r(at->to)) && !now->verb(tal_op::name, *at)) goto aside_; \
@@ -661,8 +661,7 @@ call_properly:
     GO(now->code->steps + next);
 guarded_:
     next = now->guards(*at);
-    if (next == registers_of::failed) goto failed;
-    GO(now->code->steps + next);
+    goto round;
 ask_:
     next = now->asks(*at);
     if (next == registers_of::failed) goto failed;
@@ -680,7 +679,7 @@ outside_:
     if (!now->changes_global(*at)) goto failed;
     GO(at + 2);
 signals_:
-    now->signals(*at);
+    if (now->signals(*at) == registers_of::left) goto left;
     goto failed;
 leave_long_:
     set(x, val::i64, number_in(*at));
@@ -738,6 +737,10 @@ leave:
         if (q_is_error(x)) x = q_failed_call(x, now->lambda);
         if (now->marks & registers_of::in_rounds) {
             next = now->goes_on(x);
+            goto round;
+        }
+        if (now->marks & registers_of::guarded) {
+            next = now->leaves_guard(x);
             goto round;
         }
     }
@@ -828,6 +831,19 @@ done:
     return val(tal_null());
 }
 // clang-format on
+
+q_out run_steps(registers_of* first) {
+    const own_registers at_end{first};
+    const registers_of::outside before;
+    for (int next = 0;;) {
+        try {
+            return go_on_from(next);
+        } catch (const std::exception&) { // memory has ended, and perhaps a handler waits for that
+            if (!registers_of::in_guarded(first)) throw;
+            next = registers_of::without_memory(first, before);
+        }
+    }
+}
 
 // The frame of a loop that calls something: its locals have no names meanwhile.
 class without_names {
