@@ -14,6 +14,7 @@ using part = brief_part;
 inline part of_truth(bool x) { return part::atom(val::b8, x); }
 inline part of_long(int64_t x) { return part::atom(val::i64, x); }
 inline part of_letter(char x) { return part::atom(val::c8, uint8_t(x)); }
+inline part of_letters(const char* all, size_t n) { return part::of({all, n}); }
 inline part of_numbers(const int64_t* all, size_t n) {
     part x = of_long(0);
     return x.kind = part::longs, x.size = uint32_t(n), x.numbers = all, x;
@@ -23,25 +24,36 @@ inline part of_flags(const uint8_t* all, size_t n) {
     return x.kind = part::flags, x.size = uint32_t(n), x.truths = all, x;
 }
 
+inline part of_names(const uint32_t* all, size_t n) {
+    part x = of_long(0);
+    return x.kind = part::names, x.size = uint32_t(n), x.ids = all, x;
+}
+inline part of_list(const part* all, size_t n) {
+    part x = of_long(0);
+    return x.kind = part::list, x.size = uint32_t(n), x.items = all, x;
+}
+
 // A letter is a text of one where it is joined to others or looked for.
 inline bool has_letters(const part& x) { return x.kind == part::text || x.kind == val::c8; }
 inline std::string_view letters_of(const part& x) {
     return x.kind == part::text ? x.view() : std::string_view(reinterpret_cast<const char*>(&x.payload), 1);
 }
 
-inline int64_t count_of(const part& x) { // -1 for an atom
-    if (x.is_atom()) return -1;
+inline int64_t count_of(const part& x) { // -1 for an atom or dictionary
+    if (x.is_atom() || x.kind == part::entries) return -1;
     if (x.kind != part::value) return x.size;
     return is_collection(x.whole) ? x.whole->len : -1;
 }
 inline bool is_list(const part& x) {
     return x.kind == part::list || (x.kind == part::value && x.whole->type == TAL_LIST);
 }
+inline bool is_nothing(const part& x) { return x.kind == part::list && !x.size; } // `()`
 inline part item(const part& x, int64_t i) {
     switch (x.kind) {
     case part::text: return of_letter(x.letters[i]);
     case part::longs: return of_long(x.numbers[i]);
     case part::flags: return of_truth(x.truths[i]);
+    case part::names: return part::atom(val::sym, x.ids[i]);
     case part::list: return x.items[i];
     default: break;
     }
@@ -52,10 +64,20 @@ inline part item(const part& x, int64_t i) {
 }
 
 part collected(const part* items, size_t n, brief_room& room); // a list of atoms of one kind is a vector
+part entries_of(const part& x, brief_room& room);              // of a dictionary; nothing for all else
+part entries_of(const part& keys, const part& values, brief_room& room);
+inline bool is_dictionary(const part& x) {
+    return x.kind == part::entries || (x.kind == part::value && x.whole->type == TAL_DICT);
+}
 
-// What f answers for each item of x.
+// What f answers for each item of x, or each value of a dictionary.
 template <class F>
 part each_item(const part& x, brief_room& room, F&& f) {
+    if (is_dictionary(x)) {
+        const part all = entries_of(x, room);
+        const part values = all.kind ? each_item(all.items[1], room, f) : part();
+        return values.kind ? entries_of(all.items[0], values, room) : part();
+    }
     const int64_t n = count_of(x);
     part* const all = n > 0 && n <= most_bytes ? room.take<part>(size_t(n)) : nullptr;
     if (!all) return {};
@@ -74,6 +96,7 @@ part written(size_t most, brief_room& room, F&& write) {
 }
 
 part join(const part* all, int n, brief_room& room); // `x,y,z`, written once
+part match(const part& x, const part& y, brief_room& room);
 part at_place(const part& x, const part& i, brief_room& room);
 part replaced(const part& x, const part& of, const part& by, brief_room& room); // `ssr[x;of;by]`
 

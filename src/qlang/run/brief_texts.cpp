@@ -61,6 +61,8 @@ part on_two(const part& x, const part& y, q_quick_fn verb, brief_room& room) {
         return many.kind == kind && (other.kind == kind || other.kind == atom);
     };
     if (are(part::longs, val::i64)) return on_items<Op, int64_t>(x, y, room);
+    if constexpr (same)
+        if (are(part::names, val::sym)) return on_items<Op, uint32_t>(x, y, room);
     if constexpr (is_compare(Op))
         if (are(part::text, val::c8) || are(part::flags, val::b8)) return on_items<Op, uint8_t>(x, y, room);
     return {};
@@ -96,6 +98,10 @@ part look(q_out x) {
         if (v->type == TAL_B8 && !v->attrs) return of_flags(tal_data<uint8_t>(v), size_t(v->len));
         if (v->type == TAL_I64 && !v->attrs) return of_numbers(tal_data<int64_t>(v), size_t(v->len));
     }
+    if (q_is_nothing(x)) return of_list(nullptr, 0);
+    if (v->type == TAL_SYM && q_plain_names(x) && (v->attrs & TAL_ATTR_SYM_WIDTH) == TAL_SYM_W32 &&
+        v->len <= most_bytes)
+        return of_names(tal_data<uint32_t>(v), size_t(v->len));
     part whole = of_long(0);
     return whole.kind = part::value, whole.whole = v, whole;
 }
@@ -118,6 +124,18 @@ ref value_of(const part& x) {
         tal_copy(made.get() + 1, x.numbers, x.size * uint64_t(tal_width(made)));
         return made;
     }
+    case part::names: {
+        ref made = tal_column_new(TAL_SYM, x.size);
+        if (made.failed()) return made;
+        std::copy_n(x.ids, x.size, tal_data<uint32_t>(made));
+        if (std::find(x.ids, x.ids + x.size, uint32_t{0}) != x.ids + x.size) made->attrs |= TAL_ATTR_HAS_NULLS;
+        return made;
+    }
+    case part::entries: {
+        ref keys = value_of(x.items[0]), values = value_of(x.items[1]);
+        if (!keys || !values || keys.failed() || values.failed()) return {};
+        return tal_dict_new(std::move(keys), std::move(values));
+    }
     default: return val(q_out{x.kind, x.payload}).box();
     }
 }
@@ -133,6 +151,17 @@ part statements(const brief_node& self, brief_room& room) {
     for (int i = 0; i < self.count; ++i)
         if (!(last = kid(self, i, room)).kind) break;
     return last;
+}
+part loop(const brief_node& self, brief_room& room) {
+    constexpr int most = 256; // so few that nobody has to stop it
+    for (int rounds = 0; rounds < most; ++rounds) {
+        const part yes = kid(self, 0, room);
+        if ((yes.kind != val::b8 && yes.kind != val::i64) || yes.payload == type_row<TAL_I64>::null()) return {};
+        if (!yes.payload) return yes;
+        for (int i = 1; i < self.count; ++i)
+            if (!kid(self, i, room).kind) return {};
+    }
+    return {};
 }
 part choose(const brief_node& self, brief_room& room) {
     int i = 0;
@@ -267,6 +296,19 @@ part each(const brief_node& self, brief_room& room) {
         return answer;
     });
     return local = all, answers;
+}
+part converge(const brief_node& self, brief_room& room) {
+    constexpr int most = 256;
+    part& local = room.locals[self.slot];
+    const part first = local;
+    for (int rounds = 0; rounds < most; ++rounds) {
+        const part next = kid(self, 0, room);
+        const part same = match(next, local, room), begins = match(next, first, room);
+        if (!same.kind || !begins.kind) return {};
+        if (same.payload || begins.payload) return std::exchange(local, first);
+        local = next;
+    }
+    return {};
 }
 part each_word(const brief_node& self, brief_room& room) {
     const part all = kid(self, 0, room);

@@ -15,13 +15,15 @@
 
 // What a part is: an atom as `val` has it, or one of these.
 struct brief_part {
-    enum : uint32_t { text = val::boxed, longs, flags, list, value }; // longs have no nulls among them
+    // Longs have no nulls among them. Of a dictionary the items are its keys and its values.
+    enum : uint32_t { text = val::boxed, longs, flags, names, list, entries, value };
     uint32_t kind = val::none, size = 0;
     union {
         int64_t payload = 0;
         const char* letters;
         const int64_t* numbers;
         const uint8_t* truths;
+        const uint32_t* ids; // of names
         const brief_part* items;
         tal_t* whole; // of a value that is none of these, but may have some in it
     };
@@ -57,7 +59,7 @@ public:
     void give_back(char* from) { free = from; } // all that was taken since then
 
 private:
-    alignas(16) char room[8192];
+    alignas(16) char room[16384];
     union {
         brief_part own[most_locals];
     };
@@ -107,6 +109,7 @@ brief_part constant(const brief_node&, brief_room&);
 brief_part global(const brief_node&, brief_room&);
 brief_part assign(const brief_node&, brief_room&);     // slot: kids[0]
 brief_part statements(const brief_node&, brief_room&); // the last one answers
+brief_part loop(const brief_node&, brief_room&);       // `while[c;...]`; its answer is of no use
 brief_part choose(const brief_node&, brief_room&);     // `$[c;x;y]`
 brief_part collect(const brief_node&, brief_room&);    // `(x;y)`
 brief_part index(const brief_node&, brief_room&);
@@ -125,6 +128,7 @@ brief_part replace_all(const brief_node&, brief_room&);
 // The last kid, a function, whose local `slot` is the kid before it; the others go beside that.
 brief_part call(const brief_node&, brief_room&);
 brief_part each(const brief_node&, brief_room&); // kids[0] for each item of what a local has, which is there meanwhile
+brief_part converge(const brief_node&, brief_room&);   // kids[0] of what it has answered last, until that is the same
 brief_part each_word(const brief_node&, brief_room&);  // a word of each item of kids[0]
 brief_part each_right(const brief_node&, brief_room&); // a word of kids[0] and each item of kids[1]
 brief_part each_left(const brief_node&, brief_room&);  // and the other way round

@@ -42,13 +42,14 @@ part string(const part& x, brief_room& room) {
     return each_item(x, room, [&](const part& one) { return one.is_atom() ? string(one, room) : part(); });
 }
 
-// f of the items where they lie, for texts, numbers and flags; nothing for all else.
+// f of the items where they lie, for vectors; nothing for all else.
 template <class F>
 part with_items_of(const part& x, F&& f) {
     switch (x.kind) {
     case part::text: return f(x.letters);
     case part::longs: return f(x.numbers);
     case part::flags: return f(x.truths);
+    case part::names: return f(x.ids);
     default: return {};
     }
 }
@@ -65,7 +66,7 @@ part reversed(const part& x, brief_room& room) {
     };
     if (x.kind != part::list) return with_items_of(x, turn);
     const part all = turn(x.items);
-    return all.kind ? collected(all.items, all.size, room) : part();
+    return !all.size ? all : collected(all.items, all.size, room);
 }
 
 part distinct(const part& x, brief_room& room) {
@@ -90,9 +91,34 @@ part end_of(const part& x, brief_room&) {
     const int64_t n = count_of(x);
     return n > 0 ? item(x, Last ? n - 1 : 0) : x.is_atom() ? x : part();
 }
-part count(const part& x, brief_room&) {
+part count(const part& x, brief_room& room) {
+    if (is_dictionary(x)) {
+        const part all = entries_of(x, room);
+        return all.kind ? count(all.items[0], room) : part();
+    }
     const int64_t n = count_of(x);
     return n >= 0 ? of_long(n) : x.is_atom() ? of_long(1) : part();
+}
+
+// Of atoms of one kind, whose i-th is payload(i).
+template <class F>
+part vector_of(uint32_t kind, size_t n, brief_room& room, F&& payload) {
+    const auto filled = [&]<class Item>(part (*made)(const Item*, size_t)) {
+        Item* const all = room.take<Item>(n);
+        bool nulls = !all;
+        for (size_t i = 0; all && i < n; ++i) {
+            all[i] = Item(payload(i));
+            if constexpr (sizeof(Item) == 8) nulls |= all[i] == type_row<TAL_I64>::null();
+        }
+        return nulls ? part() : made(all, n);
+    };
+    switch (kind) {
+    case val::c8: return filled(of_letters);
+    case val::i64: return filled(of_numbers);
+    case val::b8: return filled(of_flags);
+    case val::sym: return filled(of_names);
+    default: return {};
+    }
 }
 
 part enlisted(const part& x, brief_room& room) {
@@ -117,7 +143,26 @@ part joined(const part& list, std::string_view separator, bool letters, brief_ro
         });
     });
 }
-part razed(const part& x, brief_room& room) { return x.kind == part::text ? x : joined(x, {}, true, room); }
+// Names and vectors of them.
+part razed_names(const part& x, brief_room& room) {
+    uint32_t* const all = room.take<uint32_t>(few_items);
+    uint32_t n = 0;
+    for (int64_t i = 0; all && i < count_of(x); ++i) {
+        const part one = item(x, i);
+        const uint32_t more = one.kind == val::sym ? 1 : one.size;
+        if ((one.kind != val::sym && one.kind != part::names) || more > few_items - n) return {};
+        if (one.kind == val::sym) all[n] = uint32_t(one.payload);
+        else std::copy_n(one.ids, more, all + n);
+        n += more;
+    }
+    return all ? of_names(all, n) : part();
+}
+part razed(const part& x, brief_room& room) {
+    if (x.kind == part::text || x.kind == part::names) return x;
+    if (x.is_atom()) return enlisted(x, room);
+    const part first = is_list(x) && count_of(x) ? item(x, 0) : part();
+    return first.kind == val::sym || first.kind == part::names ? razed_names(x, room) : joined(x, {}, true, room);
+}
 
 part opposite(const part& x, brief_room& room) {
     if (x.kind == val::b8) return of_truth(!x.payload);
@@ -127,6 +172,10 @@ part opposite(const part& x, brief_room& room) {
     return of_flags(all, x.size);
 }
 part places(const part& x, brief_room& room) {
+    if (is_dictionary(x)) {
+        const part all = entries_of(x, room), found = all.kind ? places(all.items[1], room) : part();
+        return found.kind ? at_place(all.items[0], found, room) : part();
+    }
     int64_t* const all = x.kind == part::flags ? room.take<int64_t>(x.size) : nullptr;
     if (!all) return {};
     size_t n = 0;
@@ -137,6 +186,7 @@ part places(const part& x, brief_room& room) {
 // Vectors of one kind and length.
 part turned(const part& x, brief_room& room) {
     const int64_t n = count_of(x);
+    if (is_nothing(x)) return x;
     if (!is_list(x) || n < 1 || n > few_items) return {};
     part column = item(x, 0);
     const uint32_t kind = column.kind, width = column.size;
@@ -191,7 +241,7 @@ part extreme(const part& x, brief_room&) {
 }
 template <bool Any>
 part truth(const part& x, brief_room&) {
-    if (x.kind != part::flags || !x.size) return {};
+    if (x.kind != part::flags) return {};
     return of_truth((std::find(x.truths, x.truths + x.size, Any) != x.truths + x.size) == Any);
 }
 
@@ -202,6 +252,8 @@ part side_of(const part& x, brief_room&) {
 }
 
 // ---- words of two ----
+
+part among(const part& x, const part& y, brief_room& room);
 
 part join_two(const part& x, const part& y, brief_room& room) {
     if (has_letters(x) && has_letters(y)) {
@@ -225,6 +277,14 @@ part join_two(const part& x, const part& y, brief_room& room) {
         int64_t* const all = room.take<int64_t>(n);
         return all ? (put(y, put(x, all)), of_numbers(all, n)) : part();
     }
+    if (are(part::names, val::sym)) {
+        uint32_t* const all = room.take<uint32_t>(n);
+        return all ? (put(y, put(x, all)), of_names(all, n)) : part();
+    }
+    if (is_nothing(x) || is_nothing(y)) { // beside it an atom is a vector
+        const part& other = is_nothing(x) ? y : x;
+        return other.is_atom() ? enlisted(other, room) : other.kind <= part::list ? other : part();
+    }
     if (x.kind != part::list || y.kind != part::list) return {};
     part* const all = room.take<part>(x.size + y.size);
     if (!all) return {};
@@ -232,18 +292,23 @@ part join_two(const part& x, const part& y, brief_room& room) {
     return collected(all, x.size + y.size, room);
 }
 
-part some(part x, size_t from, size_t n) {
-    const auto is_atom = [](const part& one) { return one.is_atom(); };
-    if (x.kind == part::list) {
-        x.items += from;
-        if (!n || std::any_of(x.items, x.items + n, is_atom)) return {};
-    } else if (x.kind == part::longs) {
-        x.numbers += from;
-    } else if (x.kind == part::text || x.kind == part::flags) {
-        x.letters += from;
-    } else {
-        return {};
+// Those of a value, one by one.
+part* items_of(const part& x, size_t from, size_t n, brief_room& room) {
+    part* const all = room.take<part>(n);
+    for (size_t i = 0; all && i < n; ++i) all[i] = item(x, int64_t(from + i));
+    return all;
+}
+part some(part x, size_t from, size_t n, brief_room& room) {
+    if (is_list(x)) {
+        const part* const items = n > few_items           ? nullptr
+                                  : x.kind == part::value ? items_of(x, from, n, room)
+                                                          : x.items + from;
+        return !items ? part() : n ? collected(items, n, room) : of_list(items, 0);
     }
+    if (x.kind == part::longs) x.numbers += from;
+    else if (x.kind == part::names) x.ids += from;
+    else if (x.kind == part::text || x.kind == part::flags) x.letters += from;
+    else return {};
     return x.size = uint32_t(n), x;
 }
 // Of a list that has fewer, or has atoms in it, the word itself knows what comes of it.
@@ -251,12 +316,9 @@ part take(const part& n, const part& x, brief_room& room) {
     constexpr int64_t most = 1024;
     if (n.kind != val::i64 || n.payload > most || n.payload < -most) return {};
     const size_t wanted = size_t(std::abs(n.payload));
-    if (x.kind == val::c8) return written(wanted, room, [&](char* to) { return std::fill_n(to, wanted, x.payload); });
-    if (x.kind == val::i64 && x.payload != type_row<TAL_I64>::null()) {
-        int64_t* const all = room.take<int64_t>(wanted);
-        return all ? (std::fill_n(all, wanted, x.payload), of_numbers(all, wanted)) : part();
-    }
-    if (wanted <= x.size) return some(x, n.payload < 0 ? x.size - wanted : 0, wanted);
+    if (x.is_atom()) return vector_of(x.kind, wanted, room, [&x](size_t) { return x.payload; });
+    if (const size_t size = size_t(std::max<int64_t>(count_of(x), 0)); wanted <= size)
+        return some(x, n.payload < 0 ? size - wanted : 0, wanted, room);
     if (x.kind != part::text || !x.size || n.payload < 0) return {};
     return written(wanted, room, [&](char* to) {
         for (size_t i = 0; i < wanted; ++i) *to++ = x.letters[i % x.size];
@@ -264,11 +326,22 @@ part take(const part& n, const part& x, brief_room& room) {
     });
 }
 part cut(const part& at, const part& x, brief_room& room);
+// `names _ d`
+part without(const part& gone, const part& x, brief_room& room) {
+    const part all = entries_of(x, room);
+    const part there = all.kind ? among(all.items[0], gone, room) : part(), kept = opposite(there, room);
+    const part left = kept.kind ? places(kept, room) : part();
+    if (!left.kind) return {};
+    const part values = left.size ? at_place(all.items[1], left, room) : of_list(nullptr, 0);
+    return values.kind ? entries_of(at_place(all.items[0], left, room), values, room) : part();
+}
 part drop(const part& n, const part& x, brief_room& room) {
+    if (n.kind == part::names) return without(n, x, room);
     if (n.kind == part::longs) return cut(n, x, room);
     if (n.kind != val::i64 || n.payload == INT64_MIN) return {};
-    const size_t gone = std::min<size_t>(size_t(std::abs(n.payload)), x.size);
-    return some(x, n.payload < 0 ? 0 : gone, x.size - gone);
+    const size_t size = size_t(std::max<int64_t>(count_of(x), 0)),
+                 gone = std::min<size_t>(size_t(std::abs(n.payload)), size);
+    return some(x, n.payload < 0 ? 0 : gone, size - gone, room);
 }
 
 part apart(const part& x, const part& y, brief_room& room) {
@@ -307,6 +380,8 @@ int64_t place_of(const part& x, const part& y) {
         return int64_t(std::min<size_t>(find_byte(x.view(), char(y.payload)), x.size));
     if (x.kind == part::longs && y.kind == val::i64)
         return std::find(x.numbers, x.numbers + x.size, y.payload) - x.numbers;
+    if (x.kind == part::names && y.kind == val::sym)
+        return std::find(x.ids, x.ids + x.size, uint32_t(y.payload)) - x.ids;
     const int64_t n = count_of(x); // in nothing, letters are looked for one by one
     if (y.kind != part::text || (x.kind != part::list && x.kind != part::value) || n < 1 || n > few_items) return -1;
     int64_t found = n;
@@ -332,6 +407,12 @@ part find(const part& x, const part& y, brief_room& room) {
     return at < 0 ? part() : of_long(at);
 }
 part among(const part& x, const part& y, brief_room& room) {
+    if (x.kind == part::names && y.kind == part::names) {
+        uint8_t* const all = room.take<uint8_t>(x.size);
+        const uint32_t* const end = y.ids + y.size;
+        for (uint32_t i = 0; all && i < x.size; ++i) all[i] = std::find(y.ids, end, x.ids[i]) != end;
+        return all ? of_flags(all, x.size) : part();
+    }
     if (x.kind == part::text && y.kind == part::text) {
         uint8_t* const all = room.take<uint8_t>(x.size);
         if (!all) return {};
@@ -368,7 +449,7 @@ part cut(const part& at, const part& x, brief_room& room) {
     for (int64_t i = 0; all && i < n; ++i) {
         const int64_t from = place(i), end = place(i + 1);
         if (from < 0 || from >= end || end > size) return {};
-        if (!(all[i] = some(x, size_t(from), size_t(end - from))).kind) return {};
+        if (!(all[i] = some(x, size_t(from), size_t(end - from), room)).kind) return {};
     }
     return all ? collected(all, size_t(n), room) : part();
 }
@@ -382,11 +463,6 @@ part at_path(const part& x, const part& path, brief_room&) {
         found = item(found, path.numbers[i]);
     }
     return found;
-}
-
-part match(const part& x, const part& y, brief_room&) {
-    if (x.kind == part::text && y.kind == part::text) return of_truth(same_text(x.view(), y.view()));
-    return x.kind == y.kind && (x.kind == val::c8 || x.kind == val::i64) ? of_truth(x.payload == y.payload) : part();
 }
 
 // `-6$text` and `"J"$text`
@@ -426,18 +502,22 @@ part collected(const part* items, size_t n, brief_room& room) {
         part all = of_long(0);
         return all.kind = part::list, all.size = uint32_t(n), all.items = items, all;
     }
-    const auto fill = [&]<class Item>(Item* to) {
-        if (to) std::transform(items, items + n, to, [](const part& x) { return Item(x.payload); });
-        return to;
-    };
-    if (kind == val::c8) {
-        const char* all = fill(room.take<char>(n));
-        return all ? part::of({all, n}) : part();
-    }
-    const int64_t* numbers = kind == val::i64 ? fill(room.take<int64_t>(n)) : nullptr;
-    const uint8_t* truths = kind == val::b8 ? fill(room.take<uint8_t>(n)) : nullptr;
-    if (numbers && std::find(numbers, numbers + n, type_row<TAL_I64>::null()) != numbers + n) return {};
-    return numbers ? of_numbers(numbers, n) : truths ? of_flags(truths, n) : part();
+    return vector_of(kind, n, room, [items](size_t i) { return items[i].payload; });
+}
+
+part entries_of(const part& x, brief_room& room) {
+    if (x.kind != part::value) return x.kind == part::entries ? x : part();
+    const bool plain = q_keys_of({uintptr_t(x.whole), 0}) && !x.whole->attrs;
+    return plain ? entries_of(look({uintptr_t(tal_items(x.whole)[0]), 0}), look({uintptr_t(tal_items(x.whole)[1]), 0}),
+                              room)
+                 : part();
+}
+part entries_of(const part& keys, const part& values, brief_room& room) {
+    part* const both = keys.kind && values.kind ? room.take<part>(2) : nullptr;
+    if (!both) return {};
+    both[0] = keys, both[1] = values;
+    part all = of_list(both, 2);
+    return all.kind = part::entries, all;
 }
 
 part join(const part* all, int n, brief_room& room) {
@@ -474,6 +554,10 @@ part at_place(const part& x, const part& i, brief_room& room) {
             const int64_t* const all = pick(x.numbers);
             return all ? of_numbers(all, i.size) : part();
         }
+        if (x.kind == part::names) {
+            const uint32_t* const all = pick(x.ids);
+            return all ? of_names(all, i.size) : part();
+        }
         if (x.kind == part::flags) {
             const uint8_t* const all = pick(x.truths);
             return all ? of_flags(all, i.size) : part();
@@ -482,15 +566,31 @@ part at_place(const part& x, const part& i, brief_room& room) {
     const bool rows = i.kind == part::list || (i.kind == part::value && i.whole->type == TAL_LIST);
     if (rows && x.kind != part::value)
         return each_item(i, room, [&](const part& one) { return at_place(x, one, room); });
-    if (x.kind == part::list && i.kind == part::longs && i.size) {
+    if (is_list(x) && i.kind == part::longs && i.size) {
         part* const all = room.take<part>(i.size);
         for (uint32_t k = 0; all && k < i.size; ++k)
-            if (uint64_t(i.numbers[k]) >= x.size || (all[k] = x.items[i.numbers[k]]).is_atom()) return {};
+            if (uint64_t(i.numbers[k]) >= uint64_t(count_of(x)) || !(all[k] = item(x, i.numbers[k])).kind) return {};
         return all ? collected(all, i.size, room) : part();
     }
-    if (x.kind != part::value || x.whole->type != TAL_DICT || !i.is_atom() || !q_keys_of({uintptr_t(x.whole), 0}))
-        return {};
+    if (!is_dictionary(x)) return {};
+    if (i.kind == part::names) return each_item(i, room, [&](const part& key) { return at_place(x, key, room); });
+    if (x.kind == part::entries) {
+        const int64_t at = i.is_atom() ? place_of(x.items[0], i) : -1;
+        return at >= 0 && at < count_of(x.items[0]) ? item(x.items[1], at) : part();
+    }
+    if (!i.is_atom() || !q_keys_of({uintptr_t(x.whole), 0})) return {};
     return brief::look(on_registers::item_of({uintptr_t(x.whole), 0}, {i.kind, i.payload}));
+}
+
+part match(const part& x, const part& y, brief_room&) {
+    const auto is_plain = [](const part& one) {
+        return one.is_atom() ? one.kind != val::f64 : one.kind >= part::text && one.kind <= part::names;
+    };
+    if (!is_plain(x) || !is_plain(y)) return {};
+    if (x.kind != y.kind || x.size != y.size) return of_truth(false);
+    if (x.is_atom()) return of_truth(x.payload == y.payload);
+    const size_t width = x.kind == part::longs ? 8 : x.kind == part::names ? 4 : 1;
+    return of_truth(same_text({x.letters, x.size * width}, {y.letters, y.size * width}));
 }
 
 // As far as the pattern is a plain text.

@@ -22,6 +22,7 @@ public:
         return asks_each || (has_texts && made >= (assigns ? 2 : 3));
     }
     uint32_t reads = 0; // locals, by bit, whose registers it looks at
+    bool has_loops = false;
 
 private:
     int made = 0; // values that the usual steps would make
@@ -33,6 +34,7 @@ private:
     bool assigns = false;    // they may be assigned
     bool inside = false;     // of a function that is called for each item
     bool of_globals = false;
+    static constexpr int few_made = 3; // in each round
 
     const brief_node* keep(const brief_node& x) {
         static constexpr brief_node any{};
@@ -63,15 +65,28 @@ private:
     }
     const brief_node* body(const q_code& code) {
         if (code.count == 1) return node(*code.statements[0]);
-        brief_node x;
-        x.run = brief::statements;
-        const brief_node** const to = store ? store->make<const brief_node*>(code.count) : nullptr;
-        x.kids = to, x.count = code.count;
-        for (int i = 0; i < code.count; ++i) {
-            const brief_node* const one = node(*code.statements[i]);
-            if (!one || (store && !to)) return nullptr;
+        brief_node x{.run = brief::statements};
+        return in_order(x, code.statements, code.count, false) ? keep(x) : nullptr;
+    }
+    // Statements from the first to the last. Only those whose answer is of no use may be loops.
+    bool in_order(brief_node& x, const q_node* const* all, int count, bool unused) {
+        const brief_node** const to = store ? store->make<const brief_node*>(count) : nullptr;
+        x.kids = to, x.count = count;
+        for (int i = 0; i < count; ++i) {
+            const bool loops = plain_run(*all[i]) == run::while_ && (unused || i < count - 1);
+            const brief_node* const one = loops ? loop(*all[i]) : node(*all[i]);
+            if (!one || (store && !to)) return false;
             if (to) to[i] = one;
         }
+        return true;
+    }
+    const brief_node* loop(const q_node& n) {
+        const uint32_t outside = own;
+        const int before = made;
+        brief_node x{.run = brief::loop};
+        if (!assigns || !in_order(x, n.kids, n.count, true)) return nullptr;
+        own = outside; // it may have no round
+        has_loops = true, asks_each |= made - before >= few_made;
         return keep(x);
     }
 
@@ -91,6 +106,14 @@ private:
             if (!assigns || n.slot >= brief_room::most_locals || !kids(x, n.kids, 1)) return false;
             return own |= 1u << n.slot, x.run = brief::assign, x.slot = n.slot, true;
         }
+        if (n.run == run::extend || n.run == run::shorten) {
+            if (!assigns || n.slot < 0 || n.slot >= brief_room::most_locals) return false;
+            x.run = brief::assign, x.slot = n.slot;
+            if (n.run == run::shorten) return kids(x, n.kids, 1);
+            const q_node old{.slot = n.slot, .kind = Q_RUN_LOCAL}, *const both[] = {&old, n.kids[0]};
+            brief_node joined{.run = brief::chain};
+            return ++made, kids(joined, both, 2) && holds(x, keep(joined));
+        }
         if (!n.kids) return false;
         if (run::is_choice(n)) {
             const uint32_t before = own;
@@ -102,6 +125,8 @@ private:
             made += std::max(most - 1, 0); // there would be one in any case
             return x.run = brief::choose, done;
         }
+        if (n.run == run::list && !n.count)
+            return x.run = brief::constant, x.constant = brief::look(look_at(&q_empty_list)), true;
         if (n.run == run::list) return ++made, x.run = brief::collect, n.count && kids(x, n.kids, n.count);
         if (const iteration what = steps.iteration_of(n); what.f) return iterates(x, what);
         if (const std::string_view name = n.count == 2 ? names_word(x, *n.kids[0]) : ""; !name.empty())
@@ -221,7 +246,8 @@ private:
         for (; q_carrier(inner) == Q_DERIVED && !q_fn_is_restricted(inner); inner = q_slot(inner, Q_DERIV_FN))
             all.push_back(q_fn_iter(inner));
         const auto fits = [&what](q_iter_id iter) {
-            return what.count == 1 ? iter == Q_EACH : what.count == 2 && (iter == Q_EACH_LEFT || iter == Q_EACH_RIGHT);
+            return what.count == 1 ? iter == Q_EACH || iter == Q_OVER
+                                   : what.count == 2 && (iter == Q_EACH_LEFT || iter == Q_EACH_RIGHT);
         };
         if (q_carrier(inner) != Q_LAMBDA || !std::ranges::all_of(all, fits)) return {};
         return f = inner, all;
@@ -240,16 +266,21 @@ private:
         const uint32_t outer = std::exchange(own, (1u << count) - 1);
         const bool assigned = std::exchange(assigns, true), was_inside = std::exchange(inside, true),
                    globals = std::exchange(of_globals, false);
+        const int before = made;
         const brief_node* one = body(*code);
         const bool always_same = !of_globals;
         own = outer, assigns = assigned, inside = was_inside, of_globals |= globals;
-        asks_each |= iterators.size() > 1; // steps would call it from outside
+        const bool converges = std::ranges::find(iterators, Q_OVER) != iterators.end();
+        if (converges && made - before < few_made) return false;
+        has_loops |= converges;
+        asks_each |= converges || iterators.size() > 1; // whose functions steps would call from outside
         for (size_t i = iterators.size(); one && i-- > 0;) {
-            brief_node all{.run = brief::each, .slot = iterators[i] == Q_EACH_LEFT ? 0 : x.slot};
+            brief_node all{.run = iterators[i] == Q_OVER ? brief::converge : brief::each,
+                           .slot = iterators[i] == Q_EACH_LEFT ? 0 : x.slot};
             const bool remembers = store && always_same && count == 1;
             if (remembers && run::is_choice(*code->statements[code->count - 1]))
                 all.known = store->make<brief_part>(256);
-            one = around(all, one);
+            one = holds(all, one) ? keep(all) : nullptr;
         }
         x.run = brief::call;
         if (!store) return one;
@@ -258,11 +289,11 @@ private:
         *std::copy_n(x.kids, count, all) = one;
         return x.kids = all, x.count = count + 1, true;
     }
-    const brief_node* around(brief_node& x, const brief_node* kid) {
+    bool holds(brief_node& x, const brief_node* kid) { // nothing else
         const brief_node** const to = store ? store->make<const brief_node*>(1) : nullptr;
-        if (store && !to) return nullptr;
+        if (!kid || (store && !to)) return false;
         if (to) *to = kid;
-        return x.kids = to, x.count = 1, keep(x);
+        return x.kids = to, x.count = 1, true;
     }
 };
 
@@ -274,6 +305,7 @@ const brief_texts* translation::brief(F&& nodes) {
     const brief_node* const top = nodes(made);
     brief_texts* const all = top ? memory->make<brief_texts>() : nullptr;
     if (all) all->top = top, all->reads = made.reads;
+    if (all && made.has_loops) all->misses = brief_texts::most_misses - 4; // a try takes longer
     return all;
 }
 
