@@ -411,6 +411,7 @@ int translation::value_of(const q_node& n, int want) {
     }
     if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
         dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
+        points.back().puts_off = true;                                            // what `_` refuses
         const int x = expression(*dropped->kids[2]), from = x < 0 ? x : expression(*dropped->kids[1]);
         const int count = from < 0 ? from : expression(*n.kids[1]);
         if (count < 0) return count;
@@ -427,8 +428,11 @@ int translation::value_of(const q_node& n, int want) {
         emit(aside, 0, c, call_number({&n}));
         return to;
     }
-    if (n.count == 3 && is_word(n, "in") && inner_name(*n.kids[2]) == "key" && !may_call(*n.kids[1])) {
+    const bool may_fail = n.count == 3 && n.kids[1]->kind < Q_RUN_CONST && !is_pair(*n.kids[1]);
+    if (n.count == 3 && is_word(n, "in") && inner_name(*n.kids[2]) == "key" && !may_call(*n.kids[1]) &&
+        !(calling() && may_fail)) {
         const q_node& sought = *n.kids[1];
+        points.back().puts_off |= !calling(); // what has no keys
         const int to = !is_pair(sought) ? want : want < 0 ? new_register() : want;
         const int d = expression(*n.kids[2]->kids[1]);
         int on = -1, a = d;

@@ -53,7 +53,7 @@ bool translation::rebuilds(const q_node& n) {
         changed.push_back(i);
         if ((from[i] = kept(expression(joins ? *item.kids[2] : item), n.kids, i)) < 0) return false;
     }
-    points.back().puts_off = joined;
+    points.back().puts_off |= joined != 0;
     rebuilt.add(slot);
     emit(rebuild, 0, local(slot), count | int(changed.size()) << 4);
     for (size_t i = 0; i < changed.size(); i += 2) {
