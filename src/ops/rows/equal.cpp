@@ -113,6 +113,7 @@ bool same_enums(const tal_t* a, const tal_t* b) {
 bool atom_eq(const tal_t* a, const tal_t* b) {
     if (a == b) return true;
     if (a && b && (is_enum(a) || is_enum(b))) return same_enums(a, b);
+    if (a && b && a->type == b->type && tal_is_vector(a)) return same_vectors(a, b);
     if (is_null(a) || is_null(b)) return is_null(a) && is_null(b);
     if (tal_is_atom(a) != tal_is_atom(b)) return same_text(a, b);
     if (tal_is_atom(a)) {
@@ -120,7 +121,6 @@ bool atom_eq(const tal_t* a, const tal_t* b) {
         return is_number(a->type) && is_number(b->type) && number(a) == number(b);
     }
     if (a->type != b->type) return same_texts(a, b);
-    if (tal_is_vector(a)) return same_vectors(a, b);
     nesting level;
     if (level.too_deep()) return false;
     switch (a->type) {

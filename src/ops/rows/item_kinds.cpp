@@ -16,8 +16,7 @@ uint32_t item_kinds::look(tal_t* const* items, int64_t n) {
     return seen;
 }
 
-item_kinds::item_kinds(tal_t* list) {
-    constexpr int known_bits = 24;
+void item_kinds::look(tal_t* list) {
     bool keeps = !tal_is_slice(list) && !tal_parallel_flag;
     int64_t known = keeps ? int64_t(list->word[1] >> known_bits) : 0;
     if (known > list->len) known = 0;

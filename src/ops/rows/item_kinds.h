@@ -9,7 +9,11 @@
 
 class item_kinds {
 public:
-    explicit item_kinds(tal_t* list);
+    explicit item_kinds(tal_t* list) {
+        const bool knows_all = list->word[1] >> known_bits == uint64_t(list->len) && !tal_is_slice(list);
+        if (knows_all && !tal_parallel_flag) bits = list->word[1] & ((1 << known_bits) - 1);
+        else look(list);
+    }
 
     bool atoms() const { return bits & atom; }  // functions are some
     bool lists() const { return bits & ~atom; } // tables and dictionaries are some
@@ -21,6 +25,7 @@ public:
     bool only_texts() const { return bits == 1 << TAL_CHARV; }
 
 private:
+    static constexpr int known_bits = 24;
     static constexpr uint32_t atom = 1 << 23, other = 1 << 22;
     static constexpr uint32_t bit_of(int8_t type) {
         if (type < 0 || type > TAL_DICT) return atom;
@@ -29,5 +34,6 @@ private:
         return type > TAL_STR ? other : 1u << type;
     }
     static uint32_t look(tal_t* const* items, int64_t n);
+    void look(tal_t* list);
     uint32_t bits = 0;
 };

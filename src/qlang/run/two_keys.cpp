@@ -1,4 +1,5 @@
 // Keys of two parts that are only looked for.
+#include "ops/index/keyed_rows.h"
 #include "qlang/run/registers.h"
 #include "qlang/values/word_row.h"
 
@@ -6,10 +7,30 @@ namespace on_registers {
 
 namespace {
 
+// Whether the items of a vector are words right behind its head, as such a value is one: floats are not, since there are
+// two zeros, and what has fewer bytes is no usual key.
+bool holds_words_like(const tal_t* vector, const q_out& x) {
+    constexpr int of_no_interest = TAL_ATTR_NOREF | TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_INDEX;
+    constexpr uint32_t looked_at = 0xff0000 | (0xff & ~of_no_interest) << 8;
+    static constexpr auto heads = [] {
+        std::array<uint32_t, val::boxed> all{};
+        for (size_t kind = 0; kind < all.size(); ++kind) {
+            const bool word = middle_for_items[kind] && kind != val::f64 && width_of_kind(kind) >= sizeof(int32_t);
+            all[kind] = word ? uint32_t(middle_for_items[kind]) : ~uint32_t(0);
+        }
+        return all;
+    }();
+    uint32_t head;
+    __builtin_memcpy(&head, &vector->order, sizeof head);
+    return (head & looked_at) == heads[x.word];
+}
+
+constexpr int64_t few = 64; // looked through sooner than hashed
+
 // A vector of two that nobody keeps.
 class pair_of_items {
 public:
-    pair_of_items(const q_out& a, const q_out& b) {
+    pair_of_items(const q_out& a, const q_out& b) : a(a), b(b) {
         if (a.word != b.word || a.word >= val::boxed || !middle_for_items[a.word]) return;
         v.head.type = int8_t(-val::type_of(a.word));
         v.head.attrs = TAL_ATTR_NOREF | (a.word == val::sym ? uint8_t(TAL_SYM_W32) : 0);
@@ -19,20 +40,37 @@ public:
     }
     q_out look() { return {uintptr_t(&v.head), 0}; }
 
-    // The keys of a dictionary that has such vectors alone.
-    tal_t* keys_like(const q_out& x) const {
-        const auto* dict = reinterpret_cast<const tal_t*>(x.word);
-        tal_t* const keys = v.head.len && x.word >= val::boxed && !is_row(x) && dict->type == TAL_DICT && !dict->attrs
-                                ? tal_items(const_cast<tal_t*>(dict))[0]
-                                : nullptr;
-        return keys && q_holds_only_like(keys, &v.head) ? keys : nullptr;
+    // Where it is among the keys of a dictionary that has such vectors alone: -1 without it, and -2 where only a whole
+    // search can tell.
+    int64_t entry_in(const q_out& x) {
+        const auto* const dict = reinterpret_cast<const tal_t*>(x.word);
+        if (!v.head.len || x.word < val::boxed || is_row(x) || dict->type != TAL_DICT || dict->attrs) return -2;
+        tal_t* const keys = whole<tal_t*>(dict)[0];
+        if (!q_holds_only_like(keys, &v.head)) return -2;
+        const int64_t near = keys->len > few                 ? keyed_rows_find_one(keys, &v.head)
+                             : !holds_words_like(&v.head, a) ? -2
+                             : width_of_kind(a.word) == 8    ? among<int64_t>(keys)
+                                                             : among<int32_t>(keys);
+        return near == -2 ? q_far_entry_of(keys, look()) : near;
     }
 
 private:
+    const q_out &a, &b;
     struct {
         tal_t head;
         int64_t items[2];
     } v{};
+
+    template <class Word>
+    int64_t among(const tal_t* keys) const {
+        const Word x = Word(a.payload), y = Word(b.payload);
+        for (int64_t i = 0; i < keys->len; ++i) {
+            const tal_t* const key = whole<tal_t*>(keys)[i];
+            if (!holds_words_like(key, a)) return -2;
+            if (key->len == 2 && whole<Word>(key)[0] == x && whole<Word>(key)[1] == y) return i;
+        }
+        return -1;
+    }
 };
 
 // The columns of the keys, where a table has records under keys of two; null for all else.
@@ -44,26 +82,8 @@ tal_t* const* two_key_columns(const q_out& x) {
     return columns && columns->len == 2 && lies_whole(columns, TAL_LIST) ? whole<tal_t*>(columns) : nullptr;
 }
 
-// Whether the items of a column are words right behind its head, as such a value is one: floats are not, since there are
-// two zeros, and what has fewer bytes is no usual key.
-bool holds_words_like(const tal_t* column, const q_out& x) {
-    constexpr uint32_t looked_at = 0xff0000 | (0xff & ~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SORTED | TAL_ATTR_INDEX)) << 8;
-    static constexpr auto heads = [] {
-        std::array<uint32_t, val::boxed> all{};
-        for (size_t kind = 0; kind < all.size(); ++kind) {
-            const bool word = middle_for_items[kind] && kind != val::f64 && width_of_kind(kind) >= sizeof(int32_t);
-            all[kind] = word ? uint32_t(middle_for_items[kind]) : ~uint32_t(0);
-        }
-        return all;
-    }();
-    uint32_t head;
-    __builtin_memcpy(&head, &column->order, sizeof head);
-    return (head & looked_at) == heads[x.word];
-}
-
 // The row of two columns that has these atoms: -1 without it, and -2 where only a whole search can tell.
 [[gnu::always_inline]] inline int64_t row_of_two(tal_t* const* columns, const q_out& a, const q_out& b) {
-    constexpr int64_t few = 64;
     const tal_t *const first = columns[0], *const second = columns[1];
     const int64_t rows = first->len;
     if ((a.word | b.word) >= val::boxed || !holds_words_like(first, a) || !holds_words_like(second, b)) return -2;
@@ -85,8 +105,7 @@ bool holds_words_like(const tal_t* column, const q_out& x) {
 
 q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b) {
     pair_of_items key(a, b);
-    tal_t* const keys = key.keys_like(dict);
-    const int64_t at = keys ? q_far_entry_of(keys, key.look()) : -2;
+    const int64_t at = key.entry_in(dict);
     return at < -1 ? q_out{} : other_entry(reinterpret_cast<const tal_t*>(dict.word), at, key.look());
 }
 
@@ -113,8 +132,7 @@ bool registers_of::changes_under_two(const step& s) {
 
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b) {
     pair_of_items key(a, b);
-    tal_t* const keys = key.keys_like(dict);
-    const int64_t at = keys ? q_far_entry_of(keys, key.look()) : -2;
+    const int64_t at = key.entry_in(dict);
     return at < -1 ? -1 : at >= 0;
 }
 
