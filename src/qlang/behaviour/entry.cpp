@@ -25,9 +25,10 @@ int64_t place_of_float(tal_t* items, int64_t bits, int searches) {
     const double x = std::bit_cast<double>(bits);
     if (x != x) return unknown; // nulls are equal whatever their bits
     if (items->len <= few_words) {
-        const std::span all(tal_data<double>(items), size_t(items->len));
-        const auto at = std::ranges::find(all, x);
-        return at == all.end() ? -1 : at - all.begin();
+        const double* const all = tal_data<double>(items);
+        int64_t at = -1;
+        for (int64_t i = items->len - 1; i >= 0; --i) at = all[i] == x ? i : at; // nobody foresees where that is
+        return at;
     }
     const int64_t at = place_of_word(items, bits, searches);
     if (x != 0) return at;

@@ -341,6 +341,11 @@ int registers_of::asks(const step& s) {
             return takes_answer(s, std::move(answer));
         }
     }
+    return asks_properly(s);
+}
+
+int registers_of::asks_properly(const step& s) {
+    const q_node &n = *code->calls[(&s)[1].b].node, &query = *run::query_in(n);
     ref made[q_most_clauses];
     tal_t* args[q_most_clauses];
     for (int i = 1, given = 0; i < query.count; ++i) {

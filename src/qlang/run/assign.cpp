@@ -219,15 +219,8 @@ bool add_entry_of(const q_node& self, tal_t* dict, const q_out& key, const q_out
     return tal_list_get(place.list, place.at);
 }
 
-bool has_own_rows(const tal_t* x) {
-    if (x->type == TAL_DICT) return held_alone(x, TAL_DICT) && has_own_rows(tal_items(x)[1]);
-    // A stored table is stored nowhere once it changes.
-    return held_alone(x, TAL_TABLE) && !x->word[0] && !x->word[1] && held_alone(tal_items(x)[1], TAL_LIST);
-}
-
 item_place own_place(tal_t* x, const q_out& i, const q_out& j) {
     constexpr item_place nowhere = {nullptr, -1};
-    if (x->type == TAL_TABLE && i.word == val::i64 && has_own_rows(x)) return {q_column_of(x, j), i.payload};
     if (x->type == TAL_TABLE || (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_TABLE))
         return has_own_rows(x) ? q_place(x, i, j) : nowhere;
     tal_t* part = own_part(x, i);

@@ -45,5 +45,12 @@ inline item_place own_place(tal_t* x, const q_out& i) {
 }
 item_place own_place(tal_t* x, const q_out& i, const q_out& j);
 // The same for a table, keyed or not, whose columns may be written to where nobody else holds them.
-bool has_own_rows(const tal_t* table);
+inline bool has_own_rows(const tal_t* x) {
+    const auto halves = [](const tal_t* both) { return reinterpret_cast<tal_t* const*>(both + 1); };
+    const bool keyed = x->type == TAL_DICT;
+    const tal_t* const table = keyed ? halves(x)[1] : x;
+    // A stored table is stored nowhere once it changes.
+    return (!keyed || held_alone(x, TAL_DICT)) && held_alone(table, TAL_TABLE) && !table->word[0] && !table->word[1] &&
+           held_alone(halves(table)[1], TAL_LIST);
+}
 tal_t* own_part(tal_t* x, const q_out& i); // a part of a list or of a dictionary's values; null for others

@@ -330,16 +330,28 @@ inline bool enters_one(const q_out& d, const q_out& key, const q_out& y) {
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 
+// The same two for a cell of a table, mostly by the row's number.
+inline item_place own_cell(tal_t* x, const q_out& i, const q_out& j) {
+    const bool by_number = x->type == TAL_TABLE && i.word == val::i64 && has_own_rows(x);
+    return by_number ? item_place{q_column_of(x, j), i.payload} : own_place(x, i, j);
+}
+[[gnu::noinline]] inline bool store_own_cell(tal_t* x, const q_out& i, const q_out& j, const q_out& y) {
+    return store_item(own_cell(x, i, j), y);
+}
+[[gnu::noinline]] inline bool amend_own_cell(tal_op op, tal_t* x, const q_out& i, const q_out& j, const q_out& y) {
+    const item_place place = own_cell(x, i, j);
+    return (place.list && amend_number(op, place, y)) || amend_in(op, place, y);
+}
 // `x[i;j]:y` and `x[i;j]+:y`
 [[gnu::always_inline]] inline bool store_cell(tal_t* x, const q_out& i, const q_out& j, const q_out& y) {
     tal_t* const part = part_to_change(x, i);
-    return part ? store_at({uintptr_t(part), 0}, j, y) : store_item(own_place(x, i, j), y);
+    return part ? store_at({uintptr_t(part), 0}, j, y) : store_own_cell(x, i, j, y);
 }
 template <class F>
 [[gnu::always_inline]] inline bool amend_cell(tal_op op, tal_t* x, const q_out& i, const q_out& j, const q_out& y,
                                               F&& adds) {
     tal_t* const part = part_to_change(x, i);
-    return part ? amend_at(op, {uintptr_t(part), 0}, j, y, adds) : amend_in(op, own_place(x, i, j), y);
+    return part ? amend_at(op, {uintptr_t(part), 0}, j, y, adds) : amend_own_cell(op, x, i, j, y);
 }
 
 } // namespace on_registers

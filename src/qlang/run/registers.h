@@ -330,6 +330,7 @@ public:
     };
     static int without_memory(const registers_of* first, const outside& before); // it answers as `leaves_guard`
     int asks(const step& s);                                                     // a query
+    int asks_properly(const step& s);
     // `f[;y]` as a value, with what is given first. That is consumed.
     static ref holds_some(const ref& f, const on_registers::called& what, q_out* given);
     int signals(const step& s);
