@@ -104,8 +104,9 @@ static tal_t** own_column(const q_out& row, const q_out& name) {
     const std::span columns = columns_of(table_of(row));
     tal_t* const column = q_column_of(table_of(row), name);
     if (!column) return nullptr;
-    tal_t** const place = &*std::ranges::find(columns, column);
-    return column->rc != 1 && replace(owner(*place), tal_cow(share(column))) ? nullptr : place;
+    if (column->rc == 1) return &*std::ranges::find(columns, column);
+    tal_t** const place = &columns[size_t(tal_table_find_col(table_of(row), q_name_of(name)))]; // two may be one vector
+    return replace(owner(*place), tal_cow(share(column))) ? nullptr : place;
 }
 
 bool set_field_of(const q_out& row, const q_out& name, const q_out& y) {
