@@ -40,11 +40,18 @@ ref registers_of::holds_some(const ref& f, const on_registers::called& what, q_o
 static const q_code* code_of_word(const tal_t* f, q_iter_id iter, const q_out* given, int n) {
     static const q_code two{.params = 2}, three{.params = 3};
     if (f->type == TAL_VARY && n == 3 && iter == Q_OVER && q_registry_row_of(f, 1)) return &three; // `ssr/[x;y;z]`
-    const bool vector =
-        n == 1 && given[0].word >= val::boxed && reinterpret_cast<tal_t*>(given[0].word)->type != TAL_LIST;
+    const auto is_no_list = [given](int i) {
+        return given[i].word >= val::boxed && reinterpret_cast<tal_t*>(given[i].word)->type != TAL_LIST;
+    };
+    // A verb on two takes them whole where it meets the same pairs.
+    const auto goes_whole = [&](int i, q_iter_id other) {
+        return is_one(given[i]) || (iter != other && is_no_list(i));
+    };
+    const bool whole = n == 1 ? is_no_list(0)
+                              : n == 2 && q_takes_whole(f) && goes_whole(0, Q_EACH_RIGHT) && goes_whole(1, Q_EACH_LEFT);
     const bool each =
         iter != Q_OVER && iter != Q_SCAN && (f->type == (n == 1 ? TAL_UNARY : TAL_BINARY) || (n == 2 && q_applies(f)));
-    return !each || n > 2 || vector ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
+    return !each || n > 2 || whole ? nullptr : n == 1 ? &q_rounds::of_any_function : &two;
 }
 void registers_of::end_rounds() {
     rounds().~q_rounds();
