@@ -330,10 +330,12 @@ inline bool enters_one(const q_out& d, const q_out& key, const q_out& y) {
     return store_item(is_collection(v) && at.word == val::i64 ? item_place{v, at.payload} : own_place(v, at), x);
 }
 
-// The same two for a cell of a table, mostly by the row's number.
+// The same two for a cell of a table, mostly by the row's number or key.
 inline item_place own_cell(tal_t* x, const q_out& i, const q_out& j) {
-    const bool by_number = x->type == TAL_TABLE && i.word == val::i64 && has_own_rows(x);
-    return by_number ? item_place{q_column_of(x, j), i.payload} : own_place(x, i, j);
+    const bool keyed = has_keyed_rows(x), by_number = x->type == TAL_TABLE && i.word == val::i64;
+    if (!(keyed || by_number) || !has_own_rows(x)) return own_place(x, i, j);
+    if (by_number) return {q_column_of(x, j), i.payload};
+    return {q_column_of(whole<tal_t*>(x)[1], j), q_entry_of(whole<tal_t*>(x)[0], i)};
 }
 [[gnu::noinline]] inline bool store_own_cell(tal_t* x, const q_out& i, const q_out& j, const q_out& y) {
     return store_item(own_cell(x, i, j), y);
