@@ -377,7 +377,7 @@ int registers_of::takes_answer(const step& s, q_out given) {
 static int asked_by_word(uint16_t op) {
     using enum step_kind;
     if (calls_word(op)) return 1;
-    return op == pair || op == make_of_two || op == join || op == same ? 2 : 0;
+    return calls_pair(op) ? 2 : 0;
 }
 const q_node* registers_of::called_word(const step& s) const {
     const int n = asked_by_word(s.op);

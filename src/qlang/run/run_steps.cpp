@@ -62,18 +62,23 @@ template <tal_op Op>
     std::memcpy(&to.payload, &result, sizeof result);
     return true;
 }
-// One comparison, without the null itself in a register.
+// One comparison, without the null itself in a register. The builtin would also keep what it takes away from.
 [[gnu::always_inline]] inline bool is_null(int64_t x) {
+#if defined __x86_64__
+    bool yes;
+    asm("cmpq $1, %1" : "=@cco"(yes) : "r"(x));
+#else
     int64_t unused;
-    return __builtin_expect(__builtin_sub_overflow(x, int64_t(1), &unused), 0);
+    const bool yes = __builtin_sub_overflow(x, int64_t(1), &unused);
+#endif
+    return __builtin_expect(yes, 0);
 }
 template <tal_op Op>
 [[gnu::always_inline]] inline int64_t on_one(int64_t a, int64_t number) {
     if constexpr (Op == tal_op::add) return int64_t(uint64_t(a) + uint64_t(number));
     if constexpr (Op == tal_op::sub) return int64_t(uint64_t(a) - uint64_t(number));
     if constexpr (Op == tal_op::mul) return int64_t(uint64_t(a) * uint64_t(number));
-    const int64_t quotient = quotient_of(uint32_t(a), number);
-    return Op == tal_op::idiv ? quotient : a - quotient * number;
+    return Op == tal_op::idiv ? quotient_of(uint32_t(a), number) : remainder_of(uint32_t(a), number);
 }
 template <tal_op Op>
 [[gnu::always_inline]] inline bool computes(const q_out& x, const q_out& y, q_out& to) {
@@ -92,6 +97,9 @@ template <tal_op Op>
     }
     const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
     if (x.word == val::f64 && y.word == val::f64) return on_reals<Op>(real(x), real(y), to);
+    if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
+        if (on_usual<Op>(x, y, to)) return true;
+    }
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
     if constexpr (Op == tal_op::min2 || Op == tal_op::max2) {
         if (x.word == val::b8 && y.word == val::b8)
@@ -110,14 +118,19 @@ template <tal_op Op>
     } else if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN) {
         return on_reals<Op>(double(x.payload), real(y), to);
     }
-    if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
-        if (on_small<Op>(x, y, to)) return true;
+    if constexpr (has_small(Op)) {
+        const uint64_t both = whole_numbers::small<Op>[x.word * val::boxed + y.word];
+        if (on_limited<Op>(both, x.payload, y.payload, to)) return true;
     }
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
 }
 
 [[gnu::always_inline]] inline bool are_longs(const q_out& x, const q_out& y) {
     return __builtin_expect(x.word == val::i64 && y.word == val::i64, 1);
+}
+// Two of one kind whose payloads are compared as those of longs are: letters, ints, moments.
+[[gnu::always_inline]] inline bool are_alike(const q_out& x, const q_out& y) {
+    return x.word == y.word && x.word - val::c8 < val::boxed - val::c8;
 }
 // A comparison: 1 or 0, and -1 when it has to go aside.
 template <tal_op Op>
@@ -159,7 +172,10 @@ template <tal_op Op>
     }
     if (!divides && x.word == val::f64) return on_reals<Op>(std::bit_cast<double>(x.payload), double(number), to);
     if constexpr (has_small(Op)) {
-        const uint64_t both = x.word < val::boxed ? whole_numbers::small<Op>[x.word * val::boxed + val::i64] : 0;
+        constexpr uint64_t of_dates = whole_numbers::small<Op>[val::date * val::boxed + val::i64];
+        const uint64_t both = x.word == val::date   ? of_dates
+                              : x.word < val::boxed ? whole_numbers::small<Op>[x.word * val::boxed + val::i64]
+                                                    : 0;
         if constexpr (divides) {
             const uint64_t most = std::min<uint64_t>(both & ~whole_numbers::kind_bits, UINT32_MAX);
             if (uint64_t(x.payload) < most)
@@ -211,7 +227,7 @@ q_out go_on_from(int next) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&table_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&join_, &&same_, &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -260,7 +276,7 @@ q_out go_on_from(int next) {
 
 #define TEST(name)                                                                                                     \
     failing_##name : {                                                                                                 \
-        if (are_longs(r(at->a), r(at->b))) { \
+        if (are_longs(r(at->a), r(at->b)) || are_alike(r(at->a), r(at->b))) { \
             if (holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1); \
             GO(at + int16_t(at->to)); \
         } \
@@ -281,7 +297,7 @@ q_out go_on_from(int next) {
         GO(at + int16_t(at->to)); \
     } \
     holding_##name : {                                                                                                 \
-        if (are_longs(r(at->a), r(at->b))) {                                                                           \
+        if (are_longs(r(at->a), r(at->b)) || are_alike(r(at->a), r(at->b))) {                                          \
             if (!holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1);                              \
         } else {                                                                                                       \
             const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                \
@@ -528,6 +544,18 @@ pair_: {
 join_:
     if (!now->joins_few(*at)) goto pair_;
     GO(at + 2);
+number_of_: { // most atoms are what they count
+    const q_out& x = r(at->b);
+    if (x.word - val::c8 >= val::boxed - val::c8 || !whole_numbers::is_finite(x.word, x.payload)) goto pair_;
+    set(r(at->to), val::i64, x.payload);
+    GO(at + 2);
+}
+bucket_: {
+    const q_out &by = r(at->a), &x = r(at->b);
+    if (!are_longs(by, x) || uint64_t(x.payload) > UINT32_MAX || uint64_t(by.payload) - 2 > most_divisor - 2) goto pair_;
+    set(r(at->to), val::i64, x.payload - remainder_of(uint32_t(x.payload), by.payload));
+    GO(at + 2);
+}
 same_: {
     const uintptr_t x = r(at->a).word, y = r(at->b).word;
     if (differ_in_length(r(at->a), r(at->b)) || (x == y && x >= val::boxed && !is_row(r(at->a)))) {

@@ -103,6 +103,10 @@ enum step_kind : uint16_t {
               // goes on behind that where a op b has to be made
     pair,     // to: f[a;b], with the number of the call in the step behind
     make_of_two, // as `pair`, for one that makes short vectors
+    same,        // for the word `~`
+    number_of,   // for "j"$b
+    bucket,      // for a xbar b
+    join,        // and for `,`
     of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
             // two have to be made a list
     has_two,     // to: (b;c) in key a, likewise
@@ -110,8 +114,6 @@ enum step_kind : uint16_t {
     change_of_two, // a[(b;c);d]: to, or with a verb, with c, d and the number of the call there, and on behind the four steps
                    // after that; goes on with those where it has to be done properly
     one_key,       // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
-    join,          // as `pair`, for the word `,`
-    same,          // and for `~`
     among,         // to: a in b,c, with c and the number of the call in the step behind
     has,           // to: a in key b, with the number of the call in the step behind
     fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
@@ -169,6 +171,7 @@ struct step {
 };
 
 constexpr bool calls_word(int op) { return op >= word && op <= keys; } // with one argument
+constexpr bool calls_pair(int op) { return op >= pair && op <= join; } // with two
 
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }

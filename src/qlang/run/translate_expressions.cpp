@@ -82,8 +82,8 @@ int translation::kept(int x, const q_node* const* next, int count) {
     const int op = calls ? int(steps[last].op) : int(aside);
     if (op == item && steps[last].a == apart.slot)
         return x; // which stays there, as nothing else is done with the local
-    if (calls && (op < call || op > iterate) && (!calls_word(op) || op == keys) && op != pair && op != make_of_two &&
-        op != same && (op < verbs || op >= holding) && (op < by_number || op >= unlike))
+    if (calls && (op < call || op > iterate) && (!calls_word(op) || op == keys) && (!calls_pair(op) || op == join) &&
+        (op < verbs || op >= holding) && (op < by_number || op >= unlike))
         emit(own, 0, x);
     return x;
 }
@@ -315,8 +315,8 @@ int translation::moved_down(int to) {
     const bool computes = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
     const bool in_variable =
         s.a < first_temporary || (last && steps[last - 1].op == global && steps[last - 1].to == s.a);
-    const bool free = computes || s.op == part || (calls_word(s.op) && s.op != keys) || s.op == pair ||
-                      s.op == make_of_two || s.op == same || ((s.op == item || s.op == cell) && in_variable);
+    const bool free = computes || s.op == part || (calls_word(s.op) && s.op != keys) ||
+                      (calls_pair(s.op) && s.op != join) || ((s.op == item || s.op == cell) && in_variable);
     if (!free || s.to != temporary - 1) return temporary - 1;
     s.to = uint16_t(to);
     temporary = to + 1;
@@ -519,8 +519,14 @@ int translation::called_word(const q_node& n, int x, int want) {
 
 int translation::called_pair(const q_node& n, int x, int y, int want) {
     const q_short_maker short_one = run::short_maker_of(n);
-    const int op = short_one ? make_of_two : is_word(n, ",") ? join : is_word(n, "~") ? same : pair;
     const q_quick_pair quick = run::quick_pair_of(n), none = [](q_out, q_out) { return q_out{}; };
+    const bool counts = quick && quick == run::quick_cast_to({val::c8, 'j'});
+    const int op = short_one            ? make_of_two
+                   : counts             ? number_of
+                   : is_word(n, ",")    ? join
+                   : is_word(n, "~")    ? same
+                   : is_word(n, "xbar") ? bucket
+                                        : pair;
     const bool looks = run::only_looks_at_arguments(n);
     const int to = one_step(op, want, x, y);
     emit(aside, 0, 0, call_number({.node = &n, .pair = quick ? quick : none, .make = short_one, .looks = looks}));

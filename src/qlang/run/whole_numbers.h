@@ -111,6 +111,21 @@ inline bool is_null_atom(const val_out& x) { // of one without its box
     return x.payload == -whole_numbers::ends[x.word] - 1; // which no byte or boolean is
 }
 
+// Dividing numbers of 32 bits by a small one that is known before takes no division.
+constexpr int most_divisor = 4095;
+inline constexpr auto reciprocals = [] {
+    std::array<uint64_t, most_divisor + 1> all{};
+    for (uint64_t by = 2; by <= most_divisor; ++by) all[by] = ~uint64_t(0) / by + 1;
+    return all;
+}();
+inline int64_t upper_half(uint64_t x, uint64_t y) {
+    __extension__ using wide = unsigned __int128;
+    asm("" : "+r"(y)); // else the compiler multiplies three times, as it knows that y is no negative number either
+    return int64_t(wide(x) * y >> 64);
+}
+inline int64_t quotient_of(uint32_t x, int64_t by) { return upper_half(reciprocals[size_t(by)], x); }
+inline int64_t remainder_of(uint32_t x, int64_t by) { return upper_half(reciprocals[size_t(by)] * x, uint64_t(by)); }
+
 constexpr bool has_small(tal_op op) {
     return op == tal_op::add || op == tal_op::sub || op == tal_op::mul || op == tal_op::mod;
 }
@@ -118,9 +133,12 @@ template <tal_op Op>
 [[gnu::always_inline]] inline bool on_limited(uint64_t both, int64_t a, int64_t b, val_out& out) {
     using namespace whole_numbers;
     const uint64_t limit = both & ~kind_bits, kind = both & kind_bits;
-    if (((uint64_t(a) + limit) | (uint64_t(b) + limit)) >= 2 * limit) return false;
     int64_t result = 0;
-    if constexpr (Op == tal_op::add) result = a + b;
+    const bool shortly =
+        Op == tal_op::mod && uint64_t(a) < std::min<uint64_t>(limit, UINT32_MAX) && uint64_t(b) - 2 <= most_divisor - 2;
+    if (shortly) result = remainder_of(uint32_t(a), b);
+    else if (((uint64_t(a) + limit) | (uint64_t(b) + limit)) >= 2 * limit) return false;
+    else if constexpr (Op == tal_op::add) result = a + b;
     else if constexpr (Op == tal_op::sub) result = a - b;
     else if constexpr (Op == tal_op::mul) result = a * b;
     else if (b <= 0) return false;
@@ -130,31 +148,22 @@ template <tal_op Op>
     out.payload = result;
     return true;
 }
-// Dividing numbers of 32 bits by a small one that is known before takes no division.
-constexpr int most_divisor = 4095;
-inline constexpr auto reciprocals = [] {
-    std::array<uint64_t, most_divisor + 1> all{};
-    for (uint64_t by = 2; by <= most_divisor; ++by) all[by] = ~uint64_t(0) / by + 1;
-    return all;
-}();
-inline int64_t quotient_of(uint32_t x, int64_t by) {
-    __extension__ using wide = unsigned __int128;
-    return int64_t(wide(reciprocals[size_t(by)]) * x >> 64);
-}
-
 // Two kinds that are known to the compiler need no table.
 template <tal_op Op, uintptr_t X, uintptr_t Y>
 [[gnu::always_inline]] inline bool on_known(const val_out& x, const val_out& y, val_out& out) {
     constexpr uint64_t both = whole_numbers::small<Op>[X * val::boxed + Y];
     return both && x.word == X && y.word == Y && on_limited<Op>(both, x.payload, y.payload, out);
 }
-// The most usual case of what follows; false for the others.
+// The most usual cases of what follows; false for the others.
+template <tal_op Op>
+[[gnu::always_inline]] inline bool on_usual(const val_out& x, const val_out& y, val_out& out) {
+    return on_known<Op, val::i32, val::i32>(x, y, out) || on_known<Op, val::i64, val::i32>(x, y, out) ||
+           on_known<Op, val::timespan, val::timespan>(x, y, out) || on_known<Op, val::timespan, val::i64>(x, y, out) ||
+           on_known<Op, val::date, val::i64>(x, y, out);
+}
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_small(const val_out& x, const val_out& y, val_out& out) {
-    if (on_known<Op, val::i32, val::i32>(x, y, out)) return true;
-    if (on_known<Op, val::timespan, val::timespan>(x, y, out)) return true;
-    if (on_known<Op, val::timespan, val::i64>(x, y, out)) return true;
-    if (on_known<Op, val::date, val::i64>(x, y, out)) return true;
+    if (on_usual<Op>(x, y, out)) return true;
     return (x.word | y.word) < val::boxed &&
            on_limited<Op>(whole_numbers::small<Op>[x.word * val::boxed + y.word], x.payload, y.payload, out);
 }
