@@ -2,6 +2,7 @@
 // takes as they are: then its function is called at once. `not`, `neg` and `null` of a number don't need even that.
 #include <cmath>
 #include <cstring>
+#include <numeric>
 
 #include "ops/items/few_bytes.h"
 #include "ops/rows/collect.h"
@@ -85,7 +86,13 @@ bool quick_ceiling(q_out x, val& out) {
 }
 
 bool quick_til(q_out x, val& out) {
-    return x.word == val::i64 && x.payload >= 0 && (out = val(first_numbers(x.payload)), !out.failed());
+    const bool counts = x.word == val::i64 || (x.word == val::i32 && whole_numbers::is_finite(x.word, x.payload));
+    return counts && x.payload >= 0 && (out = val(first_numbers(x.payload)), !out.failed());
+}
+bool short_til(const q_out& x, const q_out&, ref& room) {
+    if ((x.word != val::i64 && x.word != val::i32) || uint64_t(x.payload) > uint64_t(few_items)) return false;
+    q_items_over all(room, TAL_I64, x.payload);
+    return !all.failed() && (std::iota(all.items<int64_t>(), all.items<int64_t>() + x.payload, int64_t{0}), all.done());
 }
 bool quick_key(q_out x, val& out) {
     tal_t* keys = q_keys_of(x);
@@ -478,7 +485,7 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<of_values<quick_end<true>>>("last"),
     word_row<quick_floor>("floor"),
     word_row<quick_key>("key"),
-    word_row<quick_til>("til"),
+    word_row<quick_til>("til", short_til),
     word_row<quick_string>("string", short_string),
     word_row<quick_type>("type"),
     word_row<quick_value>("value"),

@@ -83,6 +83,8 @@ val fold_items(int64_t n, const operand& x, const operand& y) {
 template <class Fold, tal_op Op>
 val_out fold_sides(const operand& a, const operand& b) {
     const int64_t n = count_of(a, b);
+    if (is_compare(Op) && is_one_of(a, b)) return fold_sides<Fold, Op>({a.items, b.kind, 0, false}, b);
+    if (is_compare(Op) && is_one_of(b, a)) return fold_sides<Fold, Op>(a, {b.items, a.kind, 0, false});
     if (!n || a.kind == val::none || a.kind != b.kind || a.kind == val::sym) return {};
     if ((a.nulls || b.nulls) && (!is_compare(Op) || a.kind == val::f64)) return {};
     if (a.kind == val::i64) return fold_items<Fold, Op, int64_t>(n, a, b);

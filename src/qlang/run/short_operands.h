@@ -5,6 +5,7 @@
 
 #include "ops/items/result_type.h"
 #include "qlang/run/short_vectors.h"
+#include "qlang/run/whole_numbers.h"
 
 namespace short_items {
 
@@ -47,6 +48,13 @@ struct operand {
 [[gnu::always_inline]] inline int64_t count_of(const operand& a, const operand& b) {
     const int64_t n = a.count ? a.count : b.count;
     return b.count && b.count != n ? 0 : n;
+}
+// Whether a long that is compared with narrower items says the same as one of them.
+inline bool is_one_of(const operand& atom, const operand& items) {
+    if (atom.kind != val::i64 || atom.count || !items.count) return false;
+    const int64_t limit = whole_numbers::near_longs[items.kind], number = *static_cast<const int64_t*>(atom.items);
+    return limit && limit <= INT32_MAX && type_infos[-val::type_of(items.kind)].width == 4 &&
+           uint64_t(number + limit) < 2 * uint64_t(limit);
 }
 template <class Item>
 struct side {

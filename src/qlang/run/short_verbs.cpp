@@ -147,20 +147,46 @@ bool compare(tal_op op, side<A> a, side<B> b, int64_t n, const target& room) {
     });
 }
 
-// The items as longs; false where one is a null or not far enough from its type's ends.
-bool widen(const operand& x, int64_t n, uint64_t limit, int64_t* to) {
-    const auto copy = [&]<class Item>(side<Item> from) {
-        uint64_t bits = 0;
-        for (int64_t i = 0; i < n; ++i) to[i] = from[i], bits |= uint64_t(to[i]) + limit;
-        return bits < 2 * limit;
+// The items as longs, which narrower ones become in `room`. None where one is a null or not far enough from its type's ends.
+side<int64_t> widen(const operand& x, uint64_t limit, int64_t* room) {
+    uint64_t bits = 0;
+    const auto look = [&](int64_t item) { return bits |= uint64_t(item) + limit, item; };
+    const auto copy = [&]<class Item>(const Item* from) {
+        for (int64_t i = 0; i < x.count; ++i) room[i] = look(from[i]);
+        return room;
     };
-    if (!x.count) return copy(side<int64_t>(x));
-    switch (type_infos[-val::type_of(x.kind)].width) {
-    case 1: return copy(side<uint8_t>(x));
-    case 2: return copy(side<int16_t>(x));
-    case 4: return copy(side<int32_t>(x));
-    default: return copy(side<int64_t>(x));
-    }
+    const auto all = [&]() -> const int64_t* {
+        const auto* const items = static_cast<const int64_t*>(x.items);
+        switch (x.count ? type_infos[-val::type_of(x.kind)].width : 0) {
+        case 0: return look(*items), items;
+        case 1: return copy(static_cast<const uint8_t*>(x.items));
+        case 2: return copy(static_cast<const int16_t*>(x.items));
+        case 4: return copy(static_cast<const int32_t*>(x.items));
+        default: return std::for_each_n(items, x.count, look), items;
+        }
+    };
+    const int64_t* const items = all();
+    return side(bits < 2 * limit ? items : nullptr, x.count != 0);
+}
+
+// `d mod 7` of numbers with 32 bits: they and what is left of them are floats, and nothing is divided.
+bool rests(const operand& x, const operand& y, int64_t n, const target& room) {
+    constexpr int64_t most = int64_t(1) << 20;
+    const uintptr_t kind = whole_numbers::made<tal_op::mod>[x.kind][y.kind];
+    const int64_t by = *static_cast<const int64_t*>(y.items);
+    const auto is_narrow = [](uintptr_t kind) { return type_infos[-val::type_of(kind)].width == sizeof(int32_t); };
+    if (!x.count || y.count || !kind || !is_narrow(x.kind) || !is_narrow(kind) || by <= 0 || by > most) return false;
+    const auto* const from = static_cast<const int32_t*>(x.items);
+    uint32_t far = 0;
+    for (int64_t i = 0; i < n; ++i) far |= uint32_t(from[i]) + (1U << 30);
+    if (far >> 31) return false;
+    const int8_t type = int8_t(-val::type_of(kind));
+    q_items_over made(room.room, type, n, room.serves(n, sizeof(int32_t)));
+    if (made.failed()) return false;
+    auto* const to = made.items<int32_t>();
+    const double part = 1 / double(by);
+    for (int64_t i = 0; i < n; ++i) to[i] = from[i] - int32_t(std::floor((from[i] + 0.5) * part)) * int32_t(by);
+    return made.done();
 }
 
 // Whole numbers and moments of two kinds, as `d+til 7`, `d mod 7` and `1<h`.
@@ -170,9 +196,11 @@ bool count_both(const operand& x, const operand& y, int64_t n, const target& roo
     const uint64_t kind = made<Op>[x.kind][y.kind];
     const uint64_t limit = is_compare(Op) ? uint64_t(std::min(ends[x.kind], ends[y.kind])) / 2 + 1
                                           : small<Op>[x.kind * val::boxed + y.kind] & ~kind_bits;
-    int64_t a[few_items], b[few_items];
-    if (!kind || !widen(x, n, limit, a) || !widen(y, n, limit, b)) return false;
-    if (Op == tal_op::mod && (y.count || *b <= 0 || limit > INT32_MAX)) return false;
+    int64_t wide[2][few_items];
+    const side<int64_t> a = kind ? widen(x, limit, wide[0]) : side<int64_t>(nullptr),
+                        b = a.items ? widen(y, limit, wide[1]) : a;
+    if (!b.items) return false;
+    if (Op == tal_op::mod && (y.count || b[0] <= 0 || limit > INT32_MAX)) return false;
     const auto make = [](int64_t p, int64_t q) -> int64_t {
         if constexpr (Op != tal_op::mod) return answer_for<Op>(p, q);
         const int32_t rest = int32_t(p) % int32_t(q);
@@ -181,7 +209,7 @@ bool count_both(const operand& x, const operand& y, int64_t n, const target& roo
     return with_type(-val::type_of(kind), [&]<class T>(type_tag<T>) {
         using item = typename T::item;
         if constexpr (!std::is_integral_v<item>) return false;
-        else return write_items<T>(n, room, side(a), side(b), [&](int64_t p, int64_t q) { return item(make(p, q)); });
+        else return write_items<T>(n, room, a, b, [&](int64_t p, int64_t q) { return item(make(p, q)); });
     });
 }
 bool count_both(tal_op op, const operand& x, const operand& y, int64_t n, const target& room) {
@@ -331,11 +359,13 @@ static bool on_none(tal_op op, const val_out& x, const val_out& y, ref& room) {
                               : compute<type_row<TAL_I64>>(op, numbers, flags, n, room);
     }
     if (longs) return compute<type_row<TAL_I64>>(op, side<int64_t>(a), side<int64_t>(b), n, room);
+    if (is_compare(op) && is_one_of(a, b)) return q_short_verb(op, {b.kind, x.payload}, y, made);
+    if (is_compare(op) && is_one_of(b, a)) return q_short_verb(op, x, {a.kind, y.payload}, made);
     if (is_compare(op) && a.kind == val::f64 && is_small_atom(b)) return q_short_verb(op, x, as_real(b), made);
     if (is_compare(op) && b.kind == val::f64 && is_small_atom(a)) return q_short_verb(op, as_real(a), y, made);
     if (a.kind == val::f64 && b.kind == val::i64) return compute<real>(op, side<double>(a), side<int64_t>(b), n, room);
     if (a.kind == val::i64 && b.kind == val::f64) return compute<real>(op, side<int64_t>(a), side<double>(b), n, room);
-    return count_both(op, a, b, n, room);
+    return (op == tal_op::mod && rests(a, b, n, room)) || count_both(op, a, b, n, room);
 }
 
 bool q_short_verb(tal_op op, const val_out& x, const val_out& y, ref& made) {
