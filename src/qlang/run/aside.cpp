@@ -141,7 +141,37 @@ bool registers_of::changes_global(const step& s) {
     return fails_with(out.failed() ? std::move(out) : val(q_err(Q_ERR_WSFULL))), false;
 }
 
+[[gnu::always_inline]] inline bool registers_of::is_lent_for_change(int i) const {
+    if ((marks & (called | in_rounds)) != called || r[i].word < val::boxed) return false;
+    const registers_of& caller = this[-1];
+    const step& call = *caller.waits;
+    const bool local = call.to < caller.code->first_constant && !caller.code->of_globals;
+    return (&call)[1].a & 1 && local && register_behind((&call)[1], i) == call.to && code->changes >> i & 1 &&
+           uintptr_t(caller.locals()[call.to / sizeof(q_out)]) == r[i].word && !q_dbg_may_suspend(); // it is no row
+}
+
+bool registers_of::takes_local(int i) {
+    if (!code->function || i >= code->function->params || !is_lent_for_change(i)) return false;
+    registers_of& caller = this[-1];
+    const uint16_t offset = caller.waits->to;
+    tal_t*& held = caller.locals()[offset / sizeof(q_out)];
+    owners()[i] = held;
+    owns_at(i);
+    held = caller.code->function ? nullptr : &q_empty_list; // nodes look at it, too
+    if (!held) caller.owns_none_at(offset / int(sizeof(q_out)));
+    return set(caller.at(offset), uintptr_t(&q_empty_list), 0), true;
+}
+
 void registers_of::takes_arguments(int some) {
+    if (std::has_single_bit(unsigned(some)) && some & code->changes) {
+        const int i = std::countr_zero(unsigned(some));
+        const bool stays =
+            code->changes_rows >> i & 1 && !is_row(r[i]) && reinterpret_cast<const tal_t*>(r[i].word)->type == TAL_DICT;
+        if (stays ? is_lent_for_change(i) : takes_local(i)) return;
+    }
+    takes_all(some);
+}
+void registers_of::takes_all(int some) {
     registers_of& caller = this[-1];
     const step& call = *caller.waits;
     const on_registers::called& site = caller.site_of(call);

@@ -629,18 +629,18 @@ ref registers_of::take(uint16_t offset) {
 void registers_of::hand_over(uint16_t offset) {
     registers_of& caller = this[-1];
     const uint16_t to = caller.waits->to;
-    if (marks & in_place && to >= caller.code->first_temporary && has_in_place(offset / int(sizeof(q_out)))) {
-        set(caller.at(to), at(offset).word, 0); // it is there still
-        return end();
-    }
-    const q_out x = get(at(offset));
-    if (to >= caller.code->first_temporary && reinterpret_cast<tal_t*>(x.word)->attrs & TAL_ATTR_NOREF) {
+    const uintptr_t x = at(offset).word;
+    const bool has_owner = to >= caller.code->first_temporary
+                               ? (marks & in_place && has_in_place(offset / int(sizeof(q_out)))) ||
+                                     reinterpret_cast<tal_t*>(x)->attrs & TAL_ATTR_NOREF
+                               : !caller.code->of_globals && uintptr_t(caller.place(to)) == x;
+    if (has_owner) {
         end();
-        return set(caller.at(to), x.word, 0); // nobody has to own it
+        return set(caller.at(to), x, 0);
     }
     ref given = lets_have(offset);
     end();
-    if (caller.is_unused(*caller.waits)) return;
+    if (to >= caller.code->first_temporary && caller.is_unused(*caller.waits)) return;
     if (caller.code->of_globals) caller.keep(to, std::move(given));
     else caller.own_value(to, std::move(given));
 }
@@ -657,10 +657,4 @@ bool registers_of::keep(uint16_t to, ref value) {
     else own_value(to, std::move(value));
     return true;
 }
-void registers_of::own_value(uint16_t to, ref value) {
-    set(at(to), uintptr_t(value.get()), 0);
-    owns_at(to / int(sizeof(q_out)));
-    owner(place(to)) = std::move(value);
-}
-
 } // namespace on_registers

@@ -279,6 +279,11 @@ public:
     }
     // When all have been copied: those, a bit for each, that this call needs for itself, or that nothing else keeps.
     void takes_arguments(int some);
+    [[gnu::noinline]] void takes_all(int some);
+    // In `d:f[d;i]` the caller has no use for d until f has answered. A dictionary of which f changes nothing but entries
+    // stays there; whatever else f does with it takes it over first.
+    bool is_lent_for_change(int i) const;
+    bool takes_local(int i);
     q_out last_value(uint16_t offset); // the same where nothing needs the register any more
     void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
@@ -378,7 +383,8 @@ private:
     tal_t*& local(int slot) {
         owns_at(slot);
         tal_t*& x = value_of(slot);
-        return x ? x : x = own(r[slot]);
+        if (!x && !takes_local(slot)) x = own(r[slot]);
+        return x;
     }
     // A caller lends what it has in its own registers to a function that only looks at it: until that needs an owner.
     static tal_t* own(const q_out& lent) {
@@ -453,7 +459,11 @@ private:
     bool keep(uint16_t to, q_out given);
     bool keep(uint16_t to, ref value);
     // One that is no number.
-    void own_value(uint16_t to, ref value);
+    [[gnu::always_inline]] void own_value(uint16_t to, ref value) {
+        set(at(to), uintptr_t(value.get()), 0);
+        owns_at(to / int(sizeof(q_out)));
+        owner(place(to)) = std::move(value);
+    }
     tal_t*& place(uint16_t offset) { // that owns the value of a register
         const int slot = offset / int(sizeof(q_out));
         return offset < code->first_constant ? value_of(slot) : owners()[slot];

@@ -20,6 +20,7 @@
 //   brief_texts.h                    expressions of texts, at once instead of one step after the other
 //   number_rounds.h                  the same for a few numbers and nothing but arithmetic, which needs no steps
 //   inner_calls.cpp                  projections and compositions, whose functions are entered, too
+//   guarded_calls.cpp                functions whose errors go to a handler
 //   function_values.h, computed.h    call what has no steps, and run one node whose operands are there
 //   aside.cpp                        back to the nodes, and on
 //   global_loop.h, global_loop.cpp   loops that stand in no function

@@ -112,7 +112,7 @@ int translation::call_steps(int op, const called& what, int f, const int* given,
     int from[q_bare_arguments::most + 1] = {};
     std::transform(given, given + count, from, [](int x) { return x & 255; });
     int lent = 0; // items that stay where they are while the function runs
-    for (int i = 0; i < count && op <= call_field; ++i) {
+    for (int i = 0; i < count && (op <= call_field || op == guarded); ++i) {
         const int list = (given[i] >> 8) - 1;
         if (list >= 0 && std::find(from, from + count, list) == from + count) lent |= 256 << i;
     }
