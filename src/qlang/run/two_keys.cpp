@@ -131,8 +131,8 @@ bool registers_of::changes_under_two(const step& s) {
 }
 
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b) {
-    pair_of_items key(a, b);
-    const int64_t at = key.entry_in(dict);
+    tal_t* const* const columns = two_key_columns(dict);
+    const int64_t at = columns ? row_of_two(columns, a, b) : pair_of_items(a, b).entry_in(dict);
     return at < -1 ? -1 : at >= 0;
 }
 
