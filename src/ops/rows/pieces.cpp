@@ -38,9 +38,17 @@ tal_t* column_in_pieces::close() {
     return &head;
 }
 
+tal_t* column_in_pieces::close(int64_t rows, bool nulls, maker f, void* source) {
+    if (nulls) head.attrs |= TAL_ATTR_HAS_NULLS;
+    pieces.push_back({0, nullptr, true}); // nothing to fetch ahead
+    head.len = rows, make = f, made_of = source;
+    return close();
+}
+
 const void* items_in_pieces(const tal_t* column, const row_block& block, void* scratch) {
     if (!block.n) return scratch;
     const column_in_pieces& all = column_in_pieces::of(column);
+    if (all.make) return all.make(all.made_of, block, scratch), scratch;
     const auto* p = all.with(block.rows ? block.rows[0] : block.start);
     const uint32_t width = tal_width(column);
     const auto holds = [&p](int64_t row) { return p->start <= row && row < p[1].start; };

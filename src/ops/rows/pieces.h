@@ -1,6 +1,7 @@
 // A column whose items lie in pieces, read as if it were one vector: what a table in parts has, without a copy. Its type,
 // length and attributes are those of the whole, its items belong to whoever made it. `block_items`, `gather` and row sets
-// know such columns; nothing else may look at their items.
+// know such columns; nothing else may look at their items. Those of a column may also lie nowhere, and be worked out for
+// whoever reads a block of them.
 #pragma once
 
 #include <algorithm>
@@ -8,14 +9,20 @@
 
 #include "mem/ref.h"
 
+struct row_block;
+
 class column_in_pieces {
 public:
+    // Writes the items of a block to a place; on any thread.
+    using maker = void (*)(void* source, const row_block& block, void* to);
+
     explicit column_in_pieces(const tal_t* like);
     column_in_pieces(const column_in_pieces&) = delete;
 
     bool add(const tal_t* part);                             // the next rows; false when its items are of another kind
     void repeat(const tal_t* keys, int64_t i, int64_t rows); // this item in so many of them
     tal_t* close();
+    tal_t* close(int64_t rows, bool nulls, maker f, void* source); // all are worked out
 
     struct piece {
         int64_t start; // its first row; the next piece begins where it ends
@@ -42,9 +49,12 @@ public:
     }
 
 private:
+    friend const void* items_in_pieces(const tal_t*, const row_block&, void*);
     static constexpr int stretch_bits = 13;
 
     tal_t head{};
+    maker make = nullptr; // none where items lie in pieces
+    void* made_of = nullptr;
     std::vector<piece> pieces;
     std::vector<uint32_t> first; // by stretch of rows: the piece with its first one
 };

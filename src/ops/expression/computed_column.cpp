@@ -1,0 +1,35 @@
+#include "ops/expression/computed_column.h"
+
+#include <cstring>
+
+#include "runtime/pool.h"
+
+tal_t* computed_column::open(int wanted, int64_t rows) {
+    const ref like = program.vector_of(wanted, 0);
+    if (like.failed()) return nullptr;
+    step = wanted, width = tal_width(like);
+    workers = std::vector<worker>(tal_pool_threads());
+    for (worker& w : workers) {
+        if (!w.run.open(program, &step, 1)) return nullptr;
+    }
+    column.emplace(like);
+    const auto make_block = [](void* self, const row_block& block, void* to) {
+        static_cast<computed_column*>(self)->make(block, to);
+    };
+    return column->close(rows, program.may_have_nulls(step), make_block, this);
+}
+
+void computed_column::make(const row_block& block, void* to) {
+    static thread_local size_t last = 0; // where others do not look
+    size_t free = last % workers.size(); // there are as many as threads
+    while (workers[free].busy.test_and_set(std::memory_order_acquire)) free = (free + 1) % workers.size();
+    last = free;
+    expression_run& run = workers[free].run;
+    run.begin({}); // what it knows of the same block was written elsewhere
+    run.begin(block);
+    run.write_to(step, to);
+    const void* const items = run.items(step);
+    if (!items) memset(to, 0, size_t(block.n) * width), lost = true;
+    else if (items != to) memcpy(to, items, size_t(block.n) * width);
+    workers[free].busy.clear(std::memory_order_release);
+}

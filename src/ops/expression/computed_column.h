@@ -1,0 +1,30 @@
+// A step of an expression as a column that takes no memory: who reads a block of it has its items worked out. That is
+// done again each time, so it is for steps that cost little.
+#pragma once
+
+#include <atomic>
+
+#include "ops/expression/expression.h"
+#include "ops/rows/pieces.h"
+
+class computed_column {
+public:
+    expression program;
+
+    // For all rows of a table, as long as this is there; null without memory.
+    tal_t* open(int step, int64_t rows);
+    bool failed() const { return lost; } // a word did, so that what was read is not to be used
+
+private:
+    void make(const row_block& block, void* to);
+
+    struct worker {
+        std::atomic_flag busy;
+        expression_run run;
+    };
+    int step = expression::refused;
+    uint32_t width = 0;
+    std::vector<worker> workers;
+    std::atomic<bool> lost = false;
+    std::optional<column_in_pieces> column;
+};
