@@ -53,7 +53,12 @@ public:
     }
     // The same for a record that need not be made, as all answers have the same names.
     bool adds_row(const tal_t* names, std::span<const q_out> cells);
-    bool next_plain(q_out* to); // the next item, where its registers serve again
+    bool next_plain(q_out* to); // the next items, where their registers serve again
+    // One answer of many. Errors have to be told of first.
+    bool collects(const q_out& answer) {
+        if (kind != maps || changes_rows || kept) return false;
+        return ended = ended || !answers->add(val(answer)), true;
+    }
     void raze() {               // that is what becomes of the answers
         changes_rows = false, collects_rows = false;
         if (answers && !keys) answers->join();
@@ -69,6 +74,7 @@ private:
     bool applies = false; // `functions@\:x`: each item is the function of its round
     bool unpacks = false; // with `applies`: each item has the arguments of its round
     bool plain = false;   // for next_item
+    bool in_step = false; // for next_plain, where there are several lists
     bool changes_rows = false, collects_rows = true;
     uint8_t count = 1;      // arguments of a call
     uint8_t follows = most; // the one that gets the last answer
@@ -172,8 +178,14 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
 }
 
 inline bool q_rounds::next_plain(q_out* to) {
-    const q_out item = plain && kind == maps && i < n && !tal_interrupted() ? next_there({}) : q_out{};
-    return item.word && (to[only] = item, ++i, true);
+    if ((!plain && !in_step) || kind != maps || i == n || ended || tal_interrupted()) return false;
+    for (unsigned left = in_step ? taken : 1u << only; left; left &= left - 1) {
+        const int place = std::countr_zero(left);
+        const q_out item = in_step ? on_registers::other_item({from[place].get(), i}) : next_there({});
+        if (!item.word) return false;
+        to[place] = item;
+    }
+    return ++i, true;
 }
 
 [[gnu::always_inline]] inline int q_rounds::next_after_value(const q_out& answer, q_out* to) {

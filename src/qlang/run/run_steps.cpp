@@ -747,6 +747,7 @@ leave_number:
             GO(now->code->steps);
         }
     }
+    if (now->is(registers_of::in_rounds) && now[-1].rounds().collects(x)) goto kept_there;
     goto leave;
 kept_there: // the answer, by an iterator
     if (now->is_plain_round() && now[-1].rounds().next_plain(now->r)) {
