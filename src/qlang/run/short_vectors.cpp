@@ -241,7 +241,19 @@ bool q_short_join(const val_out* parts, int64_t count, ref& room) {
     return join_parts([parts](int64_t i) -> const val_out& { return parts[i]; }, count, room) ||
            q_short_names(parts, count, room);
 }
+// Two vectors of one type: most texts.
+static bool join_vectors(const tal_t* x, const tal_t* y, ref& room) {
+    const int64_t width = tal_type_sizes[x->type], first = x->len * width, last = y->len * width;
+    if (first + last > most_bytes) return false;
+    q_items_over both(room, x->type, x->len + y->len);
+    if (both.failed()) return false;
+    tal_copy(both.items<char>(), x + 1, uint64_t(first));
+    tal_copy(both.items<char>() + first, y + 1, uint64_t(last));
+    return both.done((x->attrs | y->attrs) & TAL_ATTR_HAS_NULLS);
+}
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
+    const tal_t *const v = q_plain_vector(x), *const w = q_plain_vector(y);
+    if (v && w && v->type == w->type) return join_vectors(v, w, room);
     if (join_parts([&](int64_t i) -> const val_out& { return i ? y : x; }, 2, room)) return true;
     const auto is_list = [](const val_out& a) {
         return a.word >= val::boxed && reinterpret_cast<tal_t*>(a.word)->type == TAL_LIST;
