@@ -59,7 +59,7 @@ public:
         if (kind != maps || changes_rows || kept) return false;
         return ended = ended || !answers->add(val(answer)), true;
     }
-    void raze() {               // that is what becomes of the answers
+    void raze() { // that is what becomes of the answers
         changes_rows = false, collects_rows = false;
         if (answers && !keys) answers->join();
     }

@@ -337,7 +337,7 @@ static val_out kept_by_length(val_out x, val_out n) {
     tal_t* const list = short_list(x);
     tal_t* kept[few_items];
     int64_t count = 0;
-    if (q_is_nothing(x)) return x;
+    if (!list && !q_is_nothing(x)) return {};
     for (int64_t i = 0; list && i < list->len; ++i) {
         tal_t* const item = tal_items(list)[i];
         if (!item || (item->type >= 0 && !is_vector(item))) return {};
@@ -345,7 +345,7 @@ static val_out kept_by_length(val_out x, val_out n) {
         on_longs<Op>(item->type < 0 ? 1 : item->len, n.payload, keeps);
         if (keeps.bits()) kept[count++] = item;
     }
-    if (!list || count >= long_texts) return {};
+    if (count >= long_texts) return {};
     if (!count) return {uintptr_t(&q_empty_list), 0};
     ref all = count == list->len && lie_apart(kept, count) ? share(list) : gathered(kept, count);
     return all && !all.failed() ? val(std::move(all)) : val();
