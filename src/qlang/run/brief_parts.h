@@ -44,6 +44,12 @@ inline int64_t count_of(const part& x) { // -1 for an atom or dictionary
     if (x.kind != part::value) return x.size;
     return is_collection(x.whole) ? x.whole->len : -1;
 }
+inline size_t item_width(const part& x) { // 0 for all but vectors
+    return x.kind == part::longs                           ? sizeof(int64_t)
+           : x.kind == part::names                         ? sizeof(uint32_t)
+           : x.kind == part::text || x.kind == part::flags ? 1
+                                                           : 0;
+}
 inline bool is_list(const part& x) {
     return x.kind == part::list || (x.kind == part::value && x.whole->type == TAL_LIST);
 }

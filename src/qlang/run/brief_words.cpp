@@ -121,6 +121,17 @@ part vector_of(uint32_t kind, size_t n, brief_room& room, F&& payload) {
     }
 }
 
+part lengths(const part& x, brief_room& room) {
+    const int64_t n = count_of(x);
+    int64_t* const all = is_list(x) && n > 0 ? room.take<int64_t>(size_t(n)) : nullptr;
+    if (!all) return each_item(x, room, [&room](const part& one) { return count(one, room); });
+    for (int64_t i = 0; i < n; ++i) {
+        const part one = item(x, i);
+        if (!one.kind || (all[i] = one.is_atom() ? 1 : count_of(one)) < 0) return {};
+    }
+    return of_numbers(all, size_t(n));
+}
+
 part enlisted(const part& x, brief_room& room) {
     part* const one = x.kind == part::list ? nullptr : room.take<part>(1);
     return one ? (*one = x, collected(one, 1, room)) : part();
@@ -171,15 +182,18 @@ part opposite(const part& x, brief_room& room) {
     std::transform(x.truths, x.truths + x.size, all, [](uint8_t flag) { return !flag; });
     return of_flags(all, x.size);
 }
+template <bool Truth>
 part places(const part& x, brief_room& room) {
     if (is_dictionary(x)) {
-        const part all = entries_of(x, room), found = all.kind ? places(all.items[1], room) : part();
+        const part all = entries_of(x, room), found = all.kind ? places<Truth>(all.items[1], room) : part();
         return found.kind ? at_place(all.items[0], found, room) : part();
     }
-    int64_t* const all = x.kind == part::flags ? room.take<int64_t>(x.size) : nullptr;
+    const uint8_t* const flags = x.truths; // where the compiler knows that nothing is written over them
+    const uint32_t size = x.size;
+    int64_t* const all = x.kind == part::flags ? room.take<int64_t>(size) : nullptr;
     if (!all) return {};
     size_t n = 0;
-    for (uint32_t i = 0; i < x.size; ++i) all[n] = i, n += x.truths[i] != 0;
+    for (uint32_t i = 0; i < size; ++i) all[n] = i, n += (flags[i] != 0) == Truth;
     return of_numbers(all, n);
 }
 
@@ -305,11 +319,8 @@ part some(part x, size_t from, size_t n, brief_room& room) {
                                                           : x.items + from;
         return !items ? part() : n ? collected(items, n, room) : of_list(items, 0);
     }
-    if (x.kind == part::longs) x.numbers += from;
-    else if (x.kind == part::names) x.ids += from;
-    else if (x.kind == part::text || x.kind == part::flags) x.letters += from;
-    else return {};
-    return x.size = uint32_t(n), x;
+    const size_t width = item_width(x);
+    return x.letters += from * width, x.size = uint32_t(n), width ? x : part();
 }
 // Of a list that has fewer, or has atoms in it, the word itself knows what comes of it.
 part take(const part& n, const part& x, brief_room& room) {
@@ -329,8 +340,8 @@ part cut(const part& at, const part& x, brief_room& room);
 // `names _ d`
 part without(const part& gone, const part& x, brief_room& room) {
     const part all = entries_of(x, room);
-    const part there = all.kind ? among(all.items[0], gone, room) : part(), kept = opposite(there, room);
-    const part left = kept.kind ? places(kept, room) : part();
+    const part there = all.kind ? among(all.items[0], gone, room) : part(),
+               left = there.kind ? places<false>(there, room) : part();
     if (!left.kind) return {};
     const part values = left.size ? at_place(all.items[1], left, room) : of_list(nullptr, 0);
     return values.kind ? entries_of(at_place(all.items[0], left, room), values, room) : part();
@@ -451,7 +462,7 @@ part cut(const part& at, const part& x, brief_room& room) {
         if (from < 0 || from >= end || end > size) return {};
         if (!(all[i] = some(x, size_t(from), size_t(end - from), room)).kind) return {};
     }
-    return all ? collected(all, size_t(n), room) : part();
+    return all ? of_list(all, size_t(n)) : part();
 }
 
 // `x . path`
@@ -589,8 +600,7 @@ part match(const part& x, const part& y, brief_room&) {
     if (!is_plain(x) || !is_plain(y)) return {};
     if (x.kind != y.kind || x.size != y.size) return of_truth(false);
     if (x.is_atom()) return of_truth(x.payload == y.payload);
-    const size_t width = x.kind == part::longs ? 8 : x.kind == part::names ? 4 : 1;
-    return of_truth(same_text({x.letters, x.size * width}, {y.letters, y.size * width}));
+    return of_truth(same_text({x.letters, x.size * item_width(x)}, {y.letters, y.size * item_width(y)}));
 }
 
 // As far as the pattern is a plain text.
@@ -633,7 +643,9 @@ brief_word word_of(std::string_view name) {
                                                                       {"all", truth<false>},
                                                                       {"not", opposite},
                                                                       {"flip", turned},
-                                                                      {"where", places},
+                                                                      {"where", places<true>},
+                                                                      {"where not", places<false>},
+                                                                      {"count each", lengths},
                                                                       {"key", side_of<0>},
                                                                       {"value", side_of<1>}};
     const auto* const known = std::ranges::find(all, name, &std::pair<std::string_view, brief_word>::first);

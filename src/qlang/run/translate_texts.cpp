@@ -172,6 +172,8 @@ private:
             made += makes(name);
             if (name == "sum" || name == "max" || name == "min") return asks_all(x, n, name);
             has_texts |= name == "upper" || name == "lower" || name == "string" || name == "trim";
+            if (name == "where" && inner_name(*n.kids[1]) == "not")
+                return x.run = brief::of_word, x.word = brief::word_of("where not"), kids(x, n.kids[1]->kids + 1, 1);
             x.run = of_number ? brief::of_number : brief::of_word;
             if (of_number) x.quick = run::quick_word_of(n);
             else x.word = brief::word_of(name);
@@ -208,6 +210,7 @@ private:
         for (; count + 1 < brief::most_joined && rest->count == 3 && is_word(*rest, ","); rest = rest->kids[2])
             all[count++] = rest->kids[1];
         all[count++] = rest;
+        if (count == 2) return x.run = brief::of_pair, x.pair = brief::pair_of(","), kids(x, all, 2);
         return x.run = brief::chain, kids(x, all, count);
     }
     static bool makes(std::string_view name) {
@@ -228,7 +231,9 @@ private:
         if (const auto iterators = taken_apart(what, f); !iterators.empty()) return calls(x, what, f, iterators);
         if (what.count == 1 && what.iter == Q_EACH) {
             if (what.part || !row || !row->monadic.name || !kids(x, what.args, 1)) return false;
-            return x.run = brief::each_word, x.word = brief::word_of(row->monadic.name), x.word != nullptr;
+            const std::string_view name = row->monadic.name;
+            if (name == "count") return x.run = brief::of_word, x.word = brief::word_of("count each"), true;
+            return x.run = brief::each_word, x.word = brief::word_of(name), x.word != nullptr;
         }
         if (what.count != 2 || !row || !row->name) return false;
         const bool beside = what.args[0]->kind == Q_RUN_CONST && what.args[0]->value->type < 0;
