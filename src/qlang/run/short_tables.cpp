@@ -47,6 +47,27 @@ bool fill(ref& room, const table_names& names, std::span<ref> columns) {
 }
 
 bool is_in_memory(const tal_t* table) { return table->type == TAL_TABLE && !table->word[0] && !table->word[1]; }
+bool has_plain_items(const tal_t* column) {
+    return column && tal_is_vector(column) && column->type <= TAL_TIME && !tal_is_slice(column);
+}
+
+// Where each of these items lies among keys, -1 for none. False where that takes a whole search.
+bool find_rows(const tal_t* keys, tal_t* items, int64_t* rows) {
+    for (int64_t i = 0; i < items->len; ++i)
+        if ((rows[i] = q_near_entry_of(keys, on_registers::other_item({items, i}))) == -2) return false;
+    return true;
+}
+
+// Whether items of this column are written into the other as they are.
+bool fits(const tal_t* column, const tal_t* items, int64_t rows) {
+    return column->len == rows && takes_plain(column, q_null_of(items));
+}
+void pick(tal_t* to, tal_t* from, const int64_t* rows) {
+    const val_out null = q_null_of(from);
+    to->attrs &= uint8_t(~TAL_ATTR_HAS_NULLS);
+    for (int64_t i = 0; i < to->len; ++i)
+        write_plain(to, i, rows[i] < 0 ? null : on_registers::other_item({from, rows[i]}));
+}
 
 } // namespace
 
@@ -57,46 +78,38 @@ bool q_short_table(const tal_t* names, std::span<ref> columns, ref& room) {
 }
 
 bool q_short_lookup(const val_out& x, const val_out& y, ref& room) {
-    const auto *const left = reinterpret_cast<const tal_t*>(x.word), *const right =
-                                                                         reinterpret_cast<const tal_t*>(y.word);
+    const auto* const left = reinterpret_cast<const tal_t*>(x.word);
+    const auto* const right = reinterpret_cast<const tal_t*>(y.word);
     if (x.word < val::boxed || y.word < val::boxed || on_registers::is_row(x) || on_registers::is_row(y)) return false;
     if (!is_in_memory(left) || !on_registers::has_keyed_rows(right) || right->attrs) return false;
     const tal_t *const keys = whole<tal_t*>(right)[0], *const values = whole<tal_t*>(right)[1];
     if (!is_in_memory(keys) || !is_in_memory(values) || columns_of(keys).size() != 1) return false;
     const std::span mine = columns_of(left), theirs = columns_of(values);
-    if (mine.size() + theirs.size() > most_columns || theirs.empty()) return false;
+    const size_t count = mine.size(), all = count + theirs.size();
+    if (all > most_columns || theirs.empty() || !std::ranges::all_of(mine, has_plain_items)) return false;
 
     tal_t* const sought = q_column_of(left, {val::sym, *whole<int64_t>(whole<tal_t*>(keys)[0])});
-    const auto is_plain = [](const tal_t* v) { return tal_is_vector(v) && v->type <= TAL_TIME && !tal_is_slice(v); };
-    const int64_t rows = sought && is_plain(sought) ? sought->len : 0;
-    if (!rows || rows > few_items || !std::ranges::all_of(mine, is_plain)) return false;
-    int64_t row[few_items];
-    for (int64_t i = 0; i < rows; ++i)
-        if ((row[i] = q_near_entry_of(columns_of(keys)[0], on_registers::other_item({sought, i}))) == -2) return false;
-
+    int64_t rows[few_items];
+    if (!sought || !sought->len || sought->len > few_items || !find_rows(columns_of(keys)[0], sought, rows))
+        return false;
     table_names names;
     names.add(left), names.add(values);
-    for (int64_t k = int64_t(mine.size()); k < names.count; ++k)
-        if (std::find(names.all, names.all + mine.size(), names.all[k]) != names.all + mine.size()) return false;
-    const bool over = gives_way(room, names);
+    const std::span own(names.all, count), other(names.all + count, theirs.size());
+    if (std::ranges::find_first_of(own, other) != own.end()) return false; // the same name in both
+
+    const bool has_room = gives_way(room, names);
+    const auto old = [&](size_t k) { return has_room ? columns_of(room)[count + k] : nullptr; };
+    bool over = has_room;
+    for (size_t k = 0; k < theirs.size(); ++k) {
+        if (!has_plain_items(theirs[k]) || !middle_for_items[val::kind_of(-theirs[k]->type)]) return false;
+        over = over && fits(old(k), theirs[k], sought->len);
+    }
     ref columns[most_columns];
+    std::ranges::transform(mine, columns, [](tal_t* column) { return share(column); });
     for (size_t k = 0; k < theirs.size(); ++k) {
-        const tal_t* const from = theirs[k];
-        const val::kind kind = is_plain(from) ? val::kind_of(-from->type) : val::none;
-        const val_out null = kind ? q_null_of(from) : val_out{};
-        if (!null.word || !middle_for_items[kind]) return false;
-        tal_t* const old = over ? columns_of(room)[mine.size() + k] : nullptr;
-        ref& column = columns[mine.size() + k];
-        column = old && takes_plain(old, null) && old->len == rows ? share(old) : tal_column_new(from->type, rows);
+        ref& column = columns[count + k] = over ? share(old(k)) : tal_column_new(theirs[k]->type, sought->len);
         if (column.failed()) return false;
+        pick(column, theirs[k], rows);
     }
-    for (size_t k = 0; k < mine.size(); ++k) columns[k] = share(mine[k]);
-    for (size_t k = 0; k < theirs.size(); ++k) {
-        tal_t* const to = columns[mine.size() + k];
-        const val_out null = q_null_of(theirs[k]);
-        to->attrs &= uint8_t(~TAL_ATTR_HAS_NULLS);
-        for (int64_t i = 0; i < rows; ++i)
-            write_plain(to, i, row[i] < 0 ? null : on_registers::other_item({theirs[k], row[i]}));
-    }
-    return fill(room, names, {columns, size_t(names.count)});
+    return fill(room, names, {columns, all});
 }
