@@ -9,7 +9,7 @@
 
 class item_kinds {
 public:
-    explicit item_kinds(tal_t* list) {
+    [[gnu::always_inline]] explicit item_kinds(tal_t* list) {
         const bool knows_all = list->word[1] >> known_bits == uint64_t(list->len) && !tal_is_slice(list);
         if (knows_all && !tal_parallel_flag) bits = list->word[1] & ((1 << known_bits) - 1);
         else look(list);

@@ -47,7 +47,7 @@ int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
 
 // A text among a few texts and letters. Such letters, as in `("the";"a";"of")`, may be meant by a text of one.
 int64_t place_of_text(tal_t* items, const tal_t* wanted) {
-    if (items->type != TAL_LIST || !items->len || items->len > few || wanted->type != TAL_CHARV) return unknown;
+    if (items->type != TAL_LIST || !items->len || items->len > few) return unknown;
     const std::string_view text = chars_of(wanted);
     int64_t at = -1;
     for (int64_t i = items->len - 1; i >= 0; --i) {
@@ -60,10 +60,34 @@ int64_t place_of_text(tal_t* items, const tal_t* wanted) {
 
 bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
 
+// Two names or ints are compared as one word. Unknown where some are kept in another way.
+int64_t place_of_two(const tal_t* items, const tal_t* wanted) {
+    const auto head = [](const tal_t* v) {
+        constexpr uint32_t looked_at = 0xff0000 | (TAL_ATTR_SLICE | TAL_ATTR_SYM_WIDTH) << 8;
+        uint32_t all;
+        std::memcpy(&all, &v->order, sizeof all);
+        return all & looked_at;
+    };
+    const auto word = [](const tal_t* v) { return *reinterpret_cast<const uint64_t*>(v + 1); };
+    const uint32_t like = head(wanted);
+    const uint64_t both = word(wanted);
+    tal_t* const* const all = reinterpret_cast<tal_t* const*>(items + 1);
+    for (int64_t i = 0, n = items->len; i < n; ++i) {
+        if (head(all[i]) != like) return unknown;
+        if (all[i]->len == 2 && word(all[i]) == both) return i;
+    }
+    return -1;
+}
+
 int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
-    if (const int64_t at = place_of_text(items, wanted); at != unknown) return at;
+    if (wanted->type == TAL_CHARV) {
+        if (const int64_t at = place_of_text(items, wanted); at != unknown) return at;
+    }
     if (!q_holds_only_like(items, wanted)) return unknown;
     if (items->len > few) return keyed_rows_find_one(items, wanted);
+    if (wanted->len == 2 && tal_width(wanted) == 4 && wanted->type != TAL_F32 && !tal_is_slice(wanted)) {
+        if (const int64_t at = place_of_two(items, wanted); at != unknown) return at;
+    }
     if (wanted->type != TAL_CHARV) {
         tal_t** const all = tal_items(items);
         const auto find = [&](auto&& is_wanted) {

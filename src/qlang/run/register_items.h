@@ -113,6 +113,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
             if (part && part->type >= 0) return {uintptr_t(part), 0};
             if (part && part->type == -TAL_I64 && !part->attrs) return {val::i64, part->i64};
             if (part && part->type == -TAL_SYM) return {val::sym, part->i64};
+            if (part && part->type == -TAL_CHARV && !(part->attrs & ~TAL_ATTR_NOREF)) return {val::c8, part->u8};
         }
         if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};
@@ -233,7 +234,8 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     return (at >= 0 && store_field(parts[1], at, x)) || store_any_entry(dict, key, x);
 }
 [[gnu::always_inline]] inline bool store_entry(tal_t* dict, const q_out& key, const q_out& x) {
-    if (x.word >= val::boxed) return store_vector(dict, key, x);
+    const bool letter = x.word == val::c8 && whole<tal_t*>(dict)[1]->type == TAL_LIST; // among texts
+    if (x.word >= val::boxed || letter) return store_vector(dict, key, x);
     if (key.word == val::sym ? q_store_near<val::sym>(dict, key.payload, x)
                              : key.word == val::i64 && q_store_near<val::i64>(dict, key.payload, x))
         return true;
