@@ -1,9 +1,12 @@
 // `distinct v`, `asc v`, `avg 1_-1_asc v`: words that look at nothing but the items of a column, one around the other, for each
-// group on all threads.
+// group on all threads. And `","sv text`, which joins them.
 #include <algorithm>
 #include <cstring>
+#include <string>
 
+#include "ops/groups/group.h"
 #include "ops/groups/group_parts.h"
+#include "ops/rows/texts.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/values/items.h"
@@ -101,10 +104,39 @@ bool trim(tal_t* items, std::span<const group_word> words) {
     });
 }
 
+// `","sv text`. The word itself is as quick for large groups.
+std::optional<ref> joined_by_group(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
+    constexpr int64_t large = 64;
+    if (scope.count() > groups.count() * large) return std::nullopt;
+    const q_op_row* const word = q_word_of(phrase, scope.source);
+    std::string_view separator;
+    if (!word || phrase->len != 3 || std::string_view(word->name) != "sv" ||
+        !q_text_of(tal_items(phrase)[1], &separator) || !q_is_column(tal_items(phrase)[2], scope.source))
+        return std::nullopt;
+    const ref column = *scope.column(tal_items(phrase)[2]->i64);
+    if (column.failed() || column->type != TAL_STR) return std::nullopt;
+    const ref arranged = arrange(column, groups.numbers);
+    if (arranged.failed()) return arranged.share();
+    const texts all(arranged);
+    const int64_t* const start = groups.numbers.start.get();
+    return build_texts_in_parts(groups.count(), 256, [&](text_builder& out, int64_t g, int64_t end) {
+        for (std::string text; g < end; ++g) {
+            const int64_t first = start[g], behind = start[g + 1];
+            size_t size = size_t(behind - first - 1) * separator.size();
+            for (int64_t i = first; i < behind; ++i) size += all[i].size();
+            if (text.size() < size) text.resize(2 * size);
+            char* const to = copy_text(text.data(), all[first]);
+            copy_texts(to, first + 1, behind, separator, [&](char* at, int64_t i) { return copy_text(at, all[i]); });
+            out.add({text.data(), size});
+        }
+    });
+}
+
 } // namespace
 
 std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
     if (scope.count() < q_few_rows) return std::nullopt;
+    if (std::optional<ref> joined = joined_by_group(phrase, scope, groups)) return joined;
     const std::vector<group_word> words = words_around(&phrase, scope.source);
     const ref column = words.empty() ? ref() : *scope.column(phrase->i64);
     if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
