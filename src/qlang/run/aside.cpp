@@ -65,12 +65,23 @@ q_out registers_of::given(const step& call, uint16_t offset) {
 }
 
 // `x:y` and `x+:y` of a global, where y is a number: what it answers, or nothing where that takes more.
-static val counts(const q_node& n, const q_out& y) {
+static val counted(const q_node& n, const q_out& y) {
     if (n.count != 1 || y.word >= val::boxed || (n.value && !n.quick)) return {};
     tal_t** const place = q_global_place(n, nullptr);
+    if (!place) return {};
+    const auto own = [x = *place](int type) { return held_alone(x, uint8_t(-type)) ? &x->i64 : nullptr; };
+    if (n.value && amend_number(*n.row->dyadic.op, y, own)) return val(q_out{y.word, (*place)->i64});
     val next(y);
-    const bool plain = place && (n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place));
+    const bool plain = n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place);
     return plain ? val(q_set_slot(*place, std::move(next))) : val();
+}
+bool registers_of::counts(const step& s) {
+    const step& behind = (&s)[1];
+    const q_node& n = *code->calls[behind.b].node;
+    val now = counted(n, at(s.to));
+    if (now.is(val::none) || now.failed()) return false; // nothing has changed
+    if (n.flags & Q_NODE_UNUSED) return true;
+    return now.is_boxed() ? keep(behind.to, std::move(now)) : (set(at(behind.to), now.look().word, now.bits()), true);
 }
 
 // The register of an index that the node doesn't have may hold anything.
@@ -110,11 +121,6 @@ bool registers_of::changes_global(const step& s) {
     const step& behind = (&s)[1];
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;
-    val out = counts(n, at(s.to));
-    if (out.is_number()) {
-        if (!(n.flags & Q_NODE_UNUSED)) set(at(behind.to), out.look().word, out.bits());
-        return true;
-    }
     const bool adds_one = what.enlists && n.run == run::extend, one_key = what.enlists && !adds_one;
     const auto in_place = [&]() -> val {
         if (adds_one) return adds_to_global(n, s.to);
@@ -122,7 +128,7 @@ bool registers_of::changes_global(const step& s) {
         const bool one = x && at(s.to).word < val::boxed && is_one_key({uintptr_t(*x), 0}, at(s.a));
         return one_key && !one ? val() : changed_in_place(n, at(s.to), at(s.a), at(s.b));
     };
-    if (out.is(val::none)) out = in_place();
+    val out = in_place();
     if (!out.is(val::none) && (n.flags & Q_NODE_UNUSED) && was_made(s.to)) let_go_of(s.to); // the variable has it alone
     if (out.is(val::none)) {
         enter_frames();
@@ -260,6 +266,14 @@ bool registers_of::amends_copy(const step& s) {
     return true;
 }
 
+bool registers_of::acts(const step& s) {
+    const on_registers::called& what = site_of(s);
+    const uint16_t first = (&s)[2].to, second = what.word ? first : (&s)[2].a;
+    const q_out x = get(at(first)), y = get(at(second));
+    if (is_row(x) || is_row(y) || !keep(s.to, what.word ? what.word(x) : what.of_two(x, y))) return false;
+    return done_with(x, first, s.to) && done_with(y, second, s.to);
+}
+
 bool registers_of::calls_plainly(const step& s, tal_t* f) {
     const int n = arguments_of(s);
     if (n == 4 && q_is_builtin(f) && (q_applies(f) || q_applies_list(f))) return amends_copy(s);
@@ -319,7 +333,7 @@ int registers_of::calls(const step& s, tal_t* f) {
         const uint16_t offset = register_behind(function, i);
         all.set(i, at(offset).word < val::boxed ? at(offset) : given(s, offset));
     }
-    const bool held = s.op >= call_held && s.op <= call_row;
+    const bool held = s.op >= call_held && s.op <= call_word;
     const q_out local = held ? at(function.to) : q_out{};
     if (!what.node) return takes_answer(s, q_call_any(f, all.all, arguments_of(s)));
     if (what.head == what.node->kids[0]) return takes_answer(s, run::call_given(*what.node, local, all));

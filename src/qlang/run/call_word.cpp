@@ -569,6 +569,11 @@ static q_out answer_plainly(const q_node& call, const q_op_row* word, tal_t** ar
     return code_in_q(call) ? quick_answer(word, args, call.count - 1) : q_out{};
 }
 
+q_out name_of_two(q_out x, q_out y) {
+    if (x.word != val::sym || y.word != val::sym) return {};
+    return q_catch_full([&] { return val::of_sym(q_join_names(x.payload, y.payload)); });
+}
+
 q_quick_word quick_way_of(const q_op_row* word) {
     if (word->name == std::string_view("any")) return only_word<q_short_any>;
     return word->name == std::string_view("all") ? only_word<q_short_all> : nullptr;

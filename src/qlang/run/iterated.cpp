@@ -103,6 +103,17 @@ bool registers_of::begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee,
     return made->begin(iter, f, callee, given, n, holds) || (end_rounds(), false);
 }
 
+bool registers_of::begins_functions(const step& s) {
+    const uint16_t functions = register_behind((&s)[1], 0), given = register_behind((&s)[1], 1);
+    const bool alone = site_of(s).iter == Q_EACH_LEFT && !site_of(s).part && !is_row(at(given));
+    if (!alone || !q_rounds::lists_functions(at(functions))) return false;
+    q_rounds* const made = new (&rounds()) q_rounds;
+    marks |= has_rounds;
+    const q_out x = at(given).word < val::boxed ? get(at(given)) : q_out(val(take(given)));
+    made->begin_functions(take(functions), x);
+    return true;
+}
+
 bool registers_of::begins_lists(const step& s) {
     const on_registers::called& what = code->calls[(&s)[1].b];
     const q_out called = at(register_behind((&s)[1], 0)), lists = at(register_behind((&s)[1], 1));
@@ -154,6 +165,7 @@ int registers_of::iterates(const step& s) {
     const bool named = head.run == run::global;
     tal_t* const f = function_of(s);
     if (const int next = f && f->type > TAL_LIST && f->type <= TAL_DICT ? goes_way(s, f) : 0) return next;
+    if (f && q_applies(f) && arguments_of(s) == 2 && begins_functions(s)) return next_round(s);
     const bool word = f && q_is_builtin(f), is_lambda = f && q_carrier(f) == Q_LAMBDA;
     failure problem;
     const q_code* callee =

@@ -249,22 +249,27 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     tal_t* const item = reinterpret_cast<tal_t**>(place.list + 1)[place.at];
     return item && held_alone(item, uint8_t(-type)) ? &item->i64 : nullptr;
 }
-// Adds to a number or takes from it where it lies; false for all but the usual.
-[[gnu::always_inline]] inline bool amend_number(tal_op op, const item_place& place, const q_out& y) {
-    if ((op != tal_op::add && op != tal_op::sub) || uint64_t(place.at) >= uint64_t(place.list->len)) return false;
+// Adds to a number or takes from it where it lies, as `place` says for its type; false for all but the usual.
+template <class F>
+[[gnu::always_inline]] inline bool amend_number(tal_op op, const q_out& y, F&& place) {
+    if (op != tal_op::add && op != tal_op::sub) return false;
     if (y.word == val::i64 && y.payload != INT64_MIN) {
-        int64_t* const at = number_at(place, TAL_I64);
+        int64_t* const at = place(TAL_I64);
         if (!at) return false;
         int64_t& number = *at;
         const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
         const int64_t sum = int64_t(uint64_t(number) + more);
         return number != INT64_MIN && sum != INT64_MIN && (number = sum, true); // a null has to be marked
     }
-    int64_t* const at = y.word == val::f64 ? number_at(place, TAL_F64) : nullptr;
+    int64_t* const at = y.word == val::f64 ? place(TAL_F64) : nullptr;
     if (!at) return false;
     const double number = std::bit_cast<double>(*at), more = std::bit_cast<double>(y.payload);
     const double sum = op == tal_op::add ? number + more : number - more;
     return sum == sum && (*at = std::bit_cast<int64_t>(sum), true);
+}
+[[gnu::always_inline]] inline bool amend_number(tal_op op, const item_place& place, const q_out& y) {
+    return uint64_t(place.at) < uint64_t(place.list->len) &&
+           amend_number(op, y, [&place](int type) { return number_at(place, type); });
 }
 [[gnu::noinline]] inline bool amend_in(tal_op op, const item_place& place, const q_out& y) {
     if (place.list && is_collection(place.list) && amend_number(op, place, y)) return true;

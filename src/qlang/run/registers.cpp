@@ -241,7 +241,7 @@ bool registers_of::pair(const step& s, q_out x) {
     return x.word ? answers(s, s.b, x) : pair_itself(s, code->calls[(&s)[1].b]);
 }
 
-bool registers_of::folds(const step& s) {
+bool registers_of::tries(const step& s) {
     const on_registers::called& word = code->calls[(&s)[1].b];
     if (word.fused) return word.fused(*this, s);
     return (q_is_builtin(word.node->value) || quick_by_name(*word.node)) &&

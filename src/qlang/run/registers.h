@@ -176,7 +176,7 @@ public:
         return run::quick_word_in_q(call);
     }
     bool at_once(const step& s); // an expression of texts; nothing has changed where it can't be
-    bool folds(const step& s);   // where that is quick; nothing has changed where it is not
+    bool tries(const step& s);   // where that is quick; nothing has changed where it is not
     // Where that is quick: false leaves it to `pair`.
     bool joins_few(const step& s);
     bool joins_lists(const step& s);
@@ -287,7 +287,8 @@ public:
     q_out last_value(uint16_t offset); // the same where nothing needs the register any more
     void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
-    bool changes_global(const step& s);                          // false where that fails
+    bool counts(const step& s);                                  // a global, which gets a number
+    bool changes_global(const step& s);                          // any; false where that fails
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
     static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j);
     val adds_to_global(const q_node& n, uint16_t row); // `x,:enlist y`, likewise
@@ -306,6 +307,7 @@ public:
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s, tal_t* f);
     bool amends_copy(const step& s);
+    bool acts(const step& s);                    // a word that mostly answers at once, where it does
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int calls_in_parts(const step& s);           // `f[x]y`
     int iterates(const step& s);
@@ -313,6 +315,7 @@ public:
     bool takes_nothing(const step& s) const;
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     static bool puts_before_each(const tal_t* word, const q_out& x, const q_out& list); // `x,/:list`, where that lies
+    bool begins_functions(const step& s);                                               // `functions@\:x`
     bool begins_lists(const step& s);                                                   // `f ./:x`
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);

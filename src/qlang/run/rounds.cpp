@@ -20,11 +20,6 @@ bool is_whole(const q_out& x) {
     return x.word && (x.word < val::boxed || reinterpret_cast<const tal_t*>(x.word)->type < 0);
 }
 
-bool lists_functions(const val& x) {
-    const auto is_function = [](const tal_t* item) { return item && (q_carrier(item) == Q_LAMBDA || q_is_fn(item)); };
-    return x.type() == TAL_LIST && std::all_of(tal_items(x.get()), tal_items(x.get()) + x.get()->len, is_function);
-}
-
 bool has_rows(const q_out& x) {
     return x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_TABLE &&
            on_registers::row_of(x, {val::i64, 0}).word;
@@ -45,6 +40,21 @@ static bool agree(const val& x, const val& y) {
 }
 
 const q_code q_rounds::of_any_function{.params = 1};
+
+bool q_rounds::lists_functions(const q_out& x) {
+    const auto is_function = [](const tal_t* item) { return item && (q_carrier(item) == Q_LAMBDA || q_is_fn(item)); };
+    auto* const list = reinterpret_cast<tal_t*>(x.word);
+    return x.word >= val::boxed && !on_registers::is_row(x) && list->type == TAL_LIST && list->len &&
+           std::all_of(tal_items(list), tal_items(list) + list->len, is_function);
+}
+void q_rounds::begin_functions(ref functions, q_out x) {
+    code = &of_any_function;
+    n = functions->len;
+    from.add(val(std::move(functions)));
+    from.add(x);
+    answers.emplace(n);
+    applies = true;
+}
 
 // Vectors and lists, and atoms beside them: most calls, which are over soon.
 bool q_rounds::begin_few(tal_t* function, q_out* given, unsigned mask, unsigned holds) {
@@ -72,7 +82,7 @@ bool q_rounds::begin_few(tal_t* function, q_out* given, unsigned mask, unsigned 
 
 void q_rounds::begin_maps(tal_t* function) {
     answers.emplace(n);
-    applies = q_applies(function) && (taken & 1) && lists_functions(from[0]);
+    applies = q_applies(function) && (taken & 1) && lists_functions(from[0].look());
     if (const unsigned changed = !applies && code->on_registers ? code->on_registers->changes_rows & taken : 0;
         std::has_single_bit(changed))
         change_rows(std::countr_zero(changed));

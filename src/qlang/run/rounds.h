@@ -29,6 +29,9 @@ public:
     // `f ./:x` and `f .'x`, where each item of x has the arguments of a call. False, and x is there still, where one has more
     // or fewer, or a hole.
     bool begin_lists(tal_t* f, const q_code& code, ref& x);
+    // `functions@\:x`
+    void begin_functions(ref functions, q_out x);
+    static bool lists_functions(const q_out& x);
     static const q_code of_any_function; // with one argument: it has to be called in whatever way it can be
 
     // The code to call with `to`, which belongs to function(); null at the end. Arguments with a bit in `lent` stay here,

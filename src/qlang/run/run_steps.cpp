@@ -227,8 +227,8 @@ q_out go_on_from(int next) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&table_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
-        &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
+        &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&call_word_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
@@ -532,7 +532,9 @@ word_: {
     GO(at + 1);
 }
 folded_:
-    if ((r(at->a).word | r(at->b).word) < val::boxed || !now->folds(*at)) GO(at + 3);
+    if ((r(at->a).word | r(at->b).word) < val::boxed) GO(at + 3);
+attempt_:
+    if (!now->tries(*at)) GO(at + 3);
     GO(now->code->steps + at[2].b);
 pair_: {
     const q_out x = r(at->a), y = r(at->b), out = now->code->calls[at[1].b].pair(x, y);
@@ -624,6 +626,9 @@ call_row_: {
     set(r(at->to), row.word, row.payload);
     GO(at + at->a);
 }
+call_word_:
+    if (now->acts(*at)) GO(at + at->a);
+    goto call_held_;
 call_field_:
     if (is_row(r(at[1].to))) {
         if (now->takes_field(*at)) GO(at + at->a);
@@ -704,7 +709,7 @@ round: // in the function that it calls, or behind the step
     at = now->waits;
     goto failed;
 outside_:
-    if (!now->changes_global(*at)) goto failed;
+    if (!now->counts(*at) && !now->changes_global(*at)) goto failed;
     GO(at + 2);
 signals_:
     if (now->signals(*at) == registers_of::left) goto left;

@@ -227,6 +227,7 @@ bool computing_functions::takes(const step_code& code, int i) {
     case call_held:
     case call_field:
     case call_row:
+    case call_word:
     case guarded:
     case ask:
     case iterate:

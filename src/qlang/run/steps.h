@@ -100,8 +100,9 @@ enum step_kind : uint16_t {
     length,   // to: count a, or as `word` does
     head,     // to: first a, or as `word` does
     keys,     // to: key a, borrowed, or as `word` does
-    folded,   // to: f a op b, with f in the call of the step behind, and on at the step that the one behind that names;
-              // goes on behind that where a op b has to be made
+    attempt,  // to: what the call of the step behind answers for a and b, and on at the step that the one behind that
+              // names; goes on behind that where it answers nothing
+    folded,   // the same for f a op b, which goes on there with numbers, too
     pair,     // to: f[a;b], with the number of the call in the step behind
     make_of_two, // as `pair`, for one that makes short vectors
     same,        // for the word `~`
@@ -135,18 +136,19 @@ enum step_kind : uint16_t {
     call_held,  // one that the register holds which `to` names there
     call_field, // as call_held, but there may be a row in that register
     call_row,   // as call_held, but a row of a table there stays in it
-    guarded,    // to: what a function answers for all arguments but the last, or the handler there for its error
-    ask,        // to: what a query answers for the arguments that are no constants, as call
-    iterate,    // to: what an iterator makes of a function for b registers; the steps behind are those of a call
-    as_calls,   // a statement that had found a function in the place of data: it runs as calls from then on
-    outside, // a global: to, at the indexes a and b where it has any; the step behind has the number of the call, and
-             // in `to` the register for its answer, where that is used
-    leave,   // the function, with a
-    signals, // an error with the text a
-    own,     // a owns its value, as what is called next may change where that lies
-    turns,   // to: a as a number of turns
-    again,   // to `to` while a is not 0 yet
-    holds,   // to `to` when a is true
+    call_word, // as call_held, of a word that mostly answers at once, though it may call something or change a variable
+    guarded,   // to: what a function answers for all arguments but the last, or the handler there for its error
+    ask,       // to: what a query answers for the arguments that are no constants, as call
+    iterate,   // to: what an iterator makes of a function for b registers; the steps behind are those of a call
+    as_calls,  // a statement that had found a function in the place of data: it runs as calls from then on
+    outside,   // a global: to, at the indexes a and b where it has any; the step behind has the number of the call, and
+               // in `to` the register for its answer, where that is used
+    leave,     // the function, with a
+    signals,   // an error with the text a
+    own,       // a owns its value, as what is called next may change where that lies
+    turns,     // to: a as a number of turns
+    again,     // to `to` while a is not 0 yet
+    holds,     // to `to` when a is true
     fails,
     skips,   // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
     missing, // to `to` when a is null
@@ -209,7 +211,10 @@ struct called {
         const q_node* head; // of a call; of an iterator, its function
         const struct brief_texts* brief;
     };
-    q_short_maker make = nullptr;
+    union {
+        q_short_maker make = nullptr;
+        q_quick_pair of_two; // of a call, where the word takes two arguments
+    };
     // The steps that it entered last, and most likely will again: they can be looked at before those are found.
     mutable const struct step_code* last = nullptr;
     bool looks = false;     // the word looks at nothing but its arguments

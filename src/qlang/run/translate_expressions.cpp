@@ -152,7 +152,11 @@ int translation::called_function(const q_node& n, int want) {
         if (const int at = asks_once(*n.kids[i + 1]); at >= 0)
             what.given_item = int8_t(i), what.given_from = int8_t(apart.slot), what.given_place = int8_t(at);
     const bool held = computed || head.kind >= Q_RUN_CONST;
-    const int op = held ? call_held : head.run == run::self ? call_itself : call;
+    if (held && n.value && !applies_data(n)) {
+        what.word = count == 1 ? run::quick_word_of(n) : nullptr;
+        what.of_two = count == 2 ? run::quick_pair_of(n) : nullptr;
+    }
+    const int op = what.word || what.of_two ? call_word : held ? call_held : head.run == run::self ? call_itself : call;
     return call_steps(op, what, f, from, count, want);
 }
 
@@ -443,6 +447,9 @@ int translation::value_of(const q_node& n, int want) {
         if (on >= 0) steps[size_t(on)].b = here();
         return made;
     }
+    if (n.count == 3 && is_word(n, "sv") && n.kids[1]->kind == Q_RUN_CONST && !q_name_of(look_at(n.kids[1]->value)) &&
+        n.kids[2]->count == 3 && is_word(*n.kids[2], ","))
+        return name_of_two(n, want);
     const bool grows = n.count == 3 && n.kids[1]->kind == Q_RUN_LOCAL && n.kids[1]->slot == want;
     if (n.count == 3 && is_word(n, ",") && inner_name(*n.kids[2]) == "string" && !grows) return text_behind(n, want);
     if (n.count == 3 && is_word(n, ",") && inner_name(*n.kids[1]) == "enlist" && calls_function(*n.kids[2]))
@@ -547,6 +554,20 @@ int translation::text_behind(const q_node& n, int want) {
     return to;
 }
 
+int translation::name_of_two(const q_node& n, int want) {
+    const int to = want < 0 ? new_register() : want; // both ways lead there
+    const q_node& names = *n.kids[2];
+    const int y = kept(expression(*names.kids[2]), names.kids + 1), x = y < 0 ? y : expression(*names.kids[1]);
+    if (x < 0) return x;
+    const int on = tries_pair(to, x, y, {.node = &n, .pair = run::name_of_two});
+    const size_t first = steps.size();
+    const int made = called_pair(names, x, y, -1);
+    done_by(names, first);
+    called_pair(n, constant(look_at(n.kids[1]->value)), made, to);
+    steps[size_t(on)].b = here();
+    return to;
+}
+
 int translation::put_first(const q_node& n, int want) {
     const int to = want < 0 ? new_register() : want; // both ways lead there
     const int y = kept(expression(*n.kids[2]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]->kids[1]);
@@ -564,7 +585,7 @@ int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
     const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
     const int b = kept(expression(*verb.kids[2]), verb.kids + 1), a = b < 0 ? b : expression(*verb.kids[1]);
     if (a < 0) return a;
-    const int on = tries_pair(to, a, b, {.node = &n, .pair = both});
+    const int on = tries_pair(to, a, b, {.node = &n, .pair = both}, folded);
     const size_t first = steps.size();
     const int made = one_step(verbs + int(*verb.row->dyadic.op), -1, a, b);
     done_by(verb, first);

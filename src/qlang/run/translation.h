@@ -266,13 +266,14 @@ private:
     int called_word(const q_node& n, int x, int want);
     int called_pair(const q_node& n, int x, int y, int want);
     // What is tried with two values, before steps that do the same in parts: the place that says where to go on behind them.
-    int tries_pair(int to, int a, int b, const called& what) {
-        emit(folded, to, a, b);
+    int tries_pair(int to, int a, int b, const called& what, int op = attempt) {
+        emit(op, to, a, b);
         emit(aside, 0, 0, call_number(what));
         return emit(aside);
     }
     int put_first(const q_node& n, int want);                        // `(enlist x),y`
     int text_behind(const q_node& n, int want);                      // `x,string y`
+    int name_of_two(const q_node& n, int want);                      // `` ` sv x,y ``
     int word_on_verb(const q_node& n, q_quick_pair both, int want);  // `sum x*y`
     q_quick_pair kept_by_length(const q_node& n, int& number) const; // `x where 0<count each x`; null for all else
     // `not x=y` is `x<>y`: the comparison that such a word is given, or null.

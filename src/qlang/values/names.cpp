@@ -6,27 +6,31 @@
 #include "qlang/values/provided_names.h"
 #include "vec/sym.h"
 
-static int64_t joined(const tal_t* names) {
+template <class Name>
+static int64_t joined(int64_t count, Name&& name) {
     std::string out;
-    const char between = names->len && tal_sym_text(tal_sym_at(names, 0)).starts_with(':') ? '/' : '.';
-    for (int64_t i = 0; i < names->len; ++i) {
+    const char between = count && tal_sym_text(name(0)).starts_with(':') ? '/' : '.';
+    for (int64_t i = 0; i < count; ++i) {
         if (i) out += between;
-        out += tal_sym_text(tal_sym_at(names, i));
+        out += tal_sym_text(name(i));
     }
     return tal_sym_intern(out);
 }
 
 int64_t q_join_names(const tal_t* names) {
+    if (names->len == 2) return q_join_names(tal_sym_at(names, 0), tal_sym_at(names, 1));
+    return joined(names->len, [names](int64_t i) { return tal_sym_at(names, i); });
+}
+
+int64_t q_join_names(int64_t first, int64_t second) {
     struct known_pair {
         int64_t first = 0, second = 0, whole = 0;
         uint64_t epoch = 0; // symbols stand for others when the variables begin anew
     };
     static thread_local constinit known_pair known[64];
-    if (names->len != 2) return joined(names);
-    const int64_t first = tal_sym_at(names, 0), second = tal_sym_at(names, 1);
     known_pair& last = known[uint64_t(first + 31 * second) % std::size(known)];
     if (last.epoch == q_env_epoch && last.first == first && last.second == second) return last.whole;
-    const int64_t whole = joined(names);
+    const int64_t whole = joined(2, [=](int64_t i) { return i ? second : first; });
     if (whole >= 0) last = {first, second, whole, q_env_epoch};
     return whole;
 }

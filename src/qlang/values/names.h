@@ -4,6 +4,7 @@
 #include "mem/ref.h"
 
 int64_t q_join_names(const tal_t* names); // `` ` sv names ``, a symbol
+int64_t q_join_names(int64_t first, int64_t second);
 
 // The variable that `value` gives for a name, whatever locals there are; borrowed. Null where that is not plain. The same
 // names are mostly asked for again and again.
