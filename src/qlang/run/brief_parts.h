@@ -70,7 +70,8 @@ inline part item(const part& x, int64_t i) {
 }
 
 part collected(const part* items, size_t n, brief_room& room); // a list of atoms of one kind is a vector
-part entries_of(const part& x, brief_room& room);              // of a dictionary; nothing for all else
+part enlisted(const part& x, brief_room& room);
+part entries_of(const part& x, brief_room& room); // of a dictionary; nothing for all else
 part entries_of(const part& keys, const part& values, brief_room& room);
 inline bool is_dictionary(const part& x) {
     return x.kind == part::entries || (x.kind == part::value && x.whole->type == TAL_DICT);
@@ -105,5 +106,9 @@ part join(const part* all, int n, brief_room& room); // `x,y,z`, written once
 part match(const part& x, const part& y, brief_room& room);
 part at_place(const part& x, const part& i, brief_room& room);
 part replaced(const part& x, const part& of, const part& by, brief_room& room); // `ssr[x;of;by]`
+
+// Words on vectors, for `word_of` and `pair_of`, which know the others.
+brief_word vector_word_of(std::string_view name);
+brief_pair vector_pair_of(std::string_view name);
 
 } // namespace brief

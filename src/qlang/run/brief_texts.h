@@ -2,6 +2,7 @@
 //
 //   raze(1#w),{upper[1#x],1_x}each 1_w
 //   any{[b;p;l]all p=b l}[b;p]each lines
+//   {r:();while[count x;r,:first x;x:reverse flip 1_x];r}
 //
 // No value is made of a part: letters lie in a few kilobytes that the expression has for itself while it runs, or where they
 // were. It is of use for short texts and for what most programs do with them. For all else it gives up, and nothing has

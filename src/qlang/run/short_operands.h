@@ -54,7 +54,7 @@ inline bool is_one_of(const operand& atom, const operand& items) {
     if (atom.kind != val::i64 || atom.count || !items.count) return false;
     const int64_t limit = whole_numbers::near_longs[items.kind], number = *static_cast<const int64_t*>(atom.items);
     return limit && limit <= INT32_MAX && type_infos[-val::type_of(items.kind)].width == 4 &&
-           uint64_t(number + limit) < 2 * uint64_t(limit);
+           uint64_t(number) + uint64_t(limit) < 2 * uint64_t(limit);
 }
 template <class Item>
 struct side {
