@@ -169,11 +169,14 @@ bool registers_of::takes_local(int i) {
 }
 
 void registers_of::takes_arguments(int some) {
-    if (std::has_single_bit(unsigned(some)) && some & code->changes) {
-        const int i = std::countr_zero(unsigned(some));
-        const bool stays =
-            code->changes_rows >> i & 1 && !is_row(r[i]) && reinterpret_cast<const tal_t*>(r[i].word)->type == TAL_DICT;
+    const step& call = *this[-1].waits;
+    const int i = std::countr_zero(unsigned(some));
+    if (some != 1 << i || !(some & code->changes) || is_row(r[i])) return takes_all(some);
+    if ((&call)[1].a & 1) {
+        const bool stays = code->changes_rows >> i & 1 && reinterpret_cast<const tal_t*>(r[i].word)->type == TAL_DICT;
         if (stays ? is_lent_for_change(i) : takes_local(i)) return;
+    } else if (!(some & temporary_arguments(call))) {
+        return shares(i);
     }
     takes_all(some);
 }
@@ -201,10 +204,8 @@ void registers_of::takes_all(int some) {
     for (int both = some & ~given_away; both; both &= both - 1) { // which the caller has still
         const int i = std::countr_zero(unsigned(both));
         if (is_taken_so(i)) continue;
-        if (is_row(r[i])) r[i] = {uintptr_t(record_of(r[i]).detach()), 0};
-        else tal_retain(reinterpret_cast<tal_t*>(r[i].word));
-        owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
-        marks |= owns | uint32_t(first_owned) << i;
+        if (is_row(r[i])) give(i, val(record_of(r[i])));
+        else shares(i);
     }
     for (some = given_away; some; some &= some - 1) {
         const int i = std::countr_zero(unsigned(some));

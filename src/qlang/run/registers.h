@@ -280,6 +280,11 @@ public:
     // When all have been copied: those, a bit for each, that this call needs for itself, or that nothing else keeps.
     void takes_arguments(int some);
     [[gnu::noinline]] void takes_all(int some);
+    void shares(int i) { // with the caller
+        tal_retain(reinterpret_cast<tal_t*>(r[i].word));
+        owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
+        owns_at(i);
+    }
     // In `d:f[d;i]` the caller has no use for d until f has answered. A dictionary of which f changes nothing but entries
     // stays there; whatever else f does with it takes it over first.
     bool is_lent_for_change(int i) const;
