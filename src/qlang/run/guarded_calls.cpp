@@ -16,6 +16,7 @@ registers_of* registers_of::enters_guarded(const step& s) {
     tal_t* const f = function_of(s);
     const q_code* const callee = q_code_taking(f, n);
     if (!callee || !callee->on_registers) return nullptr;
+    keep_own(register_behind(function, n)); // f may give the handler's name to something else
     registers_of* const made = behind(this, *callee->on_registers);
     made->lambda = f;
     new (&guard()) q_guard;
