@@ -265,11 +265,17 @@ private:
     int chained(const q_node& n, int want); // `a,b,c`; -1 for fewer
     int called_word(const q_node& n, int x, int want);
     int called_pair(const q_node& n, int x, int y, int want);
-    // What is tried with two values, before steps that do the same in parts: the place that says where to go on behind them.
+    // What is tried with two values, before steps that do the same in parts (translate_pairs.cpp): the place that says where
+    // to go on behind them, and those are over.
     int tries_pair(int to, int a, int b, const called& what, int op = attempt) {
         emit(op, to, a, b);
         emit(aside, 0, 0, call_number(what));
         return emit(aside);
+    }
+    int after_pair(int on, int to, int want, int before) {
+        steps[size_t(on)].b = here();
+        if (points.back().changed < 0) temporary = want < 0 ? to + 1 : before; // nothing else has a use any more
+        return to;
     }
     int put_first(const q_node& n, int want);                        // `(enlist x),y`
     int text_behind(const q_node& n, int want);                      // `x,string y`

@@ -1,0 +1,73 @@
+// Expressions that are tried with two values at once, before the steps that do the same in parts: where that is quick, nothing
+// is made on the way.
+#include "qlang/run/quick_words.h"
+#include "qlang/run/registers.h"
+#include "qlang/run/short_lists.h"
+#include "qlang/run/translation.h"
+
+namespace on_registers {
+
+int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
+    const q_node& verb = *n.kids[1];
+    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
+    const int b = kept(expression(*verb.kids[2]), verb.kids + 1), a = b < 0 ? b : expression(*verb.kids[1]);
+    if (a < 0) return a;
+    const int on = tries_pair(to, a, b, {.node = &n, .pair = both}, folded);
+    const size_t first = steps.size();
+    const int made = one_step(verbs + int(*verb.row->dyadic.op), -1, a, b);
+    done_by(verb, first);
+    called_word(n, made, to);
+    return after_pair(on, to, want, before);
+}
+
+int translation::text_behind(const q_node& n, int want) {
+    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
+    const q_node& text = *n.kids[2];
+    const int y = kept(expression(*text.kids[1]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]);
+    if (x < 0) return x;
+    const int on = tries_pair(to, x, y, {.node = &n, .pair = run::text_behind});
+    const size_t first = steps.size();
+    const int made = called_word(text, y, -1);
+    done_by(text, first);
+    called_pair(n, x, made, to);
+    return after_pair(on, to, want, before);
+}
+
+int translation::name_of_two(const q_node& n, int want) {
+    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
+    const q_node& names = *n.kids[2];
+    const int y = kept(expression(*names.kids[2]), names.kids + 1), x = y < 0 ? y : expression(*names.kids[1]);
+    if (x < 0) return x;
+    const int on = tries_pair(to, x, y, {.node = &n, .pair = run::name_of_two});
+    const size_t first = steps.size();
+    const int made = called_pair(names, x, y, -1);
+    done_by(names, first);
+    called_pair(n, constant(look_at(n.kids[1]->value)), made, to);
+    return after_pair(on, to, want, before);
+}
+
+int translation::put_first(const q_node& n, int want) {
+    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
+    const int y = kept(expression(*n.kids[2]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]->kids[1]);
+    if (x < 0) return x;
+    const int on = tries_pair(to, x, y, {.node = &n, .fused = registers_of::puts_first});
+    const int list = one_step(collect, -1, 0, 1);
+    emit(aside, x);
+    called_pair(n, list, y, to);
+    return after_pair(on, to, want, before);
+}
+
+q_quick_pair translation::kept_by_length(const q_node& n, int& number) const {
+    const bool chooses = n.count == 2 && n.kids[0]->kind == Q_RUN_LOCAL && inner_name(*n.kids[1]) == "where";
+    const q_node* const verb = chooses ? n.kids[1]->kids[1] : nullptr;
+    tal_op op;
+    const q_node* const lengths = verb && q_quick_of(*verb) ? beside_number(*verb, op, number) : nullptr;
+    const iteration each = lengths && is_compare(op) ? iteration_of(*lengths) : iteration{};
+    const bool plain = each.iter == Q_EACH && each.count == 1 && !each.part && each.f->kind == Q_RUN_CONST;
+    const q_op_row* const word = plain ? q_registry_operand_row(each.f->value) : nullptr;
+    const bool counts = word && word->monadic.name == std::string_view("count");
+    const bool same = counts && each.args[0]->kind == Q_RUN_LOCAL && each.args[0]->slot == n.kids[0]->slot;
+    return same ? q_kept_by_length(op) : nullptr;
+}
+
+} // namespace on_registers
