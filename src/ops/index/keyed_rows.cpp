@@ -66,6 +66,17 @@ bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
     return !keys.finished();
 }
 
+// The same for a list that has got one item more, a vector, as memories of functions do.
+bool enter_last(const ref& table, tal_t* column) {
+    const int64_t at = column->len - 1;
+    tal_t* const* const items = tal_items(column);
+    const uint64_t hash = atom_hash(items[at]);
+    uint64_t& slot = slot_table(table).find(hash, [&](uint32_t row) { return atom_eq(items[row], items[at]); });
+    if (!slot) slot = slot_table::filled(hash, at);
+    table->word[0] = 1;
+    return table->word[1] = uint64_t(column->len), true;
+}
+
 void attach(tal_t* const* keys, int columns, const ref& table) {
     for (int k = 0; k < columns; ++k) {
         if (tal_has_index(keys[k])) tal_vec_detach_index(keys[k]);
@@ -158,7 +169,10 @@ bool keyed_rows_extend(ref& table, tal_t* column) {
     ref own = tal_cow(std::move(table));
     if (own.failed()) return false;
     table = std::move(own);
-    if (!enter(table, &column, 1, rows_of(table))) return false;
+    const int64_t known = rows_of(table);
+    const tal_t* const last = column->type == TAL_LIST && column->len == known + 1 ? tal_items(column)[known] : nullptr;
+    const bool one = last && tal_is_vector(last) && known < slot_table::most_places && slots_have_room(table, known);
+    if (!(one ? enter_last(table, column) : enter(table, &column, 1, known))) return false;
     column->spare = first_place;
     return true;
 }
