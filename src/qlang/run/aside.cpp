@@ -168,8 +168,17 @@ bool registers_of::takes_local(int i) {
     return set(caller.at(offset), uintptr_t(&q_empty_list), 0), true;
 }
 
+// Few numbers that were made for this call stay in their register, where the next one writes over them.
+[[gnu::always_inline]] inline bool registers_of::stays_room(const step& call, int i) const {
+    const tal_t* const made = this[-1].owners()[register_behind((&call)[1], i) / sizeof(q_out)];
+    return uintptr_t(made) == r[i].word && is_room(made);
+}
+
 void registers_of::takes_arguments(int some) {
     const step& call = *this[-1].waits;
+    for (int left = some & ~code->wants & temporary_arguments(call); left; left &= left - 1) // which are only looked at
+        if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
+    if (!some) return;
     const int i = std::countr_zero(unsigned(some));
     if (some != 1 << i || !(some & code->changes) || is_row(r[i])) return takes_all(some);
     if ((&call)[1].a & 1) {
@@ -211,11 +220,7 @@ void registers_of::takes_all(int some) {
         const int i = std::countr_zero(unsigned(some));
         const uint16_t offset = register_behind((&call)[1], i);
         if (is_taken_so(i)) continue;
-        const auto is_kept = [&] { // also where it was made for this call
-            tal_t* made = caller.owners()[offset / sizeof(q_out)];
-            return uintptr_t(made) == r[i].word && is_room(made);
-        };
-        if (code->changes >> i & 1 || !is_kept()) give(i, caller.given(call, offset));
+        if (code->changes >> i & 1 || !stays_room(call, i)) give(i, caller.given(call, offset));
     }
 }
 

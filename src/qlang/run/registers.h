@@ -285,6 +285,7 @@ public:
         owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
         owns_at(i);
     }
+    bool stays_room(const step& call, int i) const;
     // In `d:f[d;i]` the caller has no use for d until f has answered. A dictionary of which f changes nothing but entries
     // stays there; whatever else f does with it takes it over first.
     bool is_lent_for_change(int i) const;
