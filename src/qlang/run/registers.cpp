@@ -375,7 +375,8 @@ int registers_of::joins_all(const step& s) {
         return next;
     }
     const on_registers::called& call = code->calls[(&s)[1].b];
-    const q_node* nodes[most_collected] = {call.node};
+    const q_node* nodes[most_collected];
+    nodes[0] = call.node;
     for (int i = 1; i < count; ++i) nodes[i] = nodes[i - 1]->kids[2];
     const auto part = [&](int i) {
         return parts[i].word < val::boxed ? val(parts[i]) : val(take(register_behind(s, i)));
@@ -495,11 +496,17 @@ bool registers_of::makes_table(const step& s) {
         if (!first) first = column;
         if (tal_is_slice(column) || column->len != first->len || column->len > few_items) return false;
     }
-    ref columns[most_collected];
-    for (int i = 0; i < s.b && room; ++i) columns[i] = take(register_behind(s, i));
-    if (!room || !q_short_table(reinterpret_cast<tal_t*>(at(s.a).word), {columns, s.b}, *room)) return false;
-    for (int i = 0; i < s.b; ++i) // for the next ones, which are written over these
-        if (ref* const made = holder(register_behind(s, i)); made && !*made) *made = std::move(columns[i]);
+    const std::span columns =
+        room ? q_columns_over(reinterpret_cast<tal_t*>(at(s.a).word), *room) : std::span<tal_t*>();
+    if (columns.empty()) return false;
+    for (int i = 0; i < s.b; ++i) keep_own(register_behind(s, i)); // some may lie in the old table
+    for (int i = 0; i < s.b; ++i) {
+        const uint16_t from = register_behind(s, i);
+        ref column = take(from);
+        std::swap(owner(columns[size_t(i)]), column);
+        ref* const made = is_room(column) ? holder(from) : nullptr; // for the next one, which is written over it
+        if (made && !*made) *made = std::move(column);
+    }
     return at(s.to) = {uintptr_t(room->get()), 0}, true;
 }
 

@@ -500,8 +500,10 @@ has_two_: {
     GO(now->code->steps + at[1].b);
 }
 cell_of_two_: {
-    const q_out x = cell_under_two(r(at->a), r(at->b), r(at[1].to), r(at[1].a));
-    if (x.word - 1 >= val::boxed - 1) GO(at + 2);
+    const q_node& name = *now->code->calls[at[2].b].node;
+    const uintptr_t keyed = name.kind == Q_RUN_LOCAL ? r(at->a).word : uintptr_t(now->variable(name));
+    const q_out x = cell_under_two(keyed, r(at->b), r(at[1].to), r(at[1].a));
+    if (x.word - 1 >= val::boxed - 1) GO(at + 3);
     set(r(at->to), x.word, x.payload);
     GO(now->code->steps + at[1].b);
 }

@@ -9,41 +9,22 @@ using on_registers::whole;
 
 namespace {
 
-constexpr int64_t most_columns = 16;
-
-struct table_names {
-    int64_t all[most_columns];
-    int64_t count = 0;
-
-    void add(const tal_t* table) {
-        const tal_t* const names = whole<tal_t*>(table)[0];
-        std::copy_n(whole<int64_t>(names), names->len, all + count);
-        count += names->len;
-    }
-};
-
+std::span<const int64_t> names_of(const tal_t* table) {
+    const tal_t* const names = whole<tal_t*>(table)[0];
+    return {whole<int64_t>(names), size_t(names->len)};
+}
 std::span<tal_t*> columns_of(const tal_t* table) {
     tal_t* const columns = whole<tal_t*>(table)[1];
     return {whole<tal_t*>(columns), size_t(columns->len)};
 }
 
-// Whether the table has these names and nobody else holds it, so that its columns may be others.
-bool gives_way(const tal_t* table, const table_names& names) {
-    if (!table || table->type != TAL_TABLE || !has_own_rows(table)) return false;
-    const tal_t* const held = whole<tal_t*>(table)[0];
-    return held->len == names.count && std::equal(names.all, names.all + names.count, whole<int64_t>(held));
-}
-
-bool fill(ref& room, const table_names& names, std::span<ref> columns) {
-    if (gives_way(room, names)) {
-        const std::span<tal_t*> old = columns_of(room);
-        for (size_t k = 0; k < columns.size(); ++k) std::swap(owner(old[k]), columns[k]);
-        return true;
-    }
-    ref table = tal_table_new(names.count);
-    for (int64_t k = 0; k < names.count && !table.failed(); ++k)
-        table = tal_table_add_col(std::move(table), names.all[k], columns[size_t(k)]);
-    return !table.failed() && (room = std::move(table), true);
+// `name` says what the k-th one is to be called.
+template <class F>
+std::span<tal_t*> columns_over(const tal_t* table, size_t count, F&& name) {
+    if (!table || table->type != TAL_TABLE || !has_own_rows(table) || names_of(table).size() != count) return {};
+    for (size_t k = 0; k < count; ++k)
+        if (names_of(table)[k] != name(k)) return {};
+    return columns_of(table);
 }
 
 bool is_in_memory(const tal_t* table) { return table->type == TAL_TABLE && !table->word[0] && !table->word[1]; }
@@ -71,10 +52,8 @@ void pick(tal_t* to, tal_t* from, const int64_t* rows) {
 
 } // namespace
 
-bool q_short_table(const tal_t* names, std::span<ref> columns, ref& room) {
-    table_names all;
-    for (; all.count < names->len; ++all.count) all.all[all.count] = tal_sym_at(names, all.count);
-    return fill(room, all, columns);
+std::span<tal_t*> q_columns_over(const tal_t* names, const tal_t* table) {
+    return columns_over(table, size_t(names->len), [names](size_t k) { return tal_sym_at(names, int64_t(k)); });
 }
 
 bool q_short_lookup(const val_out& x, const val_out& y, ref& room) {
@@ -85,31 +64,31 @@ bool q_short_lookup(const val_out& x, const val_out& y, ref& room) {
     const tal_t *const keys = whole<tal_t*>(right)[0], *const values = whole<tal_t*>(right)[1];
     if (!is_in_memory(keys) || !is_in_memory(values) || columns_of(keys).size() != 1) return false;
     const std::span mine = columns_of(left), theirs = columns_of(values);
-    const size_t count = mine.size(), all = count + theirs.size();
-    if (all > most_columns || theirs.empty() || !std::ranges::all_of(mine, has_plain_items)) return false;
+    const std::span own = names_of(left), other = names_of(values);
+    if (theirs.empty() || !std::ranges::all_of(mine, has_plain_items)) return false;
+    if (std::ranges::find_first_of(own, other) != own.end()) return false; // the same name in both
 
-    tal_t* const sought = q_column_of(left, {val::sym, *whole<int64_t>(whole<tal_t*>(keys)[0])});
+    tal_t* const sought = q_column_of(left, {val::sym, names_of(keys)[0]});
     int64_t rows[few_items];
     if (!sought || !sought->len || sought->len > few_items || !find_rows(columns_of(keys)[0], sought, rows))
         return false;
-    table_names names;
-    names.add(left), names.add(values);
-    const std::span own(names.all, count), other(names.all + count, theirs.size());
-    if (std::ranges::find_first_of(own, other) != own.end()) return false; // the same name in both
-
-    const bool has_room = gives_way(room, names);
-    const auto old = [&](size_t k) { return has_room ? columns_of(room)[count + k] : nullptr; };
-    bool over = has_room;
+    const size_t count = own.size(), all = count + other.size();
+    std::span old = columns_over(room, all, [&](size_t k) { return k < count ? own[k] : other[k - count]; });
     for (size_t k = 0; k < theirs.size(); ++k) {
         if (!has_plain_items(theirs[k]) || !middle_for_items[val::kind_of(-theirs[k]->type)]) return false;
-        over = over && fits(old(k), theirs[k], sought->len);
+        if (!old.empty() && !fits(old[count + k], theirs[k], sought->len)) old = {};
     }
-    ref columns[most_columns];
-    std::ranges::transform(mine, columns, [](tal_t* column) { return share(column); });
-    for (size_t k = 0; k < theirs.size(); ++k) {
-        ref& column = columns[count + k] = over ? share(old(k)) : tal_column_new(theirs[k]->type, sought->len);
-        if (column.failed()) return false;
-        pick(column, theirs[k], rows);
+    if (!old.empty()) {
+        for (size_t k = 0; k < count; ++k) owner(old[k]) = share(mine[k]);
+        for (size_t k = count; k < all; ++k) pick(old[k], theirs[k - count], rows);
+        return true;
     }
-    return fill(room, names, {columns, all});
+    ref table = tal_table_new(int64_t(all));
+    for (size_t k = 0; k < count; ++k) table = tal_table_add_col(std::move(table), own[k], mine[k]);
+    for (size_t k = 0; k < other.size() && !table.failed(); ++k) {
+        const ref column = tal_column_new(theirs[k]->type, sought->len);
+        if (!column.failed()) pick(column, theirs[k], rows);
+        table = tal_table_add_col(std::move(table), other[k], column);
+    }
+    return !table.failed() && (room = std::move(table), true);
 }

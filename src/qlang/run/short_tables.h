@@ -5,9 +5,8 @@
 
 #include "qlang/run/nodes.h"
 
-// `flip names!columns` of vectors that are equally long. What the last table had comes back in their place, so that its
-// columns can be written over in turn. False, and nothing has changed, where no memory is left.
-bool q_short_table(const tal_t* names, std::span<ref> columns, ref& room);
+// The columns of a table that has these names, if they may be others; none for all else.
+std::span<tal_t*> q_columns_over(const tal_t* names, const tal_t* table);
 
 // `x lj y`, where a row is looked for by one column; false for all but the usual.
 bool q_short_lookup(const val_out& x, const val_out& y, ref& room);

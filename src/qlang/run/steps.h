@@ -111,8 +111,9 @@ enum step_kind : uint16_t {
     join,        // and for `,`
     of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
             // two have to be made a list
-    has_two,     // to: (b;c) in key a, likewise
-    cell_of_two, // to: a[(b;c);d] of a keyed table, with c and d in the step behind, likewise
+    has_two, // to: (b;c) in key a, likewise
+    cell_of_two, // to: a[(b;c);d] of a keyed table, with c and d in the step behind, likewise; the third step has the number
+                 // of a call that names the table, which may be a global
     change_of_two, // a[(b;c);d]: to, or with a verb, with c, d and the number of the call there, and on behind the four steps
                    // after that; goes on with those where it has to be done properly
     one_key,       // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside

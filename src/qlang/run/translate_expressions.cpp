@@ -473,17 +473,17 @@ int translation::value_of(const q_node& n, int want) {
             const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
             return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
         }
-        if (n.count <= 3 && is_pair(index) && (head.kind == Q_RUN_LOCAL || head.run == run::global)) {
-            const bool one = n.count == 2;
-            const int to = want < 0 ? new_register() : want, name = one ? 0 : expression(*n.kids[2]);
-            const int list = name < 0 ? name : expression(head);
+        const bool of_variable = head.kind == Q_RUN_LOCAL || head.run == run::global;
+        if (n.count == 2 && is_pair(index) && of_variable) {
+            const int to = want < 0 ? new_register() : want, list = expression(head);
             int on = -1;
-            const int at = list < 0 ? list : paired(index, one ? of_two : cell_of_two, list, to, &on, name);
+            const int at = list < 0 ? list : paired(index, of_two, list, to, &on);
             if (at < 0) return at;
-            one ? item_of(head, list, at, to) : one_cell(to, list, at, name);
+            item_of(head, list, at, to);
             steps[size_t(on)].b = here();
             return to;
         }
+        if (n.count == 3 && is_pair(index) && of_variable) return cell_under_two(n, want);
         int number;
         if (const q_quick_pair quick = kept_by_length(n, number)) {
             const int to = want < 0 ? new_register() : want, list = look(head.slot);
@@ -507,6 +507,24 @@ int translation::value_of(const q_node& n, int want) {
         return list;
     }
     return -1;
+}
+
+int translation::cell_under_two(const q_node& n, int want) {
+    const q_node &head = *n.kids[0], &keys = *n.kids[1];
+    const int to = want < 0 ? new_register() : want, name = expression(*n.kids[2]);
+    const int b = name < 0 ? name : expression(*keys.kids[1]), a = b < 0 ? b : expression(*keys.kids[0]);
+    if (a < 0) return a;
+    const bool is_local = head.kind == Q_RUN_LOCAL;
+    int list = is_local ? expression(head) : 0;
+    emit(cell_of_two, to, list, a);
+    const int on = emit(aside, b, name);
+    emit(aside, 0, 0, call_number({&head}));
+    if (!is_local) list = expression(head);
+    const int at = one_step(collect, -1, 0, 2);
+    emit(aside, a, b);
+    one_cell(to, list, at, name);
+    steps[size_t(on)].b = here();
+    return to;
 }
 
 int translation::called_word(const q_node& n, int x, int want) {

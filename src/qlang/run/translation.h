@@ -248,7 +248,8 @@ private:
         return (applies(n, '@') || applies(n, '.')) && !names_function(*n.kids[1]) &&
                functions.rank_of(*n.kids[1]) <= 0;
     }
-    bool indexes_column(const q_node& n) const; // `x[;j]`
+    bool indexes_column(const q_node& n) const;    // `x[;j]`
+    int cell_under_two(const q_node& n, int want); // `t[(a;b);c]`
     // The list, for where the step `op` needs it: that has `last`, too, where it looks for a cell.
     int paired(const q_node& list, int op, int dict, int to, int* on, int last = 0);
     // `t[(a;b);c]:y`, with a verb or without: the list, likewise.

@@ -109,9 +109,9 @@ q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b) {
     return at < -1 ? q_out{} : other_entry(reinterpret_cast<const tal_t*>(dict.word), at, key.look());
 }
 
-q_out cell_under_two(const q_out& table, const q_out& a, const q_out& b, const q_out& name) {
-    tal_t* const* const keys = two_key_columns(table);
-    return keys ? cell_in_row(reinterpret_cast<tal_t*>(table.word), row_of_two(keys, a, b), name) : q_out{};
+q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_out& name) {
+    tal_t* const* const keys = two_key_columns({table, 0});
+    return keys ? cell_in_row(reinterpret_cast<tal_t*>(table), row_of_two(keys, a, b), name) : q_out{};
 }
 
 bool registers_of::changes_under_two(const step& s) {
