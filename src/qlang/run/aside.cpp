@@ -50,7 +50,9 @@ q_out registers_of::last_value(uint16_t offset) {
     if (offset >= code->first_constant || is_row(at(offset))) return val(take(offset));
     const int slot = offset / int(sizeof(q_out));
     tal_t*& place = value_of(slot);
-    ref value = place ? ref(std::exchange(place, nullptr)) : share(reinterpret_cast<tal_t*>(at(offset).word));
+    if (!place)
+        return val(share(reinterpret_cast<tal_t*>(at(offset).word))); // it is lent, and the next round has it, too
+    ref value(std::exchange(place, nullptr));
     if (code->function) owns_none_at(slot);
     else place = &q_empty_list; // nodes look at it, too
     set(at(offset), uintptr_t(&q_empty_list), 0);
