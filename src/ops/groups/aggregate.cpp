@@ -243,15 +243,21 @@ private:
             if constexpr (T::cls == type_class::guid) return false;
             using item = typename T::item;
             const auto* const found = groups.states.of<two_largest<item>>(plan.find(fold::largest, a.column));
+            const auto* const rows = groups.states.of<int64_t>(0);
             return parallel_range(groups.count, [&](uint32_t, int64_t start, int64_t end) {
                 for (int64_t g = start; g < end && !oom; ++g) {
+                    const uint32_t soon = groups.state[std::min(g + 32, end - 1)];
+                    __builtin_prefetch(&found[soon]), __builtin_prefetch(&rows[soon]);
                     const two_largest<item> both = found[groups.state[g]];
                     const int64_t kept = std::min(a.k, groups.rows(g));
                     ref best = tal_vec_of_len(T::code, a.repeats ? a.k : kept);
                     if (best.failed()) return oom.store(true, std::memory_order_relaxed);
                     for (int64_t i = 0; i < best->len; ++i)
                         tal_data<item>(best)[i] = i && kept > 1 ? both.second : both.first;
-                    tal_vec_mark_nulls(best);
+                    if constexpr (T::has_null) { // which come last
+                        if (best->len && T::is_null(tal_data<item>(best)[best->len - 1]))
+                            best->attrs |= TAL_ATTR_HAS_NULLS;
+                    }
                     tal_items(out)[g] = best.detach();
                 }
             });
