@@ -547,8 +547,11 @@ bool registers_of::collect(const step& s) {
     for (int i = 0; i < count; ++i) write_plain(made, i, at(from(i)));
     return keep(s.to, std::move(made));
 }
-bool registers_of::answers_numbers(const step& s) {
-    return kind_of_all(s) != val::none && collects_over(s, this[-1], this[-1].waits->to);
+bool registers_of::answers_over(const step& s) {
+    const uint16_t to = this[-1].waits->to;
+    const tal_t* const old = this[-1].place(to);
+    if (!old || old->len != s.b) return false;
+    return kind_of_all(s) != val::none ? collects_over(s, this[-1], to) : collects_values_over(s, this[-1], to);
 }
 bool registers_of::keeps_apart(const step& s, int i) {
     const uintptr_t first = at(register_behind(s, 0)).word;
@@ -556,20 +559,43 @@ bool registers_of::keeps_apart(const step& s, int i) {
     if (x.word < val::boxed) return first < val::boxed && x.word != first;
     return !is_row(x) && uint8_t(reinterpret_cast<tal_t*>(x.word)->type) <= TAL_TIME;
 }
-// Each where the last list has an atom of its type that nobody else holds.
-bool registers_of::collects_atoms_over(const step& s, tal_t* old) {
+// Where a list was that has as many, a number is written over the atom of its type that nobody else holds.
+bool registers_of::collects_values_over(const step& s, registers_of& where, uint16_t to) {
+    constexpr int few = 4;
+    tal_t* const old = where.place(to);
     if (!old || old->len != s.b || !held_alone(old, TAL_LIST)) return false;
+    unsigned others = 0; // a bit for each that takes the atom's place
     for (int i = 0; i < s.b; ++i) {
         const q_out& x = at(register_behind(s, i));
         const tal_t* const item = tal_items(old)[i];
-        if (x.word >= val::boxed || !item || !held_alone(item, uint8_t(val::type_of(x.word)))) return false;
+        others |= unsigned(x.word >= val::boxed || !item || !held_alone(item, uint8_t(val::type_of(x.word)))) << i;
     }
-    for (int i = 0; i < s.b; ++i) tal_items(old)[i]->i64 = at(register_behind(s, i)).payload;
-    return set(at(s.to), uintptr_t(old), 0), true;
+    if (others && (s.b > few || s.b >= long_texts || !collects_others(s, old, others))) return false;
+    for (int i = 0; i < s.b; ++i)
+        if (!(others >> i & 1)) tal_items(old)[i]->i64 = at(register_behind(s, i)).payload;
+    return set(where.at(to), uintptr_t(old), 0), true;
+}
+bool registers_of::collects_others(const step& s, tal_t* to, unsigned others) {
+    ref made[4];
+    bool apart = false;
+    for (int i = 0; i < s.b; ++i) {
+        const q_out& x = at(register_behind(s, i));
+        if (is_row(x) || x.word == uintptr_t(to)) return false;
+        apart = apart || keeps_apart(s, i);
+        if (others >> i & 1 && x.word < val::boxed) made[i] = val(x).box();
+        if (made[i].failed()) return false;
+    }
+    if (!apart) return false;
+    for (int i = 0; i < s.b; ++i)
+        if (at(register_behind(s, i)).word >= val::boxed) made[i] = take(register_behind(s, i));
+    for (int i = 0; i < s.b; ++i)
+        if (made[i]) owner(tal_items(to)[i]) = std::move(made[i]);
+    to->word[1] = 0; // what it knew of the kinds of its items
+    return true;
 }
 bool registers_of::collect_values(const step& s) {
     const int count = s.b;
-    if (collects_atoms_over(s, place(s.to))) return true;
+    if (collects_values_over(s, *this, s.to)) return true;
     int i = 0;
     while (i < count && !keeps_apart(s, i)) ++i;
     if (i < count && count < long_texts)

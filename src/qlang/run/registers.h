@@ -103,6 +103,10 @@ public:
     }
     // Whether there is nothing to look after but values: no frame, and nobody has asked for the caller's locals.
     bool is_bare_call() const { return (marks & (called | framed | in_rounds | guarded)) == called && !this[-1].asked; }
+    // The same, or a handler waits, which has nothing to hear of.
+    bool is_quiet_call() const {
+        return (marks & (called | framed | in_rounds)) == called && !this[-1].asked && !tal_interrupted();
+    }
     static registers_of* innermost() { return stack.top; }
 
     // A call has a frame only when somebody may look at it: before anything else than steps runs.
@@ -201,8 +205,8 @@ public:
     bool collect_values(const step& s);
     // Whether item i is a vector, or an atom of another kind than the first, so that all lie in a list.
     bool keeps_apart(const step& s, int i);
-    // A function's answer of a few numbers, written over what the caller's register had of them.
-    bool answers_numbers(const step& s);
+    // A function's answer of a few items, written over those that the caller's register had.
+    bool answers_over(const step& s);
 
     // `(x[0]+y;x[1],y)` as the answer, with these items in x where that lies.
     bool rebuilds(const step& s);
@@ -487,7 +491,8 @@ private:
     }
     val::kind kind_of_all(const step& s); // that are collected, where such a vector takes them as they are
     bool collects_over(const step& s, registers_of& where, uint16_t to);
-    bool collects_atoms_over(const step& s, tal_t* old);
+    bool collects_values_over(const step& s, registers_of& where, uint16_t to);
+    bool collects_others(const step& s, tal_t* to, unsigned others);
 
     // Whether a list has nothing but atoms and vectors, so that what gets its items stays a list.
     static bool holds_plain(const q_out& list) {

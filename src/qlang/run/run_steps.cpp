@@ -601,7 +601,7 @@ collect_:
     if (!now->collect(*at)) goto aside_;
     GO(at + 1 + (at->b + 1) / 2);
 answer_:
-    if (!now->is_bare_call() || !now->answers_numbers(*at)) goto collect_;
+    if (!now->is_quiet_call() || !now->answers_over(*at)) goto collect_;
     now->end();
     --now;
     base = reinterpret_cast<uint8_t*>(now->r);
