@@ -85,6 +85,23 @@ bool quick_ceiling(q_out x, val& out) {
     return std::fabs(y) < 1e18 && (out = val::of(int64_t(y)), true);
 }
 
+// `neg x` and `abs x` of longs or floats.
+template <bool Negates>
+bool short_signed(const q_out& x, const q_out&, ref& room) {
+    const tal_t* const v = q_plain_vector(x);
+    if (!v || v->len > few_items || (v->type != TAL_I64 && v->type != TAL_F64)) return false;
+    const uint8_t nulls = v->attrs & TAL_ATTR_HAS_NULLS;
+    q_items_over made(room, v->type, v->len);
+    if (made.failed()) return false;
+    const auto write = [&](const auto* from, auto&& answer) {
+        std::transform(from, from + v->len, made.items<std::decay_t<decltype(*from)>>(), answer);
+    };
+    if (v->type == TAL_I64)
+        write(tal_data<int64_t>(v), [](int64_t y) { return Negates || y < 0 ? int64_t(-uint64_t(y)) : y; });
+    else write(tal_data<double>(v), [](double y) { return y != y ? y : Negates ? -y : std::fabs(y); });
+    return made.done(nulls);
+}
+
 bool quick_til(q_out x, val& out) {
     const bool counts = x.word == val::i64 || (x.word == val::i32 && whole_numbers::is_finite(x.word, x.payload));
     return counts && x.payload >= 0 && (out = val(first_numbers(x.payload)), !out.failed());
@@ -476,9 +493,9 @@ constexpr auto word_row(std::string_view word, q_short_maker make = nullptr) {
 constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     {},
     word_row<quick_not>("not"),
-    word_row<quick_neg>("neg"),
+    word_row<quick_neg>("neg", short_signed<true>),
     word_row<quick_null>("nil?"),
-    word_row<quick_abs>("abs"),
+    word_row<quick_abs>("abs", short_signed<false>),
     word_row<quick_sqrt>("sqrt"),
     {"count", call_quick<quick_count>, only_count},
     word_row<of_values<quick_end<false>>>("first"),

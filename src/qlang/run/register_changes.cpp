@@ -315,7 +315,8 @@ bool registers_of::drop(const step& s) {
     if (at(s.to).word < val::boxed || is_row(at(s.to)) || is_row(at(s.a))) return false;
     if (!q_drop_in_place(x, at(s.a), s.b != 0)) {
         ref rest;
-        if (s.b || !q_short_drop(at(s.a), at(s.to), rest)) return false;
+        if (s.b) return copies(s.to) && drop(s);
+        if (!q_short_drop(at(s.a), at(s.to), rest)) return false;
         owner(x) = std::move(rest);
     }
     at(s.to).word = uintptr_t(x); // it may have moved

@@ -234,7 +234,9 @@ bool registers_of::verb_beside(tal_op op, const step& s) {
 
 bool registers_of::word(const step& s, q_out x) {
     const q_out a = get(at(s.a));
-    return x.word ? keep(s.to, x) && done_with(a, s.a, s.to) : word_itself(s, code->calls[s.b]);
+    const on_registers::called& word = code->calls[s.b];
+    if (!x.word && s.op == on_registers::word && word.make && makes(s, word.make, s.a)) return true;
+    return x.word ? keep(s.to, x) && done_with(a, s.a, s.to) : word_itself(s, word);
 }
 
 bool registers_of::pair(const step& s, q_out x) {

@@ -530,7 +530,8 @@ int translation::cell_under_two(const q_node& n, int want) {
 int translation::called_word(const q_node& n, int x, int want) {
     const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
     const q_short_maker short_one = run::short_maker_of(n);
-    const int op = short_one                            ? make
+    const bool of_numbers = inner_name(n) == "neg" || inner_name(n) == "abs"; // mostly, which need no vector
+    const int op = short_one && !of_numbers             ? make
                    : inner_name(n) == "count"           ? length
                    : inner_name(n) == "first"           ? head
                    : want < 0 && inner_name(n) == "key" ? keys
