@@ -325,6 +325,14 @@ bool registers_of::drop(const step& s) {
 
 bool registers_of::copies(uint16_t offset) {
     if (offset >= code->first_constant || at(offset).word < val::boxed || is_row(at(offset))) return false;
+    const tal_t* const v = code->function ? q_plain_vector(at(offset)) : nullptr;
+    if (v && v->len <= few_items && (v->rc != 1 || owners()[offset / sizeof(q_out)] != v)) {
+        ref copy = tal_vec_of_len(v->type, v->len);
+        if (copy.failed()) return false;
+        tal_copy(copy.get() + 1, v + 1, uint64_t(v->len * tal_type_sizes[v->type]));
+        copy->attrs = v->attrs;
+        return own_value(offset, std::move(copy)), true;
+    }
     tal_t*& x = local(offset / sizeof(q_out));
     return run::copy_shared(x) && (at(offset) = look_at(x), true);
 }

@@ -331,6 +331,7 @@ inline bool enters_one(const q_out& d, const q_out& key, const q_out& y) {
     if (at.word == val::i64 && uint64_t(at.payload) < uint64_t(v->len)) { // what is no list is none of these
         if (takes_number(v, x)) return write_number(v, at.payload, x), true;
         if (store_small(v, at.payload, x)) return true;
+        if (v->rc != 1) return false; // somebody else's
     }
     if (v->type == TAL_TABLE) return store_record(v, at, x);
     if (at.word >= val::boxed && is_collection(v) && change_several(v, at, x)) return true;
