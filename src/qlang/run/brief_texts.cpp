@@ -226,21 +226,18 @@ static short_items::operand side_of(const part& x) {
 }
 part of_fold(const brief_node& self, brief_room& room) {
     const part y = kid(self, 1, room), x = y.kind ? kid(self, 0, room) : part();
-    return x.kind && is_meant(self) ? answered(self.fold(side_of(x), side_of(y))) : part();
+    return x.kind && is_meant(self) ? answered(self.folds->of_sides(side_of(x), side_of(y))) : part();
 }
 part of_fold_at(const brief_node& self, brief_room& room) {
-    constexpr uint32_t few = 16;
-    int64_t items[few];
     const part i = kid(self, 2, room), all = i.kind ? kid(self, 1, room) : part();
-    bool there = i.kind == part::longs && all.kind == part::longs && i.size - 1 < few;
-    for (uint32_t k = 0; there && k < i.size; ++k) {
-        there = uint64_t(i.numbers[k]) < all.size;
-        if (there) items[k] = all.numbers[i.numbers[k]];
-    }
-    const part y = there || !all.kind ? part() : at_place(all, i, room);
-    const part x = there || y.kind ? kid(self, 0, room) : part();
+    const auto is_there = [&all](int64_t at) { return uint64_t(at) < all.size; };
+    const bool there = i.kind == part::longs && all.kind == part::longs && i.size &&
+                       std::all_of(i.numbers, i.numbers + i.size, is_there);
+    const part x = all.kind ? kid(self, 0, room) : part();
     if (!x.kind || !is_meant(self)) return {};
-    return answered(self.fold(side_of(x), there ? short_items::operand{items, val::i64, i.size, false} : side_of(y)));
+    if (there && x.kind == val::i64) return answered(self.folds->at_places(x.payload, all.numbers, i.numbers, i.size));
+    const part y = at_place(all, i, room);
+    return y.kind ? answered(self.folds->of_sides(side_of(x), side_of(y))) : part();
 }
 
 part decimals(const brief_node& self, brief_room& room) {

@@ -88,7 +88,7 @@ struct brief_node {
         q_quick_word quick;
         q_quick_pair both;
         q_quick_fn verb;
-        q_side_fold fold;
+        const q_side_folds* folds;
         const q_env_cell* cell;
     };
     brief_part constant;

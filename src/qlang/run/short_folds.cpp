@@ -105,12 +105,19 @@ val_out fold(val_out x, val_out y) {
     return fold_sides<Fold, Op>(operand(x), operand(y));
 }
 
+template <class Fold, tal_op Op>
+val_out fold_at(int64_t x, const int64_t* items, const int64_t* places, int64_t n) {
+    if (!is_compare(Op) && x == INT64_MIN) return {};
+    using answer = decltype(answer_for<Op>(x, x));
+    return Fold::template of<answer>(n, [=](int64_t i) { return answer_for<Op>(x, items[places[i]]); });
+}
+
 struct fold_pair {
     q_short_fold of_values = nullptr;
-    q_side_fold of_sides = nullptr;
+    q_side_folds of_items;
 };
 template <class Fold, tal_op Op>
-constexpr fold_pair both{fold<Fold, Op>, fold_sides<Fold, Op>};
+constexpr fold_pair both{fold<Fold, Op>, {fold_sides<Fold, Op>, fold_at<Fold, Op>}};
 
 using folds = std::array<fold_pair, size_t(tal_op::ge) + 1>;
 template <class Fold, bool OfNumbers, bool OfTruths>
@@ -135,13 +142,17 @@ constexpr struct {
              {"min", folds_of<extreme<false>, true, false>()}, {"all", folds_of<truth<false>, false, true>()},
              {"any", folds_of<truth<true>, false, true>()},    {"where", folds_of<places, false, true>()}};
 
-fold_pair fold_of(std::string_view word, tal_op op) {
+const fold_pair& fold_of(std::string_view word, tal_op op) {
+    static constexpr fold_pair none;
     for (const auto& [known, by_verb] : words)
         if (known == word && op <= tal_op::ge) return by_verb[size_t(op)];
-    return {};
+    return none;
 }
 
 } // namespace
 
 q_short_fold q_short_fold_of(std::string_view word, tal_op op) { return fold_of(word, op).of_values; }
-q_side_fold q_side_fold_of(std::string_view word, tal_op op) { return fold_of(word, op).of_sides; }
+const q_side_folds* q_side_folds_of(std::string_view word, tal_op op) {
+    const q_side_folds& all = fold_of(word, op).of_items;
+    return all.of_sides ? &all : nullptr;
+}

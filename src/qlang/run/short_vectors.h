@@ -97,8 +97,12 @@ q_short_fold q_short_fold_of(std::string_view word, tal_op op);
 namespace short_items {
 struct operand;
 }
-using q_side_fold = val_out (*)(const short_items::operand& x, const short_items::operand& y);
-q_side_fold q_side_fold_of(std::string_view word, tal_op op);
+struct q_side_folds {
+    val_out (*of_sides)(const short_items::operand& x, const short_items::operand& y) = nullptr;
+    // `all x=items places`, of longs, where those are there and have no nulls.
+    val_out (*at_places)(int64_t x, const int64_t* items, const int64_t* places, int64_t n) = nullptr;
+};
+const q_side_folds* q_side_folds_of(std::string_view word, tal_op op);
 
 bool q_short_any(val_out x, val& out);
 bool q_short_all(val_out x, val& out);

@@ -158,7 +158,8 @@ private:
         asks_each |= all.f && !(lowered && q_code_of(lowered)->computes); // arithmetic is quick already
         if (!run::quick_fold_of(n))
             return x.run = brief::of_word, x.word = brief::word_of(word), kids(x, n.kids + 1, 1);
-        x.fold = q_side_fold_of(word, *of.row->dyadic.op);
+        x.folds = q_side_folds_of(word, *of.row->dyadic.op);
+        if (!x.folds) return false;
         if (!indexes(*of.kids[2])) return x.run = brief::of_fold, kids(x, of.kids + 1, 2);
         const q_node* const three[] = {of.kids[1], of.kids[2]->kids[0], of.kids[2]->kids[1]};
         return x.run = brief::of_fold_at, kids(x, three, 3);
