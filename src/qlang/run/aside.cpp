@@ -182,7 +182,9 @@ void registers_of::takes_arguments(int some) {
         if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
     if (!some) return;
     const int i = std::countr_zero(unsigned(some));
-    if (some != 1 << i || !(some & code->changes) || is_row(r[i])) return takes_all(some);
+    if (some != 1 << i || is_row(r[i])) return takes_all(some);
+    if (some & may_be_rows(call) & ~code->changes) return looks_at_item(i);
+    if (!(some & code->changes)) return takes_all(some);
     if ((&call)[1].a & 1) {
         const bool stays = code->changes_rows >> i & 1 && reinterpret_cast<const tal_t*>(r[i].word)->type == TAL_DICT;
         if (stays ? is_lent_for_change(i) : takes_local(i)) return;
@@ -191,16 +193,15 @@ void registers_of::takes_arguments(int some) {
     }
     takes_all(some);
 }
+// It stays where it lies, and may change there if nobody else asks for it.
+void registers_of::looks_at_item(int i) {
+    const registers_of& caller = this[-1];
+    const on_registers::called& site = caller.site_of(*caller.waits);
+    if (code->rebuilds >> i & 1 && site.given_item == i && caller.lends_item(site, r[i])) marks |= in_place;
+}
 void registers_of::takes_all(int some) {
     registers_of& caller = this[-1];
     const step& call = *caller.waits;
-    const on_registers::called& site = caller.site_of(call);
-    const int welcome_items = some & code->rebuilds & ~code->changes & may_be_rows(call);
-    if (const int i = site.given_item; i >= 0 && welcome_items >> i & 1 && !is_row(r[i])) {
-        if (caller.lends_item(site, r[i])) marks |= in_place;
-        some &= ~(1 << i);
-        if (!some) return;
-    }
     const auto is_taken_so = [&](int i) { return is_row(r[i]) && code->takes_rows >> i & 1; };
     // A list that may become the answer is welcome, but no reason to take what somebody else has still.
     for (int left = some & ~code->changes; left; left &= left - 1) {
@@ -208,7 +209,8 @@ void registers_of::takes_all(int some) {
         if (is_row(r[i])) continue;
         const bool welcome = code->rebuilds & one && reinterpret_cast<tal_t*>(r[i].word)->type == TAL_LIST;
         const bool is_given = temporary_arguments(call) & one || (welcome && (&call)[1].a & 1);
-        if (may_be_rows(call) & one || !is_given) some &= ~one;
+        if (may_be_rows(call) & one) looks_at_item(i), some &= ~one;
+        else if (!is_given) some &= ~one;
     }
     if (!some) return;
     const int given_away = (&call)[1].a & 1 ? some : some & temporary_arguments(call);

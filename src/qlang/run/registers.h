@@ -284,6 +284,7 @@ public:
     // When all have been copied: those, a bit for each, that this call needs for itself, or that nothing else keeps.
     void takes_arguments(int some);
     [[gnu::noinline]] void takes_all(int some);
+    void looks_at_item(int i); // an argument that is one of the caller's
     void shares(int i) { // with the caller
         tal_retain(reinterpret_cast<tal_t*>(r[i].word));
         owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
