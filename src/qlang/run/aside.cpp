@@ -513,6 +513,12 @@ int registers_of::finish(const step& s) {
         return answers(
             n.run == run::part_of_local ? run::part_of(n, x.look()) : run::paired_word_of(n)(n, std::move(x)), 2);
     }
+    case on_registers::nth:
+    case on_registers::nth_row: {
+        const ref list = take(s.a);
+        q_out index = val::of(number_in(s));
+        return answers(run::call_other(n, list, &index, 1), 1);
+    }
     case on_registers::item:
     case on_registers::row:
     case on_registers::field:

@@ -201,6 +201,12 @@ bool registers_of::items(const step& s) {
     return x.done = index.done = found && keep(s.to, val(std::move(found)));
 }
 
+bool registers_of::nth(const step& s) {
+    const auto last = uint16_t(code->end - sizeof(q_out));
+    at(last) = {val::i64, number_in(s)};
+    return items({s.op, s.to, s.a, last});
+}
+
 bool registers_of::part(const step& s) {
     const q_out list = at(s.a), x = item_of(list, at(s.b));
     if (!x.word) return items(s);

@@ -159,6 +159,7 @@ public:
     bool keeps_cells(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.
     bool items(const step& s);
+    bool nth(const step& s); // the same with the number that the step has itself
     bool few_items_at(const step& s, uint16_t list, uint16_t index);
     bool part(const step& s);
     bool verb(tal_op op, const step& s);

@@ -225,7 +225,7 @@ struct own_registers {
 q_out go_on_from(int next) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&part_,      &&cell_,
+        &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&nth_, &&nth_row_, &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&table_,     &&push_,      &&add_one_,
         &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&call_word_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
@@ -362,6 +362,21 @@ item_: {
     const q_out x = item_of(r(at->a), r(at->b));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
     else if (!(x.word ? now->keeps_part(*at, x) : now->items(*at))) goto no_data;
+    GO(at + 1);
+}
+nth_row_:
+    if (r(at->a).word >= val::boxed && (is_row(r(at->a)) || reinterpret_cast<tal_t*>(r(at->a).word)->type != TAL_LIST)) {
+        const q_out row = row_of(r(at->a), {val::i64, number_in(*at)});
+        if (is_row(r(at->a))) goto aside_;
+        if (row.word) {
+            set(r(at->to), row.word, row.payload);
+            GO(at + 1);
+        }
+    }
+nth_: {
+    const q_out x = item_of(r(at->a), {val::i64, number_in(*at)});
+    if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
+    else if (!(x.word ? now->keeps_part(*at, x) : now->nth(*at))) goto no_data;
     GO(at + 1);
 }
 cell_: {

@@ -121,13 +121,53 @@ void translation::add_calls() {
     read_fields();
 }
 
+// What a step has in place of registers: in `to` the step to go on with, in `a` a length, in `b` a number.
+static bool has_jump(const step& s) {
+    const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
+    return s.op == jump || s.op == numbers || s.op == is_data || s.op == again || s.op == holds || s.op == fails ||
+           s.op == skips || s.op == missing || s.op == present || compares;
+}
+static bool has_length(const step& s) { return s.op >= call && s.op <= iterate; }
+static bool has_number(const step& s) {
+    return s.op == aside || s.op == nth || s.op == nth_row || s.op == global || s.op == space || s.op == at_once ||
+           calls_word(s.op) || s.op == collect || s.op == answer || s.op == rebuild || s.op == row_of_answers ||
+           s.op == chain || s.op == insert || s.op == table || s.op == drop || has_length(s) || s.op >= by_number;
+}
+
+// `x 1` has the 1 in its step. Constants that no step needs any more go, as each call has its own: the places of the others.
+std::array<uint8_t, most_constants> translation::needed_constants() {
+    uint64_t needed = 0; // a bit for each register up to the last constant
+    const auto needs = [&needed](int x) { needed |= x < first_temporary ? uint64_t{1} << x : 0; };
+    for (step& s : steps) {
+        const bool is_constant = s.b >= first_constant && s.b < first_temporary;
+        if ((s.op == item || s.op == row) && is_constant) {
+            const q_out& at = constants[size_t(s.b - first_constant)];
+            if (at.word == val::i64 && uint64_t(at.payload) <= INT16_MAX)
+                s.op = s.op == item ? nth : nth_row, s.b = uint16_t(at.payload);
+        }
+        if (!has_jump(s)) needs(s.to);
+        if (!has_length(s)) needs(s.a);
+        if (!has_number(s)) needs(s.b);
+    }
+    std::array<uint8_t, most_constants> places{};
+    size_t count = 0;
+    for (size_t i = 0; i < constants.size(); ++i) {
+        if (!(needed >> (size_t(first_constant) + i) & 1)) continue;
+        constants[count] = constants[i];
+        places[i] = uint8_t(count++);
+    }
+    constants.resize(count);
+    return places;
+}
+
 // Puts what was made into the store. Of the registers only those lie side by side that are needed: so many locals.
 // `steps` is room for those, with the calls behind them.
 static void keep(translation& made, int locals, node_store& store, step_code* code, step* steps) {
+    const std::array<uint8_t, most_constants> places = made.needed_constants();
     const int temporary = locals + int(made.constants.size());
     const auto place = [&](int x) {
         const int at = x < first_constant    ? x
-                       : x < first_temporary ? locals + x - first_constant
+                       : x < first_temporary ? locals + places[size_t(x - first_constant)]
                                              : temporary + x - first_temporary;
         return uint16_t(at * int(sizeof(q_out)));
     };
@@ -139,17 +179,9 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     };
     for (const auto& [one, other] : made.alike) made.steps[size_t(one)].to = made.steps[size_t(other)].to;
     for (step& s : made.steps) {
-        const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
-        const bool jumps = s.op == jump || s.op == numbers || s.op == is_data || s.op == again || s.op == holds ||
-                           s.op == fails || s.op == skips || s.op == missing || s.op == present || compares;
-        s.to = jumps ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
-        const bool calls = s.op >= call && s.op <= iterate;
-        if (!calls) s.a = place(s.a);
-        const bool counts = s.op == aside || s.op == global || s.op == space || s.op == at_once || calls_word(s.op) ||
-                            s.op == collect || s.op == answer || s.op == rebuild || s.op == row_of_answers ||
-                            s.op == chain || s.op == insert || s.op == table || s.op == drop || calls ||
-                            s.op >= by_number;
-        if (!counts) s.b = place(s.b);
+        s.to = has_jump(s) ? uint16_t(s.to - (&s - made.steps.data())) : place(s.to);
+        if (!has_length(s)) s.a = place(s.a);
+        if (!has_number(s)) s.b = place(s.b);
     }
     for (size_t i = 0; i < made.steps.size(); ++i) {
         if (made.steps[i].op < call || made.steps[i].op > iterate) continue;

@@ -68,6 +68,8 @@ enum step_kind : uint16_t {
     global,   // to: the variable of call b
     space,    // the same for a namespace that the next step only looks into
     item,     // to: a b
+    nth,      // to: item b of a, where b is the number itself
+    nth_row,  // the same as `row`
     part,     // to: a b, where a is no local
     cell,     // to: a[b;c], with c in the step behind
     row,      // to: row b of table a, which stays in the table

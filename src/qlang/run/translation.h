@@ -40,6 +40,8 @@ public:
         return std::ranges::any_of(points, [](const point& p) { return p.calls; });
     }
 
+    std::array<uint8_t, most_constants> needed_constants();
+
     // In steps: for them, an end and the calls.
     int64_t room() const { return int64_t(steps.size() + 1 + calls.size() * call_width); }
 
