@@ -286,7 +286,7 @@ public:
     void takes_arguments(int some);
     [[gnu::noinline]] void takes_all(int some);
     void looks_at_item(int i); // an argument that is one of the caller's
-    void shares(int i) { // with the caller
+    void shares(int i) {       // with the caller
         tal_retain(reinterpret_cast<tal_t*>(r[i].word));
         owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
         owns_at(i);
