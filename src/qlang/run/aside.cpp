@@ -438,13 +438,16 @@ const q_node* registers_of::called_word(const step& s) const {
     return n ? code->calls[n == 1 ? s.b : (&s)[1].b].node : nullptr;
 }
 
+static int own_op(const step& s) { return s.op == added_product ? verbs + int(tal_op::mul) : s.op; }
+
 // Whether a step of a statement that could begin anew goes on by itself, since it does nothing but to look at what it is
 // given: that of a verb, and of most words.
 bool registers_of::only_looks(const step& s) const {
     if (const q_node* word = called_word(s)) return run::only_looks_now(*word);
-    const bool verb = (s.op >= verbs && s.op < holding) || (s.op >= by_number && s.op < leave_long);
+    const int op = own_op(s);
+    const bool verb = (op >= verbs && op < holding) || (op >= by_number && op < leave_long);
     const q_node* const n = verb ? code->node_of[index_of(s)] : nullptr;
-    return n && q_quick_of(*n) && int(*n->row->dyadic.op) == s.op - (s.op < holding ? verbs : by_number);
+    return n && q_quick_of(*n) && int(*n->row->dyadic.op) == op - (op < holding ? verbs : by_number);
 }
 
 int registers_of::beside(const step* now, int64_t rounds) {
@@ -499,7 +502,7 @@ int registers_of::finish(const step& s) {
         val out = run::finish_pair(n, std::move(x), std::move(y));
         return s.op >= unlike ? branch(s, n, std::move(out)) : answers(std::move(out), 1);
     }
-    if (s.op >= verbs && s.op < holding) return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 1);
+    if (own_op(s) >= verbs && s.op < holding) return answers(run::finish_pair(n, val(take(s.a)), val(take(s.b))), 1);
     switch (s.op) {
     case on_registers::move: return answers(val(take(s.a)), 1);
     case on_registers::space:

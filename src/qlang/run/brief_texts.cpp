@@ -279,8 +279,20 @@ part call(const brief_node& self, brief_room& room) {
     room.locals = outside;
     return answer;
 }
+// What a function answers for letters all of which it has been asked for before.
+static part known_answers(const brief_node& self, const part& text, brief_room& room) {
+    const char* const letters = text.letters;
+    const uint32_t size = text.size;
+    part* const all = size ? room.take<part>(size) : nullptr;
+    for (uint32_t i = 0; all && i < size; ++i)
+        if (!(all[i] = self.known[uint8_t(letters[i])]).kind) return {};
+    return all ? collected(all, size, room) : part();
+}
 part each(const brief_node& self, brief_room& room) {
     part& local = room.locals[self.slot];
+    if (const part known = self.known && local.kind == part::text ? known_answers(self, local, room) : part();
+        known.kind)
+        return known;
     const part all = local;
     const part answers = each_item(all, room, [&](const part& x) {
         part* const known = self.known && x.kind == val::c8 ? self.known + x.payload : nullptr;

@@ -204,6 +204,19 @@ template <tal_op Op>
     return !text.failed() && now.keeps_part(s, {uintptr_t(text.get()), 0});
 }
 
+// A product of floats and the next step, which adds something to it: that need not wait until it can be read again.
+[[gnu::always_inline]] inline bool adds_product(const step* at, uint8_t* base) {
+    const auto register_at = [base](size_t offset) -> q_out& { return *reinterpret_cast<q_out*>(base + offset); };
+    const step& next = at[1];
+    const q_out &x = register_at(at->a), &y = register_at(at->b), &z = register_at(size_t(next.a + next.b - at->to));
+    if (x.word != val::f64 || y.word != val::f64 || z.word != val::f64) return false;
+    const double product = std::bit_cast<double>(x.payload) * std::bit_cast<double>(y.payload);
+    const double sum = product + std::bit_cast<double>(z.payload);
+    if (sum != sum) return false;
+    set(register_at(at->to), val::f64, std::bit_cast<int64_t>(product));
+    return set(register_at(next.to), val::f64, std::bit_cast<int64_t>(sum)), true;
+}
+
 // clang-format off
 // Nothing stays behind, also when memory ends in a function that was called.
 struct own_registers {
@@ -230,7 +243,7 @@ q_out go_on_from(int next) {
         &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&call_word_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
-        &&fails_,     &&skips_,     &&missing_,   &&present_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
+        &&fails_,     &&skips_,     &&missing_,   &&present_, &&added_product_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
         &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
         &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
         &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
@@ -266,6 +279,9 @@ q_out go_on_from(int next) {
     VERB(add) VERB(sub) VERB(mul) VERB(div) VERB(idiv) VERB(mod) VERB(min2) VERB(max2)
     VERB(eq) VERB(ne) VERB(lt) VERB(le) VERB(gt) VERB(ge)
 #undef VERB
+added_product_:
+    if (adds_product(at, base)) GO(at + 2);
+    goto mul_;
 
 #define BESIDE(name) \
     beside_##name : if (!computes_beside<tal_op::name>(r(at->a), number_in(*at), r(at->to)) && \

@@ -183,6 +183,12 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
         if (!has_length(s)) s.a = place(s.a);
         if (!has_number(s)) s.b = place(s.b);
     }
+    for (size_t i = 1; i < made.steps.size(); ++i) {
+        step& product = made.steps[i - 1];
+        const step& sum = made.steps[i];
+        const bool adds = product.op == verbs + int(tal_op::mul) && sum.op == verbs + int(tal_op::add);
+        if (adds && (sum.a == product.to) != (sum.b == product.to)) product.op = added_product;
+    }
     for (size_t i = 0; i < made.steps.size(); ++i) {
         if (made.steps[i].op < call || made.steps[i].op > iterate) continue;
         step &call = made.steps[i], &behind = made.steps[i + 1];

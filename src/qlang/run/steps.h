@@ -156,6 +156,7 @@ enum step_kind : uint16_t {
     skips,   // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
     missing, // to `to` when a is null
     present,
+    added_product,        // to: a*b, and the step behind it, which adds that to something, where all are floats
     verbs,                // to: a op b, by tal_op
     holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
     failing = holding + 6,
