@@ -97,6 +97,14 @@ int end_of(const tal_t* phrase, const q_source& source) {
 
 std::optional<q_beside_extreme> q_extreme_beside(const tal_t* phrase, const q_source& source) {
     const bool applied = phrase && phrase->type == TAL_LIST && phrase->len == 2;
+    if (applied && end_of(phrase, source) == 1) { // `first desc v` stands beside itself
+        const tal_t* const sorted = tal_items(phrase)[1];
+        const q_op_row* const sort = q_word_of(sorted, source);
+        const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
+        if (way == q_sorts::no || !q_is_column(tal_items(sorted)[1], source)) return std::nullopt;
+        const int64_t column = tal_items(sorted)[1]->i64;
+        return q_beside_extreme{column, column, way == q_sorts::downwards, true};
+    }
     if (!applied || !q_is_column(tal_items(phrase)[0], source)) return std::nullopt;
     const int64_t from = tal_items(phrase)[0]->i64;
     const tal_t* const place = tal_items(phrase)[1];
