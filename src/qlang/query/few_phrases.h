@@ -83,6 +83,7 @@ public:
     // Its last part, and what it would be without that one: what a word or verb looks at last.
     const few_part& last(int k) const { return parts[end[k] - 1]; }
     const few_part& first(int k) const { return parts[begin(k)]; }
+    const few_part& second(int k) const { return parts[begin(k) + 1]; }
     int size(int k) const { return end[k] - begin(k); } // in parts
     val value_of_last(int k, few_names& names, bool second) const {
         return value(begin(k) + second, end[k] - 1, names);

@@ -27,6 +27,7 @@ few_query::few_query(const few_clauses& asked, const few_table& table, few_names
     if (table.keys) known = std::ranges::copy(table.names(table.keys), known).out;
     std::ranges::copy(table.names(table.table), known);
     if (!take_apart(names)) what = other;
+    one_test = has_one_test();
     const tal_t* const to = what == change ? tal_dict_keys(clauses.columns) : nullptr;
     for (int k = 0; to && k < to->len; ++k) {
         changed[k] = int8_t(tal_table_find_col(table.table, tal_sym_at(to, k)));
@@ -89,6 +90,53 @@ static int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item)
     case tal_op::gt: return keep(std::greater<Item>());
     default: return keep(std::greater_equal<Item>());
     }
+}
+
+// Whether the items of a column compare so with a value as they lie there. Names have no order here, and mostly so many
+// bytes; floats may be nearly equal.
+static bool compares_words(const tal_t* column, tal_op op, const val_out& y) {
+    if (!is_compare(op) || y.word >= val::boxed || !is_plain_column(column)) return false;
+    if (-column->type != val::type_of(y.word) || column->type == TAL_F64) return false;
+    return column->type != TAL_SYM || ((op == tal_op::eq || op == tal_op::ne) && tal_width(column) == sizeof(int32_t));
+}
+static int64_t rows_that(const tal_t* column, tal_op op, const val_out& y, int64_t* row, int64_t count) {
+    return with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+        if constexpr (std::is_integral_v<Item>) {
+            using item = std::conditional_t<sizeof(Item) == 1, uint8_t, std::make_signed_t<Item>>;
+            const auto* const items = tal_data<item>(column);
+            return rows_that(op, item(y.payload), row, count, [items](int64_t i) { return items[i]; });
+        }
+        return count;
+    });
+}
+
+bool few_query::has_one_test() const {
+    if (what != column || conditions != 1 || phrases.size(0) != 3 || phrases.size(1) != 1) return false;
+    const few_part &beside = phrases.second(0), &verb = phrases.last(0);
+    return phrases.first(0).what == few_part::column && phrases.last(1).what == few_part::column &&
+           (beside.what == few_part::constant || beside.what == few_part::local) && verb.beside_name && verb.place >= 0;
+}
+val few_query::items_met(const few_table& table, q_locals_now locals) const {
+    if (!one_test || !is_for(table)) return {};
+    const few_part& beside = phrases.second(0);
+    const val_out y = beside.what == few_part::local ? locals.read(locals.self, beside.place) : beside.value;
+    const tal_t* const tested = table.column(phrases.first(0).place);
+    tal_t* const asked = table.column(phrases.last(1).place);
+    const auto op = tal_op(phrases.last(0).place);
+    if (!is_plain_column(asked) || tal_mmod(asked) != TAL_MMOD_HEAP || !compares_words(tested, op, y)) return {};
+    int64_t row[few_table::most + 1];
+    for (int64_t i = 0; i < table.rows; ++i) row[i] = i;
+    const int64_t count = rows_that(tested, op, y, row, table.rows);
+    if (count == table.rows) return val(share(asked));
+    ref items = tal_vec_like(asked, count);
+    if (items.failed()) return val(std::move(items));
+    with_width(tal_width(asked), [&]<class Item>(type_tag<Item>) {
+        const auto* const from = reinterpret_cast<const Item*>(asked + 1);
+        auto* const to = reinterpret_cast<Item*>(items.get() + 1);
+        for (int64_t i = 0; i < count; ++i) to[i] = from[row[i]];
+    });
+    if (asked->type != TAL_SYM) items->attrs |= asked->attrs & TAL_ATTR_HAS_NULLS;
+    return val(std::move(items));
 }
 
 rows_met::rows_met(const few_table& t, const query_node* code, q_locals_now locals)
@@ -154,20 +202,10 @@ bool rows_met::keep(const val& truth) {
 
 bool rows_met::compare(const tal_t* column, const few_part& verb, const val_out& y) {
     const auto op = tal_op(verb.place);
-    if (verb.place < 0 || !is_compare(op) || y.word >= val::boxed || !is_plain_column(column)) return false;
-    if (column->type == TAL_F64) return compare_reals(column, op, y);
-    const bool names = column->type == TAL_SYM; // which have no order here, and mostly so many bytes
-    if (names && ((op != tal_op::eq && op != tal_op::ne) || tal_width(column) != sizeof(int32_t))) return false;
-    if (-column->type != val::type_of(y.word)) return false;
-    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-        if constexpr (std::is_integral_v<Item>) {
-            using item = std::conditional_t<sizeof(Item) == 1, uint8_t, std::make_signed_t<Item>>;
-            const auto* const items = tal_data<item>(column);
-            const auto wanted = item(y.payload);
-            count = rows_that(op, wanted, row, count, [items](int64_t i) { return items[i]; });
-        }
-    });
-    return true;
+    if (verb.place < 0) return false;
+    if (column->type == TAL_F64)
+        return is_compare(op) && y.word < val::boxed && is_plain_column(column) && compare_reals(column, op, y);
+    return compares_words(column, op, y) && (count = rows_that(column, op, y, row, count), true);
 }
 
 bool rows_met::compare_reals(const tal_t* column, tal_op op, const val_out& y) {

@@ -211,10 +211,15 @@ val answer(rows_met& rows, const few_query& query, q_end end, int64_t* number) {
     }
 }
 
-// A query that stands in code stays taken apart beside it. Null without memory for that.
+// A query that stands in code stays taken apart beside it, for tables with the names of the last one.
+few_query* kept_beside(const query_node& code) {
+    tal_t* const room = tal_items(code.known)[0];
+    return room ? reinterpret_cast<few_query*>(room + 1) : nullptr;
+}
+// Null without memory for that.
 const few_query* query_in(const query_node& code, rows_met& rows) {
     ref& room = *rows.kept(0);
-    auto* query = room ? reinterpret_cast<few_query*>(room.get() + 1) : nullptr;
+    few_query* query = kept_beside(code);
     if (query && query->is_for(rows.table)) return query;
     if (!query) {
         ref made = tal_vec_of_len(TAL_U8, sizeof(few_query));
@@ -266,6 +271,8 @@ val ask_few(const query_node& code, tal_t* table, q_locals_now locals, q_end end
     if (table->type == -TAL_SYM) return change_named(code, table, locals);
     const few_table from(table);
     if (!from.is_one()) return {};
+    if (const few_query* const known = end == q_end::none ? kept_beside(code) : nullptr)
+        if (val items = known->items_met(from, locals); !items.is(val::none)) return items;
     rows_met rows(from, &code, locals);
     const few_query* const query = query_in(code, rows);
     return query ? answer(rows, *query, end, number) : val();

@@ -376,7 +376,8 @@ int registers_of::guards(const step& s) {
 }
 
 int registers_of::asks(const step& s) {
-    enter_frames();
+    const bool finds_names = code->function && code->function->scope == q_env_scope_now;
+    if (!finds_names) enter_frames(); // few rows need no more of them
     const on_registers::called& what = code->calls[(&s)[1].b];
     const q_node &n = *what.node, &query = *run::query_in(n);
     // Where the local is a number by now, its last table may still lie there.
@@ -399,6 +400,7 @@ int registers_of::asks(const step& s) {
 }
 
 int registers_of::asks_properly(const step& s) {
+    enter_frames();
     const q_node &n = *code->calls[(&s)[1].b].node, &query = *run::query_in(n);
     ref made[q_most_clauses];
     tal_t* args[q_most_clauses];

@@ -111,6 +111,7 @@ bool registers_of::begins_functions(const step& s) {
     marks |= has_rounds;
     const q_out x = at(given).word < val::boxed ? get(at(given)) : q_out(val(take(given)));
     made->begin_functions(take(functions), x);
+    if (answers_nobody(s)) made->keep_none();
     return true;
 }
 
@@ -213,6 +214,7 @@ int registers_of::iterates(const step& s) {
         if (word) callee = code_of_word(f, what.iter, all.all, arguments_of(s));
         if (callee && begins_rounds(what.iter, f, *callee, all.all, arguments_of(s), what.held)) {
             if (what.razed) rounds().raze();
+            if (answers_nobody(s)) rounds().keep_none();
             return next_round(s);
         }
     }

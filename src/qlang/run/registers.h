@@ -431,6 +431,12 @@ private:
         const q_node* const node = code->calls[(&call)[1].b].node;
         return node && node->flags & Q_NODE_UNUSED;
     }
+    // The same for the answer of this function, which such a step gives.
+    bool answers_nobody(const step& s) const {
+        const step& behind = (&s)[s.a];
+        return behind.op == leave && behind.a == s.to && (marks & (called | in_rounds | guarded)) == called &&
+               this[-1].is_unused(*this[-1].waits);
+    }
     void works_on(const step& call) const { // what calls from outside has said so itself
         if (const q_node* const node = code->calls[(&call)[1].b].node) q_works(*node);
     }

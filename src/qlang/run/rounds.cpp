@@ -311,7 +311,7 @@ void q_rounds::take_other(q_out given) {
         ended = true;
     } else if (kind == maps) {
         if (changes_rows || kept) make_records();
-        ended = ended || !answers->add(std::move(answer));
+        ended = ended || (answers && !answers->add(std::move(answer)));
     } else if (kind == converges) {
         ended = agree(answer, now) || agree(answer, first);
         if (!ended) now = std::move(answer), keep();
@@ -333,6 +333,7 @@ void q_rounds::take_other(q_out given) {
 val q_rounds::result() {
     if (now.failed()) return std::move(now);
     if (kind != maps && !scans) return std::move(now);
+    if (!answers) return val(tal_null());
     ref all = !kept ? answers->done() : changes_rows ? share(rows) : std::move(made_rows);
     if (keys && !all.failed()) all = tal_dict_new(std::move(keys), std::move(all));
     return q_unboxed(std::move(all));

@@ -60,11 +60,15 @@ public:
     // One answer of many. Errors have to be told of first.
     bool collects(const q_out& answer) {
         if (kind != maps || changes_rows || kept) return false;
-        return ended = ended || !answers->add(val(answer)), true;
+        val one(answer);
+        return ended = ended || (answers && !answers->add(std::move(one))), true;
     }
     void raze() { // that is what becomes of the answers
         changes_rows = false, collects_rows = false;
         if (answers && !keys) answers->join();
+    }
+    void keep_none() { // of the answers of what maps, as nobody looks at them
+        if (kind == maps && !changes_rows) answers.reset(), collects_rows = false;
     }
     val result(); // or the error that ended it
 
@@ -171,6 +175,8 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
     if (!item.word) return false;
     if (kind != maps) {
         to[follows] = answer;
+    } else if (!answers) {
+        // nobody looks at them
     } else if (tal_t* const so_far = answers->open(); so_far && takes_behind(so_far, answer)) {
         write_behind(so_far, answer);
     } else if (i != 1 || !answers->add(val(answer))) { // the first one says what they are
