@@ -651,7 +651,7 @@ chain_:
     if (next == registers_of::failed) goto failed;
     GO(now->code->steps + next);
 call_:
-    f = now->variable(*now->code->calls[at[1].b].head);
+    f = now->variable(*call_at(at).head);
     goto enter;
 call_row_: {
     const q_out row = to_let_go(at[2].to) ? q_out{} : row_of(r(at[1].to), r(at[2].to));

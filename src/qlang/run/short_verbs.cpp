@@ -173,9 +173,10 @@ side<int64_t> widen(const operand& x, uint64_t limit, int64_t* room) {
 bool rests(const operand& x, const operand& y, int64_t n, const target& room) {
     constexpr int64_t most = int64_t(1) << 20;
     const uintptr_t kind = whole_numbers::made<tal_op::mod>[x.kind][y.kind];
-    const int64_t by = *static_cast<const int64_t*>(y.items);
     const auto is_narrow = [](uintptr_t kind) { return type_infos[-val::type_of(kind)].width == sizeof(int32_t); };
-    if (!x.count || y.count || !kind || !is_narrow(x.kind) || !is_narrow(kind) || by <= 0 || by > most) return false;
+    if (!x.count || y.count || !kind || !is_narrow(x.kind) || !is_narrow(kind)) return false;
+    const int64_t by = *static_cast<const int64_t*>(y.items); // of an atom
+    if (by <= 0 || by > most) return false;
     const auto* const from = static_cast<const int32_t*>(x.items);
     uint32_t far = 0;
     for (int64_t i = 0; i < n; ++i) far |= uint32_t(from[i]) + (1U << 30);
