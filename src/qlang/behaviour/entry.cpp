@@ -45,19 +45,6 @@ int64_t place_of_symbol(tal_t* items, int64_t name, int searches) {
     return place < 0 ? -1 : place_of_word(items, place, searches);
 }
 
-// A text among a few texts and letters. Such letters, as in `("the";"a";"of")`, may be meant by a text of one.
-int64_t place_of_text(tal_t* items, const tal_t* wanted) {
-    if (items->type != TAL_LIST || !items->len || items->len > few) return unknown;
-    const std::string_view text = chars_of(wanted);
-    int64_t at = -1;
-    for (int64_t i = items->len - 1; i >= 0; --i) {
-        const tal_t* const x = tal_items(items)[i];
-        if (!x || (x->type != TAL_CHARV && (x->type != -TAL_CHARV || text.size() < 2))) return unknown;
-        if (x->type == TAL_CHARV && same_text(chars_of(x), text)) at = i;
-    }
-    return at;
-}
-
 bool is_real(const tal_t* items) { return items->type == TAL_F64 || items->type == TAL_DATETIME; }
 
 // Two names or ints are compared as one word. Unknown where some are kept in another way.
@@ -80,8 +67,8 @@ int64_t place_of_two(const tal_t* items, const tal_t* wanted) {
 }
 
 int64_t place_of_vector(tal_t* items, const tal_t* wanted) {
-    if (wanted->type == TAL_CHARV) {
-        if (const int64_t at = place_of_text(items, wanted); at != unknown) return at;
+    if (wanted->type == TAL_CHARV && items->type == TAL_LIST) {
+        if (const int64_t at = q_place_of_text(items, wanted); at != unknown) return at;
     }
     if (!q_holds_only_like(items, wanted)) return unknown;
     if (items->len > few) return keyed_rows_find_one(items, wanted);
@@ -204,6 +191,19 @@ int64_t place_of_row(const tal_t* table, tal_t* cells) {
 }
 
 } // namespace
+
+// Letters, as in `("the";"a";"of")`, may be meant by a text of one.
+int64_t q_place_of_text(const tal_t* items, const tal_t* wanted) {
+    if (!items->len || items->len > few) return unknown;
+    const std::string_view text = chars_of(wanted);
+    int64_t at = -1;
+    for (int64_t i = items->len - 1; i >= 0; --i) {
+        const tal_t* const x = tal_items(items)[i];
+        if (!x || (x->type != TAL_CHARV && (x->type != -TAL_CHARV || text.size() < 2))) return unknown;
+        if (x->type == TAL_CHARV && x->len == wanted->len && same_text(chars_of(x), text)) at = i;
+    }
+    return at;
+}
 
 int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
     if (wanted.word == val::i64 && items->type == TAL_I64) return place_of_word(items, wanted.payload, searches);

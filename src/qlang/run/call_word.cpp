@@ -229,7 +229,8 @@ q_out only_in(q_out x, q_out y) {
     if (x.word == val::c8 && v->type == TAL_CHARV)
         return {val::b8, find_byte(chars_of(v), char(x.payload)) != std::string_view::npos};
     if (x.word >= val::boxed && v->type == TAL_LIST && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV) {
-        const int64_t at = q_place_of_one(v, x);
+        int64_t at = q_place_of_text(v, reinterpret_cast<const tal_t*>(x.word));
+        if (at < -1) at = q_place_of_one(v, x);
         return at < -1 ? only_pair<quick_in>(x, y) : q_out{val::b8, at >= 0};
     }
     const bool alike = (x.word == val::i64 && v->type == TAL_I64) || (x.word == val::sym && v->type == TAL_SYM);
