@@ -374,6 +374,20 @@ bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
 template bool q_store_near<val::sym>(tal_t*, int64_t, const val_out&);
 template bool q_store_near<val::i64>(tal_t*, int64_t, const val_out&);
 
+bool q_counts_on(tal_t* dict, int64_t key, int64_t y) {
+    tal_t *const keys = reinterpret_cast<tal_t**>(dict + 1)[0], *const values = reinterpret_cast<tal_t**>(dict + 1)[1];
+    constexpr uint64_t longs = middle_for_items[val::i64];
+    const int64_t n = keys->len;
+    const bool counts = (tal_middle(keys) & middle_of_items) == (longs | TAL_ATTR_INDEX << 8) && n &&
+                        keys->index->type == TAL_I64 && !keys->index->len;
+    auto *const words = reinterpret_cast<int64_t*>(keys + 1), *const items = reinterpret_cast<int64_t*>(values + 1);
+    if (!counts || uint64_t(key) - uint64_t(words[0]) != uint64_t(n) || values->len != n || y == INT64_MIN)
+        return false;
+    if ((tal_middle(values) & middle_of_items) != longs || !has_room(keys, 8) || !has_room(values, 8)) return false;
+    words[n] = key, items[n] = y;
+    return keys->len = values->len = n + 1, true;
+}
+
 bool q_add_entry(tal_t* dict, val_out key, val_out y) {
     if (held_alone(dict, TAL_DICT)) {
         if (key.word == val::sym && enter_behind<val::sym>(dict, key.payload, y)) return true;

@@ -164,8 +164,8 @@ template <tal_op Op>
 [[gnu::always_inline]] inline bool computes_beside(const q_out& x, int64_t number, q_out& to) {
     constexpr bool divides = Op == tal_op::idiv || Op == tal_op::mod;
     if constexpr (Op != tal_op::div) {
-        const bool fits = divides ? uint64_t(x.payload) <= UINT32_MAX : !is_null(x.payload);
-        if (__builtin_expect(x.word == val::i64 && fits, 1))
+        if (__builtin_expect(x.word == val::i64, 1) &&
+            (divides ? uint64_t(x.payload) <= UINT32_MAX : !is_null(x.payload)))
             return set(to, val::i64, on_one<Op>(x.payload, number)), true;
     } else if (x.word == val::i64 && !is_null(x.payload)) {
         return on_reals<Op>(double(x.payload), double(number), to);
