@@ -117,54 +117,51 @@ static bool are_apart(int x, int first) { return x >= 0 ? x <= TAL_TIME : first 
 bool registers_of::rebuilds(const step& s) {
     tal_t* const x = list_to_change(s.a / int(sizeof(q_out)));
     const int count = items_of_rebuilt(s);
-    if (!x || x->len != count) return false;
-    const rebuilt_item first = rebuilt_behind(s, 0);
-    const uint16_t from = (&s)[1].to;
-    const q_out& y = at(from);
-    if (rebuilt_of(s) != 1 || first.grows || y.word < val::boxed || is_row(y) ||
-        !are_apart(reinterpret_cast<tal_t*>(y.word)->type, 0) || count >= long_texts)
-        return count < long_texts && rebuilds(s, x);
-    tal_t*& branch = whole<tal_t*>(x)[first.place];
-    if (uintptr_t(branch) != y.word) owner(branch) = take(from);
+    if (!x || x->len != count || count >= long_texts) return false;
+    const step& first = (&s)[1];
+    const q_out& y = at(first.to);
+    if (rebuilt_of(s) != 1 || first.b & item_grows || y.word < val::boxed || is_row(y) ||
+        !are_apart(reinterpret_cast<tal_t*>(y.word)->type, 0))
+        return rebuilds(s, x);
+    tal_t*& branch = whole<tal_t*>(x)[place_of_rebuilt(first)];
+    if (uintptr_t(branch) != y.word) owner(branch) = take(first.to);
     x->word[1] = 0; // what it knew of the kinds of its items
     return true;
 }
 bool registers_of::rebuilds(const step& s, tal_t* x) {
-    const int count = items_of_rebuilt(s), some = rebuilt_of(s);
+    const std::span changed(&s + 1, size_t(rebuilt_of(s)));
     tal_t** const items = whole<tal_t*>(x);
     bool apart = false; // nothing changes before all is known to fit
-    for (int i = 0; i < some; ++i) {
-        const rebuilt_item what = rebuilt_behind(s, i);
-        tal_t*& old = items[what.place];
-        const uint16_t from = register_behind(s, i);
-        const q_out& y = at(from);
-        if (what.grows) {
+    for (const step& one : changed) {
+        tal_t*& old = items[place_of_rebuilt(one)];
+        const q_out& y = at(one.to);
+        if (one.b & item_grows) {
             if (!old || old->type <= TAL_LIST || !takes_more(old, y)) return false;
-            if (some > 1 && y.word >= val::boxed) keep_own(from);
             apart = true;
         } else if (y.word < val::boxed) { // a number keeps its atom
             if (!old || !held_alone(old, uint8_t(val::type_of(y.word)))) return false;
         } else {
             if (is_row(y)) return false;
             apart = apart || are_apart(reinterpret_cast<tal_t*>(y.word)->type, 0);
-            if (some > 1 && uintptr_t(old) != y.word) keep_own(from); // it may be another item
         }
+        if (y.word >= val::boxed && changed.size() > 1 && uintptr_t(old) != y.word)
+            keep_own(one.to); // another item, perhaps
     }
     if (!apart) {
         int types[most_rebuilt];
-        for (int i = 0; i < count; ++i) types[i] = items[i] ? items[i]->type : int(TAL_NULL);
-        for (int i = 0; i < some; ++i)
-            if (const q_out& y = at(register_behind(s, i)); y.word >= val::boxed)
-                types[rebuilt_behind(s, i).place] = reinterpret_cast<tal_t*>(y.word)->type;
-        if (std::none_of(types, types + count, [&types](int x) { return are_apart(x, types[0]); })) return false;
+        for (int64_t i = 0; i < x->len; ++i) types[i] = items[i] ? items[i]->type : int(TAL_NULL);
+        for (const step& one : changed)
+            if (const q_out& y = at(one.to); y.word >= val::boxed)
+                types[place_of_rebuilt(one)] = reinterpret_cast<tal_t*>(y.word)->type;
+        if (std::none_of(types, types + x->len, [&types](int type) { return are_apart(type, types[0]); })) return false;
     }
-    for (int i = 0; i < some; ++i) {
-        const rebuilt_item what = rebuilt_behind(s, i);
-        const q_out& y = at(register_behind(s, i));
-        tal_t*& item = items[what.place];
-        if (y.word < val::boxed) what.grows ? write_behind(item, y) : void(item->i64 = y.payload);
-        else if (what.grows) write_alike(item, y);
-        else if (uintptr_t(item) != y.word) owner(item) = take(register_behind(s, i));
+    for (const step& one : changed) {
+        const bool grows = one.b & item_grows;
+        const q_out& y = at(one.to);
+        tal_t*& item = items[place_of_rebuilt(one)];
+        if (y.word < val::boxed) grows ? write_behind(item, y) : void(item->i64 = y.payload);
+        else if (grows) write_alike(item, y);
+        else if (uintptr_t(item) != y.word) owner(item) = take(one.to);
     }
     x->word[1] = 0;
     return true;

@@ -639,7 +639,7 @@ answer_:
     at = now->waits;
     GO(at + at->a);
 rebuild_: {
-    const step* const on = at + 1 + (rebuilt_of(*at) + 1) / 2;
+    const step* const on = at + 1 + rebuilt_of(*at);
     if (!now->rebuilds(*at)) GO(on + 1);
     GO(now->code->steps + on->b);
 }

@@ -126,8 +126,8 @@ enum step_kind : uint16_t {
              // goes on behind that for what takes longer
     collect, // to: a list of b registers, two in each step behind
     answer,  // the same for a function's answer, with `leave` behind that
-    rebuild, // a has registers for some of its items, two in each step behind, and on at the step that the last one of
-             // these names; goes on behind that where a is no such list, or somebody else's
+    rebuild, // a has registers for some of its items, one in each step behind, and on at the step that the one behind these
+             // names; goes on behind that where a is no such list, or somebody else's
     row_of_answers, // a function's answer is a!(..), a record of b registers, two in each step behind, and an iterator may
                     // put it into a table; goes on behind them where it has to be made
     chain, // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
@@ -183,19 +183,12 @@ constexpr bool calls_pair(int op) { return op >= pair && op <= join; } // with t
 // The i-th register of those that stand in the steps behind one.
 inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
 
-// Of a `rebuild`: how many items the list has, and how many of these change; which the i-th of them is, and whether the
-// register's value goes behind what it has.
-constexpr int most_rebuilt = 6;
-struct rebuilt_item {
-    int place;
-    bool grows;
-};
+// Of a `rebuild`: how many items the list has, and how many of these change. Each of those has a step behind: which one it is,
+// and whether the register's value goes behind what it has.
+constexpr int most_rebuilt = 6, item_grows = 8;
 inline int items_of_rebuilt(const step& s) { return s.b & 15; }
 inline int rebuilt_of(const step& s) { return s.b >> 4; }
-inline rebuilt_item rebuilt_behind(const step& s, int i) {
-    const int what = (&s)[1 + i / 2].b >> i % 2 * 4;
-    return {what & 7, (what & 8) != 0};
-}
+inline int place_of_rebuilt(const step& behind) { return behind.b & 7; }
 
 // How many a call gives, and a bit for each that lies in a temporary register. Of these the ones that `may_be_rows` are
 // items of a local that stay where they are, unless that is a table.

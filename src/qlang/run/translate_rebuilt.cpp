@@ -56,12 +56,7 @@ bool translation::rebuilds(const q_node& n) {
     points.back().puts_off |= joined != 0;
     rebuilt.add(slot);
     emit(rebuild, 0, local(slot), count | int(changed.size()) << 4);
-    for (size_t i = 0; i < changed.size(); i += 2) {
-        const auto what = [&](size_t k) {
-            return k < changed.size() ? changed[k] | (joined >> changed[k] & 1) << 3 : 0;
-        };
-        emit(aside, from[changed[i]], i + 1 < changed.size() ? from[changed[i + 1]] : 0, what(i) | what(i + 1) << 4);
-    }
+    for (const int i : changed) emit(aside, from[i], 0, i | (joined >> i & 1) * item_grows);
     const int on = emit(aside), item = joined ? new_register() : 0;
     for (int i = count - 1; i >= 0; --i) {
         if (!(joined >> i & 1)) continue;
