@@ -355,6 +355,20 @@ static bool moves_items(ref& x, const ref& y) {
     return true;
 }
 
+// `raze` of lists that were made for it: the first one takes the items of the others. Where one can't give them, those that
+// have gone lie before them.
+bool registers_of::razes(registers_of& all, const step& s) {
+    const q_out x = get(all.at(s.a));
+    auto* const list = reinterpret_cast<tal_t*>(x.word);
+    if (x.word < val::boxed || all.place(s.a) != list || !held_alone(list, TAL_LIST) || !list->len) return false;
+    const std::span<tal_t*> parts(whole<tal_t*>(list), size_t(list->len));
+    if (!std::ranges::all_of(parts, [](const tal_t* part) { return part && part->type == TAL_LIST; })) return false;
+    for (tal_t*& part : parts.subspan(1))
+        if (part->len && !moves_items(owner(parts[0]), owner(part))) return false;
+    ref first = share(parts[0]);
+    return first->len && all.keep(s.to, std::move(first)) && all.done_with(x, s.a, s.to);
+}
+
 // A list beside another or a vector: what was made for the left side grows.
 bool registers_of::joins_lists(const step& s) {
     const auto type_of = [](const q_out& x) {

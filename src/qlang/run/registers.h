@@ -191,6 +191,7 @@ public:
     static bool part_of_text(registers_of& all, const step& s) { return all.between(s); } // `a#b _ c`
     static bool repeated(registers_of& all, const step& s) { return all.repeats(s); }     // `raze a#enlist b`
     static bool paired(registers_of& all, const step& s);                                 // `count distinct a`
+    static bool razes(registers_of& all, const step& s);                                  // `raze a`
     static bool puts_first(registers_of& all, const step& s);                             // `(enlist a),b`
     static bool column(registers_of& all, const step& s);                                 // `a[;b]`
     static bool part_asked(registers_of& all, const step& s);                             // `first a vs b`

@@ -407,9 +407,8 @@ int translation::value_of(const q_node& n, int want) {
             for (const measured& known : lengths)
                 if (known.slot == n.kids[1]->slot) return known.at;
         }
-        const q_node* const outside = std::exchange(razed, inner_name(n) == "raze" ? n.kids[1] : nullptr);
+        if (inner_name(n) == "raze" && iteration_of(*n.kids[1]).f) return razes_each(n, want);
         const int a = expression(*n.kids[1]);
-        razed = outside;
         return a < 0 ? a : called_word(n, a, want);
     }
     if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;

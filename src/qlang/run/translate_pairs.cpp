@@ -20,6 +20,17 @@ int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
     return after_pair(on, to, want, before);
 }
 
+int translation::razes_each(const q_node& n, int want) {
+    const int before = temporary, to = want < 0 ? new_register() : want;
+    const q_node* const outside = std::exchange(razed, n.kids[1]);
+    const int a = expression(*n.kids[1]);
+    razed = outside;
+    if (a < 0) return a;
+    const int on = tries_pair(to, a, a, {.node = &n, .fused = registers_of::razes});
+    called_word(n, a, to);
+    return after_pair(on, to, want, before);
+}
+
 int translation::text_behind(const q_node& n, int want) {
     const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
     const q_node& text = *n.kids[2];

@@ -280,6 +280,7 @@ private:
         if (points.back().changed < 0) temporary = want < 0 ? to + 1 : before; // nothing else has a use any more
         return to;
     }
+    int razes_each(const q_node& n, int want);                       // `raze f each x`
     int put_first(const q_node& n, int want);                        // `(enlist x),y`
     int text_behind(const q_node& n, int want);                      // `x,string y`
     int name_of_two(const q_node& n, int want);                      // `` ` sv x,y ``
