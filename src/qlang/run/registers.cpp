@@ -622,6 +622,10 @@ bool registers_of::collect_values(const step& s) {
     while (i < count && !keeps_apart(s, i)) ++i;
     if (i < count && count < long_texts)
         return keep(s.to, q_short_list(count, [&](int64_t k) { return take(register_behind(s, int(k))); }));
+    return collects_any(s);
+}
+bool registers_of::collects_any(const step& s) {
+    const int count = s.b;
     ref items[most_collected];
     tal_t* all[most_collected];
     for (int i = 0; i < count; ++i) {

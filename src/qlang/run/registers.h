@@ -205,6 +205,7 @@ public:
     bool makes_table(const step& s); // of columns that are vectors
     bool collect(const step& s);     // a list of registers
     bool collect_values(const step& s);
+    [[gnu::noinline]] bool collects_any(const step& s);
     // Whether item i is a vector, or an atom of another kind than the first, so that all lie in a list.
     bool keeps_apart(const step& s, int i);
     // A function's answer of a few items, written over those that the caller's register had.
@@ -471,9 +472,8 @@ private:
     }
     // Lets go what was made for the register that had x, when the answer has not taken its place.
     bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
-        if (x.word >= val::boxed && (offset != to || at(to).word < val::boxed)) {
-            if (was_made(offset)) *holder(offset) = ref();
-        }
+        const bool may_go = x.word >= val::boxed && offset >= code->first_temporary;
+        if (may_go && (offset != to || at(to).word < val::boxed) && was_made(offset)) *holder(offset) = ref();
         return true;
     }
 
