@@ -83,6 +83,15 @@ bool registers_of::add_row(tal_t*& x, ref& y) {
     return true;
 }
 
+// A text behind others, which a long list keeps side by side.
+static bool add_text(tal_t*& x, const ref& text) {
+    if (!x->len || text->type != TAL_CHARV) return false;
+    if (held_alone(x, TAL_STR) && may_be_packed(text))
+        return !replace(owner(x), tal_str_vec_append(std::move(owner(x)), chars_of(text)));
+    if (!held_alone(x, TAL_LIST) || x->len + 1 >= long_texts || is_full(x)) return false;
+    return tal_items(x)[x->len++] = text.share().detach(), true;
+}
+
 val registers_of::adds_to_global(const q_node& n, uint16_t row) {
     tal_t** const place = q_global_place(n, nullptr);
     if (!place) return {};
@@ -218,7 +227,8 @@ bool registers_of::grow_item(tal_t* x, const q_out& i, const q_out& y, const q_n
     if (!is_collection(added)) return false;
     if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0]) { // a record behind others, or the first one
         ref row = share(tal_items(added)[0]);
-        if (begins && row->type == TAL_LIST ? (owner(item) = share(added), true) : add_row(item, row))
+        if (begins && row->type == TAL_LIST ? (owner(item) = share(added), true)
+                                            : add_text(item, row) || add_row(item, row))
             return tal_vec_touch(place.list), true;
     }
     if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
