@@ -63,7 +63,21 @@ bool run::quick_within(q_out x, q_out y, val& out) {
     });
 }
 
+// Of a few numbers, one by one.
+static bool powers(const tal_t* all, const q_out& power, val& out) {
+    if ((all->type != TAL_I64 && all->type != TAL_F64) || !all->len || all->len > few_items) return false;
+    ref made = tal_vec_of_len(TAL_F64, all->len);
+    if (made.failed()) return false;
+    for (int64_t i = 0; i < all->len; ++i) {
+        val one;
+        if (!run::quick_power({uintptr_t(val::kind_of(-all->type)), tal_data<int64_t>(all)[i]}, power, one))
+            return false;
+        tal_data<double>(made)[i] = one.as_f64();
+    }
+    return out = val(std::move(made)), true;
+}
 bool run::quick_power(q_out x, q_out y, val& out) {
+    if (const tal_t* const all = q_plain_vector(x); all && y.word < val::boxed) return powers(all, y, out);
     double base, power;
     if (!as_float(x, &base) || !as_float(y, &power) || std::isinf(power)) return false;
     const double result = power == 2 ? base * base : std::pow(base, power);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "ops/items/few_bytes.h"
 #include "ops/rows/texts.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/lambda.h"
@@ -149,18 +150,21 @@ bool q_short_entries(val_out dict, val_out keys, val& out) {
     tal_t* const known = q_keys_of(dict);
     if (!known || keys.word < val::boxed || known->type != sought->type || known->type <= 0) return false;
     if (known->type > TAL_TIME || !sought->len || sought->len > few_items) return false;
-    const bool few_letters = known->type == TAL_CHARV && known->len <= few_items && !tal_is_slice(known);
-    const auto place_of = [&](const val_out& key) {
-        if (!few_letters) return key.word ? q_entry_of(known, key) : -2;
-        const void* at = std::memchr(known + 1, int(key.payload), size_t(known->len));
-        return at ? static_cast<const char*>(at) - tal_data<char>(known) : -1;
-    };
     int64_t places[few_items];
     bool lacks = false;
-    for (int64_t i = 0; i < sought->len; ++i) {
-        places[i] = place_of(on_registers::other_item({const_cast<tal_t*>(sought), i}));
-        if (places[i] < -1) return false;
-        lacks |= places[i] < 0;
+    if (known->type == TAL_CHARV && known->len <= few_items) {
+        const std::string_view letters = chars_of(known), wanted = chars_of(sought);
+        for (size_t i = 0; i < wanted.size(); ++i) {
+            places[i] = int64_t(find_byte(letters, wanted[i])); // -1 without it
+            lacks |= places[i] < 0;
+        }
+    } else {
+        for (int64_t i = 0; i < sought->len; ++i) {
+            const val_out key = on_registers::other_item({const_cast<tal_t*>(sought), i});
+            places[i] = key.word ? q_entry_of(known, key) : -2;
+            if (places[i] < -1) return false;
+            lacks |= places[i] < 0;
+        }
     }
     ref all = values_at(reinterpret_cast<const tal_t*>(dict.word), places, sought->len, lacks);
     return all && !all.failed() && (out = val(std::move(all)), true);
