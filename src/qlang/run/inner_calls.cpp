@@ -74,6 +74,32 @@ registers_of* registers_of::enters_inner(const step& s, tal_t* f) {
     return arguments_of(s) == 2 && (one || q_applies_list(f)) ? enters_applied(s, !one) : nullptr;
 }
 
+// What is nothing but arithmetic and is given numbers needs no registers.
+bool registers_of::computes_call(const step& s, const q_code& callee) {
+    q_bare_arguments given;
+    for (int i = 0; i < callee.params; ++i) {
+        const q_out x = get(at(register_behind((&s)[1], i)));
+        if (x.word >= val::boxed) return false;
+        given.set(i, x);
+    }
+    const q_out answer = q_compute(callee, given);
+    return answer.word && answer.word < val::boxed && (set(at(s.to), answer.word, answer.payload), true);
+}
+
+// The same for a projection that is given the last one.
+bool registers_of::computes_projection(const step& s, const tal_t* f) {
+    if (q_carrier(f) != Q_PROJECTION || arguments_of(s) != 1 || !std::has_single_bit(q_open_places(f))) return false;
+    tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
+    const int places = int(f->len) - Q_PROJ_ARGS, open = std::countr_zero(q_open_places(f));
+    const q_code* const callee = places <= q_bare_arguments::most ? q_code_taking(slots[Q_PROJ_FN], places) : nullptr;
+    const q_out x = get(at((&s)[2].to));
+    if (!callee || !callee->computes || x.word >= val::boxed || tal_interrupted()) return false;
+    q_bare_arguments given;
+    for (int i = 0; i < places; ++i) given.set(i, i == open ? x : look_at(slots[Q_PROJ_ARGS + i]));
+    const q_out answer = q_compute(*callee, given);
+    return answer.word && keep(s.to, answer);
+}
+
 registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     tal_t* const* const slots = reinterpret_cast<tal_t* const*>(f + 1);
     tal_t* const inner = slots[Q_PROJ_FN];
@@ -84,13 +110,16 @@ registers_of* registers_of::enters_projection(const step& s, tal_t* f) {
     if (std::popcount(open) != arguments_of(s) || at((&s)[2].to).word == uintptr_t(&__tal_null))
         return nullptr; // as in `f[]`
     registers_of* made = behind(this, *callee->on_registers);
+    q_out* const to = made->r;
     for (int i = 0, used = 0; i < places; ++i) {
         if (open >> i & 1) {
             const uint16_t offset = register_behind((&s)[1], used++);
-            made->give(i, at(offset).word < val::boxed ? get(at(offset)) : given(s, offset));
+            const q_out x = get(at(offset));
+            if (x.word < val::boxed) set(to[i], x.word, x.payload);
+            else made->give(i, given(s, offset));
         } else {
             tal_t* const held = slots[Q_PROJ_ARGS + i];
-            if (is_plain_long(held)) set(made->r[i], val::i64, held->i64);
+            if (is_plain_long(held)) set(to[i], val::i64, held->i64);
             else made->give(i, val::from(held));
         }
     }

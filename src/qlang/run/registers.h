@@ -97,9 +97,10 @@ public:
     static const registers_of* set_deepest(const registers_of* x) { return std::exchange(stack.deepest, x); }
     const registers_of* deepest_from_here() const { return this + (q_frame_limit - q_frame_depth()); }
     void end() {
-        if (__builtin_expect(marks & (owns | has_rounds | guarded), 0)) let_go_of_all();
+        const bool has_nothing = marks == called;
+        if (!has_nothing && marks & (owns | has_rounds | guarded)) let_go_of_all();
         stack.top = this - 1;
-        if (marks & holds_code) tal_release(lambda);
+        if (!has_nothing && marks & holds_code) tal_release(lambda);
     }
     // Whether there is nothing to look after but values: no frame, and nobody has asked for the caller's locals.
     bool is_bare_call() const { return (marks & (called | framed | in_rounds | guarded)) == called && !this[-1].asked; }
@@ -314,6 +315,8 @@ public:
     // Begins what a projection or composition has in it, or what `@` or `.` calls; null where it has to be called properly.
     registers_of* enters_inner(const step& s, tal_t* f);
     registers_of* enters_projection(const step& s, tal_t* f);
+    bool computes_projection(const step& s, const tal_t* f);
+    bool computes_call(const step& s, const q_code& callee);
     registers_of* enters_composition(const step& s, tal_t* f);
     registers_of* enters_applied(const step& s, bool listed); // the second argument is a list of what it takes
     // The steps that the statement has for functions, where one stands in the place of data; 0 for all else.
