@@ -196,7 +196,7 @@ void q_rounds::find_items() {
     const on_registers::step_code* const steps = code->on_registers;
     if (applies || !steps) return;
     if (!(steps->changes & stays())) lent = uint8_t(stays());
-    for (int place = 0, made_ones = 0; place < count; ++place) // there is room for one item that has to be made
+    for (int place = 0, made_ones = 0; !one && place < count; ++place) // there is room for one item that has to be made
         if (taken >> place & 1 && !list_of(from[place].look()) && made_ones++) lent &= uint8_t(~(1u << place));
     in_step = kind == maps && !one && lent == stays();
     if (!one || ended || (scans && kind != maps)) return;

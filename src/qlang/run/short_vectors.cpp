@@ -254,6 +254,10 @@ static bool join_vectors(const tal_t* x, const tal_t* y, ref& room) {
 bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     const tal_t *const v = q_plain_vector(x), *const w = q_plain_vector(y);
     if (v && w && v->type == w->type) return join_vectors(v, w, room);
+    if (x.word == val::sym) {
+        const val_out names[] = {x, y};
+        if (q_short_names(names, 2, room)) return true;
+    }
     if (join_parts([&](int64_t i) -> const val_out& { return i ? y : x; }, 2, room)) return true;
     const auto is_list = [](const val_out& a) {
         return a.word >= val::boxed && reinterpret_cast<tal_t*>(a.word)->type == TAL_LIST;
