@@ -421,7 +421,7 @@ int registers_of::signals(const step& s) {
 
 int registers_of::takes_answer(const step& s, q_out given) {
     val x(given);
-    if (code->of_globals && asked && !globals->find(*code)) return fails_with(val(q_err(Q_ERR_STOP)));
+    if (code->of_globals && asked && !globals->find_places()) return fails_with(val(q_err(Q_ERR_STOP)));
     if (asked) read();
     if (x.failed()) return fails_with(std::move(x));
     if (is_unused(s)) return index_of(s) + s.a;

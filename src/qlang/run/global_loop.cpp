@@ -33,15 +33,17 @@ loop_globals::loop_globals(const global_loop& loop, int64_t turns_left)
     places[names.size()] = &left;
 }
 
-bool loop_globals::find(const step_code& code) {
+bool loop_globals::find_places() {
     if (q_env_watched || q_env_awaits_definition() || tal_eval_get_restricted() || turns.failed()) return false;
     if (epoch != q_env_epoch) {
         for (size_t i = 0; i < names.size(); ++i)
             if (!(places[i] = place_of(names[i]))) return false;
         epoch = q_env_epoch;
     }
-    const bool fit = std::all_of(places, places + names.size(), [](tal_t** x) { return takes(*x); });
-    return fit && (!code.may_call || computing_functions{{places, names.size()}}.take_all(code));
+    return std::all_of(places, places + names.size(), [](tal_t** x) { return takes(*x); });
+}
+bool loop_globals::find(const step_code& code) {
+    return find_places() && (!code.may_call || computing_functions{{places, names.size()}}.take_all(code));
 }
 
 // The globals that a loop may have as locals, and the turns that are left.

@@ -20,6 +20,7 @@ public:
 
     // Again after others were at work; false where steps can't have one of them, or somebody wants to hear of each change.
     bool find(const step_code& code);
+    bool find_places(); // the same for the globals alone: a function that has lost its steps meanwhile does what it did
     // Whether one can have such a value without anybody's being told.
     static bool takes(const tal_t* x);
     void read(const step_code& code, q_out* to) const {

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "qlang/run/global_loop.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/translation.h"
@@ -244,6 +245,13 @@ const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
     return code = q_keep_beside_nodes(lambda, store.finish()) ? nullptr : kept;
 }
 
+// `hits[x]+:1` and `n+:1`, but nothing that could give a name another function.
+bool computing_functions::changes_other(const q_node& n) const {
+    const bool keeps_kind = (n.value || n.count > 1) && tal_sym_text(n.name).find('.') == std::string_view::npos;
+    q_env_cell cell;
+    tal_t** const place = keeps_kind ? q_env_cell_find(&cell, n.name) : nullptr;
+    return place && loop_globals::takes(*place) && std::ranges::find(moving, place) == moving.end();
+}
 bool computing_functions::takes(const step_code& code, int i) {
     const step& s = code.steps[i];
     const auto stands_still = [this](const q_node& name) { // no part of a dictionary that may move
@@ -269,8 +277,8 @@ bool computing_functions::takes(const step_code& code, int i) {
     case guarded:
     case ask:
     case iterate:
-    case as_calls:
-    case outside: return false;
+    case as_calls: return false;
+    case outside: return is_last && changes_other(*code.calls[(&s)[1].b].node);
     default: return true;
     }
 }
@@ -283,9 +291,12 @@ bool computing_functions::take(const tal_t* f) {
         if (!takes(*code->on_registers, i)) return false;
     return true;
 }
-bool computing_functions::take_all(const step_code& loop) {
-    for (int i = 0; i < loop.count; ++i)
-        if (loop.steps[i].op == call && !takes(loop, i)) return false;
+bool computing_functions::take_all(const step_code& loop) const {
+    for (int i = 0; i < loop.count; ++i) {
+        if (loop.steps[i].op != call) continue;
+        const bool last = loop.points[loop.point_of[i]].node == loop.calls[loop.steps[i + 1].b].node;
+        if (!computing_functions{moving, last}.takes(loop, i)) return false;
+    }
     return true;
 }
 

@@ -305,17 +305,20 @@ struct global_loop : q_node {
 };
 
 // Functions that see no variables but their own and those that stand still, and change none, nor do those that they call. A
-// loop may call them while it has globals in registers.
+// loop may call them while it has globals in registers. What a statement calls last may also change a value that the loop
+// does not name, since nothing behind that can make the statement begin anew.
 struct computing_functions {
     std::span<tal_t** const> moving; // where the globals of the loop lie
+    bool is_last = false;
     int count = 0;
     const tal_t* known[16];
 
-    bool take(const tal_t* f);            // whether it is one
-    bool take_all(const step_code& loop); // that the loop calls by name
+    bool take(const tal_t* f);                  // whether it is one
+    bool take_all(const step_code& loop) const; // that the loop calls by name
 
 private:
     bool takes(const step_code& code, int i);
+    bool changes_other(const q_node& assignment) const;
 };
 
 inline q_run_fn plain_run(const q_node& n) {

@@ -58,14 +58,15 @@ bool translation::may_call(const q_node& n) const {
     return false;
 }
 
-bool translation::runs_alone(const q_node& n) const {
+bool translation::runs_alone(const q_node& n, bool is_last) const {
     if (!of_globals() || n.kind == Q_RUN_LOCAL || n.kind == Q_RUN_HOLE) return true;
     if (n.kind == Q_RUN_CONST) return !q_is_fn(n.value) || q_is_builtin(n.value);
     if (!n.kids || n.run == run::signal || run::query_in(n) || (n.name && n.slot < 0)) return false;
     bool named = (n.count == 2 || n.count == 3) && run::is_repeatable(n); // a word, which may have a name
     if (calls_function(n)) {
         const q_node& head = *n.kids[0];
-        named = head.run == run::global && computing_functions{globals}.take(q_env_cell_look(&head.cell, head.name));
+        named = head.run == run::global &&
+                computing_functions{globals, is_last}.take(q_env_cell_look(&head.cell, head.name));
         if (!named) return false;
     } else if (iteration_of(n).f || run::protected_arguments_of(n).count) {
         return false;

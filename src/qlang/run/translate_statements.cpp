@@ -203,7 +203,7 @@ bool translation::statement(const q_node& n, bool always) {
             done = std::all_of(n.kids, n.kids + n.count, [&](auto* kid) { return statement(*kid, always); });
         else {
             begin({&n});
-            done = runs_alone(n) && assignment(n);
+            done = runs_alone(n, true) && assignment(n);
             done_by(n, length);
             points[known].yes = here();
         }

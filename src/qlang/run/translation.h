@@ -174,7 +174,7 @@ private:
     bool holds_data(const q_node& head) const; // a local, before the loop and in it
     bool may_call(const q_node& n) const;
     // Whether nobody else looks at the globals of a loop while a part of it runs, or changes them.
-    bool runs_alone(const q_node& n) const;
+    bool runs_alone(const q_node& n, bool is_last = false) const; // `is_last`: it is a whole statement
     bool of_globals() const { return !globals.empty(); }
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);

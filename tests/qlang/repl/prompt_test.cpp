@@ -328,6 +328,13 @@ TEST_F(prompt, stops_a_timer_at_ctrl_c) {
     EXPECT_NE(seen.find("abcd"), std::string::npos);
 }
 
+// A function that loses its steps meanwhile, as they are of no use to it, does not stop the loop that calls it.
+TEST_F(prompt, runs_a_loop_to_its_end) {
+    typist user(home);
+    user.session.type("f:{x+first 1?1};i:s:0;while[i<3000;s+:f[i]mod 3;i+:1];-1\"at \",string i;\r");
+    EXPECT_NE(user.session.until("at 3000").find("at 3000"), std::string::npos);
+}
+
 TEST_F(prompt, leaves_the_terminal_in_order_when_it_is_killed) {
     for (const int number : {SIGTERM, SIGSEGV, SIGHUP}) {
         typist user(home);
