@@ -131,12 +131,14 @@ private:
         if (const iteration what = steps.iteration_of(n); what.f) return iterates(x, what);
         if (const std::string_view name = n.count == 2 ? names_word(x, *n.kids[0]) : ""; !name.empty())
             return ++made, asks_all(x, n, name);
-        if (n.value) return word(x, n);
-        return x.run = brief::index, indexes(n) && kids(x, n.kids, 2);
+        if (indexes(n)) return x.run = brief::index, kids(x, n.kids, 2);
+        return n.value && word(x, n);
     }
     static bool indexes(const q_node& n) {
-        const bool one = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !n.value && n.by_head;
-        return one && (n.kids[0]->kind == Q_RUN_LOCAL || n.kids[0]->run == run::global);
+        if (n.kind != Q_RUN_OTHER || n.count != 2 || !n.kids || n.flags & ~Q_NODE_UNUSED) return false;
+        const q_node& head = *n.kids[0];
+        if (head.kind == Q_RUN_CONST) return uint8_t(head.value->type) <= TAL_DICT; // as `"0123456789abcdef"x`
+        return !n.value && n.by_head && (head.kind == Q_RUN_LOCAL || head.run == run::global);
     }
 
     // `any` and `all` are written in q.
