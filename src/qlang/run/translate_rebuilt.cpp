@@ -1,6 +1,6 @@
 // Functions that answer their state anew: `{(x[0]+y;x[1],y)}` and `{[t;v](t 0;put[t 1;v];t 2)}`. Where x is such a list, and
-// nobody else has it, the answer is x itself with other items in it; and what is called may have the item for its own that
-// the answer has another one for.
+// nobody else has it, the answer is x itself with other items in it; and what is called may change the one that it is given
+// where that lies.
 #include "qlang/run/protected_call.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/translation.h"
