@@ -3,6 +3,7 @@
 
 #include <cmath>
 
+#include "ops/expression/expression.h"
 #include "ops/items/kernels.h"
 #include "ops/items/unary.h"
 #include "ops/totals/totals.h"
@@ -83,4 +84,32 @@ void q_wsum_columns(tal_t* const* args, ref* columns) {
 void q_wavg_columns(tal_t* const* args, ref* columns) {
     columns[0] = weigh_items(args[0], args[1], &columns[1]).value_or(ref());
 }
+
+static int as_float(expression* e, int x) {
+    const ref one = tal_f64(1);
+    return e->type(x) == TAL_F64 ? x : e->apply(tal_op::mul, x, e->constant(one));
+}
+
+static bool is_number(int8_t type) { return type >= TAL_I16 && type <= TAL_F64; }
+
+bool q_wsum_steps(expression* e, const int* args, int* made) {
+    if (!is_number(e->type(args[0])) || !is_number(e->type(args[1]))) return false;
+    const bool whole = e->type(args[0]) <= TAL_I64 && e->type(args[1]) <= TAL_I64;
+    made[0] = e->apply(tal_op::mul, args[0], whole ? as_float(e, args[1]) : args[1]);
+    return made[0] >= 0;
+}
+
+// A null weight is left out by the sum; one beside a null has to be.
+bool q_wavg_steps(expression* e, const int* args, int* made) {
+    if (!is_number(e->type(args[0])) || !is_number(e->type(args[1]))) return false;
+    const int weight = as_float(e, args[0]), value = as_float(e, args[1]);
+    made[0] = weight;
+    if (e->may_have_nulls(args[1])) {
+        const ref null = tal_typed_null(-TAL_F64), zero = tal_f64(0);
+        made[0] = e->choose(e->apply(tal_op::ne, value, e->constant(null)), weight, e->constant(zero));
+    }
+    made[1] = e->apply(tal_op::mul, weight, value);
+    return made[0] >= 0 && made[1] >= 0;
+}
+
 ref q_wavg_of(const ref* totals) { return weighted_means(totals[0], totals[1]); }

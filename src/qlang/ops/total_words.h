@@ -3,6 +3,8 @@
 
 #include "mem/ref.h"
 
+class expression;
+
 ref q_sum(tal_t* x);
 ref q_prd(tal_t* x);
 ref q_avg(tal_t* x);
@@ -14,4 +16,6 @@ ref q_last(tal_t* x);
 void q_truth_column(tal_t* const* x, ref* columns); // any, all: the greatest and the least of them
 void q_wsum_columns(tal_t* const* args, ref* columns);
 void q_wavg_columns(tal_t* const* args, ref* columns); // weights, weighted items
+bool q_wsum_steps(expression* e, const int* args, int* made);
+bool q_wavg_steps(expression* e, const int* args, int* made);
 ref q_wavg_of(const ref* totals);

@@ -296,7 +296,10 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, tal_t* group) c
 bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
     const q_known_total known = q_total_of(part, scope->source);
     const q_group_rule& rule = *known.rule;
-    if (from == reading::table) return (rule.ops[0] == agg::count || !rule.columns) && add_in_place(known, alone);
+    if (from == reading::table) {
+        if (rule.steps) return add_steps(known);
+        return (rule.ops[0] == agg::count || !rule.columns) && add_in_place(known, alone);
+    }
     ref column[2];
     for (size_t i = 0; i < known.args.size(); ++i) {
         tal_t* tree = known.args[i];
@@ -397,12 +400,35 @@ bool engine_phrases::add_in_place(const q_known_total& known, bool alone) {
         if (scope->source.rows < q_few_rows) return false;
         step = q_add_step(*program, tree, *scope);
         if (step < 0 || program->is_constant(step)) return false;
-        column = program->vector_of(step, 0);
-        if (column.failed()) return false;
-        if (program->may_have_nulls(step)) column->attrs |= TAL_ATTR_HAS_NULLS;
+        column = items_of_step(step);
     }
-    return is_collection(column) && (alone || is_computable(column->type)) &&
+    return !column.failed() && is_collection(column) && (alone || is_computable(column->type)) &&
            push(known.rule->ops[0], std::move(column), {}, step);
+}
+
+// A vector without items that says how they are.
+ref engine_phrases::items_of_step(int step) const {
+    ref none = program->vector_of(step, 0);
+    if (!none.failed() && program->may_have_nulls(step)) none->attrs |= TAL_ATTR_HAS_NULLS;
+    return none;
+}
+
+// Totals of what is made of the arguments, such as v wavg w.
+bool engine_phrases::add_steps(const q_known_total& known) {
+    if (scope->source.rows < q_few_rows) return false;
+    int args[2] = {}, made[std::size(known.rule->ops)];
+    for (size_t i = 0; i < known.args.size(); ++i) {
+        args[i] = q_add_step(*program, known.args[i], *scope);
+        if (args[i] < 0 || program->is_constant(args[i])) return false;
+    }
+    if (!known.rule->steps(program, args, made)) return false;
+    for (int i = 0; i < known.rule->count; ++i) {
+        tal_t* const column = program->column_of(made[i]);
+        ref items = column ? share(column) : items_of_step(made[i]);
+        if (items.failed() || !push(known.rule->ops[i], std::move(items), {}, column ? expression::refused : made[i]))
+            return false;
+    }
+    return true;
 }
 
 bool engine_phrases::push(agg op, ref column, ref other, int step) {

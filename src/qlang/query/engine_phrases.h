@@ -98,6 +98,8 @@ private:
     bool add_largest(const tal_t* phrase);
     bool add_beside(const tal_t* phrase);
     bool add_in_place(const q_known_total& known, bool alone);
+    bool add_steps(const q_known_total& known);
+    ref items_of_step(int step) const;
     bool push(agg op, ref column, ref other = {}, int step = expression::refused);
 
     q_scope* scope = nullptr;

@@ -180,8 +180,8 @@ constexpr q_op_row iterator(const char* name, q_iter_id id) {
 
 // ---- totals that are made of others ------------------------------------------------------------
 
-constexpr q_group_rule weighted_sum{1, {agg::sum}, q_wsum_columns};
-constexpr q_group_rule weighted_mean{2, {agg::sum, agg::sum}, q_wavg_columns, q_wavg_of};
+constexpr q_group_rule weighted_sum{1, {agg::sum}, q_wsum_columns, nullptr, q_wsum_steps};
+constexpr q_group_rule weighted_mean{2, {agg::sum, agg::sum}, q_wavg_columns, q_wavg_of, q_wavg_steps};
 constexpr q_group_rule some_true{1, {agg::max}, q_truth_column}, all_true{1, {agg::min}, q_truth_column};
 
 // ---- the table ---------------------------------------------------------------------------------

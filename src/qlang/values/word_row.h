@@ -12,6 +12,7 @@
 
 #include "qlang/values/function_value.h"
 
+class expression;            // ops/expression/expression.h
 enum class agg : uint8_t;    // ops/groups/aggregate.h
 enum class tal_op : uint8_t; // ops/items/result_type.h
 
@@ -53,6 +54,8 @@ struct q_group_rule {
     // such arguments. Null where the arguments themselves are aggregated.
     void (*columns)(tal_t* const* args, ref* columns) = nullptr;
     ref (*value)(const ref* totals) = nullptr; // null where the only aggregate is the value
+    // The same columns as steps of an expression, so that none has to be made. False where there are no such steps.
+    bool (*steps)(expression* e, const int* args, int* made) = nullptr;
 };
 
 // Which way a word sorts a vector, for queries that want only the first items of each group.
