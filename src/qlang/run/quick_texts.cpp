@@ -78,7 +78,8 @@ bool run::short_string(const q_out& x, const q_out&, ref& room) {
 }
 q_out run::text_behind(q_out x, q_out y) {
     char letters[longest_item_text];
-    const std::string_view before = text(x) ? chars_of(text(x)) : std::string_view(), last = written(y, letters);
+    const char first = char(x.payload);
+    const std::string_view before = text_of(x, first), last = written(y, letters);
     const size_t size = before.size() + last.size();
     ref both =
         before.data() && last.data() && size <= size_t(most_bytes) ? tal_vec_of_len(TAL_CHARV, int64_t(size)) : ref();

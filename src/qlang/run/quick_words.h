@@ -50,7 +50,7 @@ bool quick_string(q_out x, val& out);
 bool quick_upper(q_out x, val& out);
 bool quick_lower(q_out x, val& out);
 bool short_string(const q_out& x, const q_out&, ref& room); // of an atom
-q_out text_behind(q_out x, q_out y);                        // `x,string y`, of a text and an atom
+q_out text_behind(q_out x, q_out y);                        // `x,string y`, of a text or letter and an atom
 q_out name_of_two(q_out x, q_out y);                        // `` ` sv x,y ``, of two names
 bool put_text(std::string_view text, ref& room);            // whose letters may be those that lie there
 val like(std::string_view text, std::string_view pattern);  // nothing for patterns that `like` doesn't take
