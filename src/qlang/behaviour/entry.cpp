@@ -352,24 +352,23 @@ static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) {
            : width == 4 ? enter_behind<Key, 4>(dict, key, y)
                         : enter_behind<Key, 1>(dict, key, y);
 }
-static bool store_in_record(tal_t* record, int64_t i, const val_out& y) { // which keeps its atom, as a counter does
-    static constexpr auto types = [] {                                    // of atoms, by kind
-        std::array<uint8_t, val::boxed> all{};
-        for (size_t kind = val::i64; kind < val::boxed; ++kind) all[kind] = uint8_t(val::type_of(kind));
-        return all;
-    }();
-    if (y.word >= val::boxed || !held_alone(record, TAL_LIST)) return false;
-    tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
-    return item && held_alone(item, types[y.word]) && (item->i64 = y.payload, true);
-}
 template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
+    static constexpr auto middle_for_atoms = [] { // by kind, as middle_for_items
+        std::array<uint64_t, val::boxed> all{};
+        for (size_t kind = val::i64; kind < val::boxed; ++kind)
+            all[kind] = tal_held_once | uint64_t(uint8_t(val::type_of(kind))) << 16;
+        return all;
+    }();
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     const int64_t at = q_near_entry<Key>(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    if (at == -1) return enter_behind<Key>(dict, key, y);
-    if (uint64_t(at) >= uint64_t(values->len)) return false;
-    if (takes_plain(values, y)) return write_plain(values, at, y), true;
-    return store_in_record(values, at, y);
+    if (uint64_t(at) >= uint64_t(values->len)) return at == -1 && enter_behind<Key>(dict, key, y);
+    if (y.word >= val::boxed) return false;
+    const uint64_t middle = tal_middle(values) & middle_of_items;
+    if (middle != tal_held_once) return middle == middle_for_items[y.word] && (write_plain(values, at, y), true);
+    tal_t* const item = reinterpret_cast<tal_t**>(values + 1)[at]; // a record, which keeps its atom, as a counter does
+    const bool alike = item && (tal_middle(item) & middle_of_items) == middle_for_atoms[y.word];
+    return alike && (item->i64 = y.payload, true);
 }
 template bool q_store_near<val::sym>(tal_t*, int64_t, const val_out&);
 template bool q_store_near<val::i64>(tal_t*, int64_t, const val_out&);

@@ -180,6 +180,8 @@ void registers_of::takes_arguments(int some) {
     const step& call = *this[-1].waits;
     for (int left = some & ~code->wants & temporary_arguments(call); left; left &= left - 1) // which are only looked at
         if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
+    for (int left = some & int(code->takes_rows); left; left &= left - 1) // and rows that stay in their table
+        if (is_row(r[std::countr_zero(unsigned(left))])) some &= ~(left & -left);
     if (!some) return;
     const int i = std::countr_zero(unsigned(some));
     if (some != 1 << i || is_row(r[i])) return takes_all(some);

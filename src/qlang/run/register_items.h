@@ -132,9 +132,9 @@ inline q_out row_of(const q_out& x, const q_out& i) {
         row = q_entry_of(tal_items(t)[0], i);
         t = tal_items(t)[1];
     }
-    const bool known =
-        t->type == TAL_TABLE && !t->word[0] && !t->word[1] && uint64_t(row) < uint64_t(tal_table_nrows(t));
-    return known ? q_out{uintptr_t(t) | row_mark, row} : q_out{};
+    const bool in_memory = t->type == TAL_TABLE && !t->word[0] && !t->word[1];
+    const tal_t* const first = in_memory ? tal_list_get(whole<tal_t*>(t)[1], 0) : nullptr;
+    return is_collection(first) && uint64_t(row) < uint64_t(first->len) ? q_out{uintptr_t(t) | row_mark, row} : q_out{};
 }
 inline q_out field_of(const q_out& row, const q_out& name) {
     tal_t* column = q_column_of(table_of(row), name);

@@ -494,10 +494,11 @@ bool registers_of::repeats(const step& s) {
 bool registers_of::inserts(const step& s) {
     const auto* const names = reinterpret_cast<tal_t*>(at(s.a).word);
     auto* const x = reinterpret_cast<tal_t*>(at(s.to).word);
+    const bool only_table = (&s)[1 + (s.b + 1) / 2].a;
+    if (at(s.to).word < val::boxed || is_row(at(s.to)) || (only_table && x->type != TAL_TABLE)) return false;
     q_out all[most_collected];
     const std::span cells(all, s.b);
     for (int i = 0; i < s.b; ++i) all[i] = at(register_behind(s, i));
-    if (at(s.to).word < val::boxed || is_row(at(s.to))) return false;
     if (x->type == TAL_LIST && !x->len) {
         constexpr int64_t few = 4; // there is room for so many in the smallest columns
         ref table = table_of_first(names, cells, few);

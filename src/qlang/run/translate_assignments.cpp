@@ -37,8 +37,8 @@ bool translation::is_record(const q_node& n) {
            values.count == names.value->len && values.count <= most_collected;
 }
 bool translation::is_one_record(const q_node& n) {
-    const bool one = n.run == run::extend && n.slot >= 0 && n.slot < most_locals && inner_name(*n.kids[0]) == "enlist";
-    return one && is_record(*n.kids[0]->kids[1]);
+    if (n.run != run::extend || n.slot < 0 || n.slot >= most_locals) return false;
+    return is_record(inner_name(*n.kids[0]) == "enlist" ? *n.kids[0]->kids[1] : *n.kids[0]);
 }
 
 int translation::made_record(const q_node& n, int names, const int* values) {
@@ -60,7 +60,7 @@ int translation::given_record(const q_node& n) {
     return made_record(n, names, from);
 }
 
-int translation::inserted(int slot, const q_node& record, int* on) {
+int translation::inserted(int slot, const q_node& record, int* on, bool enlists) {
     const q_node& values = *record.kids[2];
     int from[most_collected + 1] = {};
     for (int i = values.count - 1; i >= 0; --i)
@@ -69,7 +69,7 @@ int translation::inserted(int slot, const q_node& record, int* on) {
     const int table = local(slot), names = constant(look_at(record.kids[1]->value));
     emit(insert, table, names, values.count);
     registers_behind(from, values.count);
-    *on = emit(aside);
+    *on = emit(aside, 0, !enlists);
     return made_record(record, names, from);
 }
 
@@ -99,9 +99,10 @@ int translation::made_table(const q_node& n, int want) {
 
 bool translation::inserts(const q_node& n) {
     int on;
-    const int record = inserted(n.slot, *n.kids[0]->kids[1], &on);
+    const bool enlists = !is_record(*n.kids[0]);
+    const int record = inserted(n.slot, enlists ? *n.kids[0]->kids[1] : *n.kids[0], &on, enlists);
     if (record < 0) return false;
-    emit(add_one, n.slot, record);
+    emit(enlists ? add_one : push, n.slot, record);
     steps[size_t(on)].b = here();
     return true;
 }

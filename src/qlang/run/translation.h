@@ -368,15 +368,16 @@ private:
     static bool is_one_entry(const q_node& n);
     bool enters(const q_node& n);
 
-    // `t,:enlist`a`b!(x;y)`
+    // `t,:enlist`a`b!(x;y)`, and without `enlist`, which is the same for tables
     int enlisted(int x) {
         const int to = one_step(collect, x < first_temporary ? -1 : x, 0, 1);
         return emit(aside, x), to;
     }
     static bool is_record(const q_node& n); // `a`b!(x;y)
     static bool is_one_record(const q_node& n);
-    bool adds_record(const q_node& n, int slot) const;     // `t,enlist`a`b!(x;y)`
-    int inserted(int slot, const q_node& record, int* on); // the record, for where it has to be made
+    bool adds_record(const q_node& n, int slot) const; // `t,enlist`a`b!(x;y)`
+    int inserted(int slot, const q_node& record, int* on,
+                 bool enlists = true); // the record, for where it has to be made
     int made_record(const q_node& n, int names, const int* values);
     int given_record(const q_node& n);     // which is what a function answers
     static bool is_table(const q_node& n); // `flip`a`b!(x;y)`, as `([]a:x;b:y)` is
