@@ -345,7 +345,7 @@ static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) { // a key 
     return keys->len = values->len = n + 1, true;
 }
 template <val::kind Key>
-static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) {
+bool q_enter_near(tal_t* dict, int64_t key, const val_out& y) {
     if (y.word >= val::boxed) return false;
     const uint64_t width = width_of_kind(y.word);
     return width == 8   ? enter_behind<Key, 8>(dict, key, y)
@@ -354,21 +354,13 @@ static bool enter_behind(tal_t* dict, int64_t key, const val_out& y) {
 }
 template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
-    static constexpr auto middle_for_atoms = [] { // by kind, as middle_for_items
-        std::array<uint64_t, val::boxed> all{};
-        for (size_t kind = val::i64; kind < val::boxed; ++kind)
-            all[kind] = tal_held_once | uint64_t(uint8_t(val::type_of(kind))) << 16;
-        return all;
-    }();
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     const int64_t at = q_near_entry<Key>(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    if (uint64_t(at) >= uint64_t(values->len)) return at == -1 && enter_behind<Key>(dict, key, y);
+    if (uint64_t(at) >= uint64_t(values->len)) return at == -1 && q_enter_near<Key>(dict, key, y);
     if (y.word >= val::boxed) return false;
     const uint64_t middle = tal_middle(values) & middle_of_items;
-    if (middle != tal_held_once) return middle == middle_for_items[y.word] && (write_plain(values, at, y), true);
-    tal_t* const item = reinterpret_cast<tal_t**>(values + 1)[at]; // a record, which keeps its atom, as a counter does
-    const bool alike = item && (tal_middle(item) & middle_of_items) == middle_for_atoms[y.word];
-    return alike && (item->i64 = y.payload, true);
+    if (middle == tal_held_once) return store_in_record(values, at, y);
+    return middle == middle_for_items[y.word] && (write_plain(values, at, y), true);
 }
 template bool q_store_near<val::sym>(tal_t*, int64_t, const val_out&);
 template bool q_store_near<val::i64>(tal_t*, int64_t, const val_out&);
@@ -389,8 +381,8 @@ bool q_counts_on(tal_t* dict, int64_t key, int64_t y) {
 
 bool q_add_entry(tal_t* dict, val_out key, val_out y) {
     if (held_alone(dict, TAL_DICT)) {
-        if (key.word == val::sym && enter_behind<val::sym>(dict, key.payload, y)) return true;
-        if (key.word == val::i64 && enter_behind<val::i64>(dict, key.payload, y)) return true;
+        if (key.word == val::sym && q_enter_near<val::sym>(dict, key.payload, y)) return true;
+        if (key.word == val::i64 && q_enter_near<val::i64>(dict, key.payload, y)) return true;
     }
     return add_any_entry(dict, key, y);
 }

@@ -87,6 +87,9 @@ val_out q_missing_of(const tal_t* dict);
 // more than to write it into its place or behind the others.
 template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, const val_out& y);
+// The same for a key that it lacks.
+template <val::kind Key>
+bool q_enter_near(tal_t* dict, int64_t key, const val_out& y);
 // The same for a long under the next key of those that count up, and for nothing else.
 bool q_counts_on(tal_t* dict, int64_t key, int64_t y);
 // `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.

@@ -75,6 +75,19 @@ inline constexpr auto middle_for_items = [] {
 
 inline constexpr uint64_t middle_of_items = tal_middle_type | tal_middle_without(~TAL_ATTR_HAS_NULLS);
 
+// The same for an atom of that kind: a record keeps its own, as a counter does.
+inline constexpr auto middle_for_atoms = [] {
+    std::array<uint64_t, val::boxed> middles{};
+    for (size_t kind = val::i64; kind < val::boxed; ++kind)
+        middles[kind] = tal_held_once | uint64_t(uint8_t(val::type_of(kind))) << 16;
+    return middles;
+}();
+[[gnu::always_inline]] inline bool store_in_record(tal_t* record, int64_t i, const val_out& x) {
+    tal_t* const item = reinterpret_cast<tal_t**>(record + 1)[i];
+    const bool alike = item && (tal_middle(item) & middle_of_items) == middle_for_atoms[x.word];
+    return alike && (item->i64 = x.payload, true);
+}
+
 // Whether a vector takes such a value as it is, since nobody else holds it and it has no mark but that of nulls.
 [[gnu::always_inline]] inline bool takes_plain(const tal_t* v, const val_out& x) {
     return x.word < val::boxed && (tal_middle(v) & middle_of_items) == middle_for_items[x.word];

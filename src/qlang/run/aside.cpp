@@ -561,7 +561,8 @@ int registers_of::assigns(const step& s, const q_node& n) {
     val out = run::with_operands(n, locals(), operands);
     read();
     if (out.failed()) return fails_with(std::move(out));
-    return index_of(s) + (adds || s.op == store || s.op == field_is || s.op == lengthen ? 1 : 2);
+    const bool at_one = s.op == store || s.op == set_name || s.op == field_is || s.op == lengthen;
+    return index_of(s) + (adds || at_one ? 1 : 2);
 }
 
 int registers_of::branch(const step& s, const q_node& condition, val x) {

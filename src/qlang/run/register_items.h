@@ -209,6 +209,17 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
     return owner(item) = share(value), true;
 }
 
+// `r[`c]:y` where the field keeps its atom, or its place among numbers.
+[[gnu::always_inline]] inline bool store_named(const q_out& record, const q_out& name, const q_out& x) {
+    auto* const dict = reinterpret_cast<tal_t*>(record.word);
+    if (record.word < val::boxed || !held_alone(dict, TAL_DICT) || x.word >= val::boxed) return false;
+    tal_t* const values = whole<tal_t*>(dict)[1];
+    const int64_t at = q_near_entry<val::sym>(whole<tal_t*>(dict)[0], name.payload);
+    if (uint64_t(at) >= uint64_t(values->len)) return at == -1 && q_enter_near<val::sym>(dict, name.payload, x);
+    if (held_alone(values, TAL_LIST)) return store_in_record(values, at, x);
+    return takes_number(values, x) && (write_number(values, at, x), true);
+}
+
 // Booleans and letters.
 [[gnu::always_inline]] inline bool store_small(tal_t* v, int64_t i, const q_out& x) {
     const bool takes = (x.word == val::b8 && held_alone(v, TAL_B8)) || (x.word == val::c8 && held_alone(v, TAL_CHARV));

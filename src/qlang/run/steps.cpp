@@ -74,7 +74,7 @@ void translation::read_fields() {
     const auto is_row = [this](int x) { return x < most_locals && rows.has(x); };
     for (step& s : steps) {
         if (s.op == item && is_row(s.a)) s.op = field;
-        if (s.op == store && is_row(s.a)) s.op = field_is;
+        if ((s.op == store || s.op == set_name) && is_row(s.a)) s.op = field_is;
         if (s.op == amend && is_row(s.a)) s.op = field_op;
         if (s.op == call_held && is_row((&s)[1].to)) s.op = call_field;
     }

@@ -75,6 +75,7 @@ enum step_kind : uint16_t {
     row,      // to: row b of table a, which stays in the table
     field,    // to: a b, where a may be such a row
     store,    // a[b]: to
+    set_name, // the same where b is a constant name
     field_is, // the same for a field of a, which may be a row
     put,      // a[b;c]: to
     amend,    // a[b] op: to, with op in the step behind

@@ -244,7 +244,7 @@ bool translation::stores(const q_node& n, const q_node& value, int levels, bool 
         emit(aside, 0, 0, int(*n.row->dyadic.op));
         return true;
     }
-    emit(levels == 1 ? store : n.value ? alter : put, y, list, first);
+    emit(levels == 1 ? names_field ? set_name : store : n.value ? alter : put, y, list, first);
     if (levels > 1) emit(aside, 0, last, n.value ? int(*n.row->dyadic.op) : 0);
     return true;
 }
