@@ -74,8 +74,10 @@ registers_of* registers_of::enters_inner(const step& s, tal_t* f) {
     return arguments_of(s) == 2 && (one || q_applies_list(f)) ? enters_applied(s, !one) : nullptr;
 }
 
-// What is nothing but arithmetic and is given numbers needs no registers.
+// What is nothing but a little arithmetic and is given numbers needs no registers.
 bool registers_of::computes_call(const step& s, const q_code& callee) {
+    constexpr int little = 6; // steps: more of them are quicker than as many nodes
+    if (callee.on_registers->count > little) return false;
     q_bare_arguments given;
     for (int i = 0; i < callee.params; ++i) {
         const q_out x = get(at(register_behind((&s)[1], i)));

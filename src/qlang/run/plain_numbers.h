@@ -2,7 +2,7 @@
 // nor in what calls it.
 #pragma once
 
-#include "interpreter/machine.h"
+#include "qlang/run/whole_numbers.h"
 
 [[gnu::always_inline]] inline bool q_as_float(const val_out& x, double& to) {
     to = x.word == val::f64 ? std::bit_cast<double>(x.payload) : double(x.payload);
@@ -12,6 +12,13 @@
 // False when the verb has to be called.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool q_on_plain(const val_out& a, const val_out& b, val_out& to) {
+    if constexpr (Op == tal_op::mod || Op == tal_op::idiv) {
+        const bool quick = a.word == val::i64 && b.word == val::i64 && uint64_t(a.payload) <= UINT32_MAX &&
+                           uint64_t(b.payload) - 2 <= most_divisor - 2;
+        const auto x = uint32_t(a.payload);
+        if (quick)
+            return to = {val::i64, Op == tal_op::mod ? remainder_of(x, b.payload) : quotient_of(x, b.payload)}, true;
+    }
     val out;
     double x, y;
     bool done = false;
