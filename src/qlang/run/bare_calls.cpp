@@ -21,6 +21,7 @@ struct bare_node {
     int32_t left = -1, right = -1; // operands that are parameters
     int32_t params = 0;
     bool computes = false; // nothing but arithmetic and conditions on numbers
+    bool chooses = false;  // there are conditions
     q_quick_word word = nullptr;
     q_quick_pair pair = nullptr;
 };
@@ -262,6 +263,7 @@ private:
         return true;
     }
     static void compute(bare_node& made, int kids) {
+        made.chooses = kids == 3 || std::any_of(made.kids, made.kids + kids, [](auto* kid) { return kid->chooses; });
         made.computes = std::all_of(made.kids, made.kids + kids, [](const bare_node* kid) {
             return kid->computes || kid->run == a_parameter ||
                    (kid->run == a_constant && kid->constant.word < val::boxed);
@@ -368,5 +370,6 @@ void q_on_bare_arguments(q_code& code, node_store& store) {
     const bare_node* only = translation(store, code.params).node(*code.only);
     if (!only) return;
     if (only->computes) code.computes = only;
+    code.only_verbs = only->computes && !only->chooses && !changes_own(*only);
     if (!changes_own(*only)) code.bare = only;
 }

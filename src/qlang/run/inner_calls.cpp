@@ -95,7 +95,7 @@ bool registers_of::computes_projection(const step& s, const tal_t* f) {
     const int places = int(f->len) - Q_PROJ_ARGS, open = std::countr_zero(q_open_places(f));
     const q_code* const callee = places <= q_bare_arguments::most ? q_code_taking(slots[Q_PROJ_FN], places) : nullptr;
     const q_out x = get(at((&s)[2].to));
-    if (!callee || !callee->computes || x.word >= val::boxed || tal_interrupted()) return false;
+    if (!callee || !callee->only_verbs || x.word >= val::boxed || tal_interrupted()) return false;
     q_bare_arguments given;
     for (int i = 0; i < places; ++i) given.set(i, i == open ? x : look_at(slots[Q_PROJ_ARGS + i]));
     const q_out answer = q_compute(*callee, given);

@@ -86,6 +86,7 @@ struct q_code {
     const q_node* only;
     const struct bare_node* bare;     // the same for arguments without atoms, where it can be done (bare_calls.cpp)
     const struct bare_node* computes; // the same without a frame, where it is nothing but arithmetic
+    bool only_verbs;                  // it computes without conditions, which steps have for less than their nodes
     q_quick_word quick;               // of a word that is written in q: what it answers for a few items
     mutable const on_registers::step_code* on_registers; // all of it, or null
     struct q_function_slots* functions;                  // of a lambda

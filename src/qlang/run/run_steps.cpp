@@ -683,7 +683,7 @@ call_itself_:
 enter: {
     callee = code_to_enter(f, arguments_of(*at));
     if (__builtin_expect(!callee || !now->may_call(), 0)) goto call_properly;
-    if (callee->computes && now->computes_call(*at, *callee)) GO(at + at->a);
+    if (callee->only_verbs && now->computes_call(*at, *callee)) GO(at + at->a);
     const called& site = call_at(at);
     const step_code* last = site.last;
     if (__builtin_expect(last != callee->on_registers, 0)) {
