@@ -113,28 +113,34 @@ ref tal_sym_vec_new(uint8_t width, int64_t capacity) {
     return blank(TAL_SYM, width, 0, capacity);
 }
 
+// What almost every operation answers with: the steps of the others at once.
+constexpr uint64_t usual = uint64_t{1} << 40;
+[[gnu::always_inline]] static inline ref usual_vector(int8_t type, uint8_t sym_width, uint64_t width, int64_t len) {
+    tal_t* v = tal_alloc(uint64_t(len) * width);
+    if (!v) return tal_oom();
+    v->type = type;
+    v->attrs = sym_width;
+    v->len = len;
+    return ref(v);
+}
+
 ref tal_vec_of_len(int8_t type, int64_t len) {
-    // What almost every operation answers with: the steps below at once.
-    constexpr uint64_t usual = uint64_t{1} << 40;
-    if (type > 0 && type < TAL_STR && tal_type_sizes[type] && uint64_t(len) < usual) {
-        tal_t* v = tal_alloc(uint64_t(len) * tal_type_sizes[type]);
-        if (!v) return tal_oom();
-        v->type = type;
-        v->attrs = type == TAL_SYM ? TAL_SYM_W64 : 0;
-        v->len = len;
-        return ref(v);
-    }
+    if (type > 0 && type < TAL_STR && tal_type_sizes[type] && uint64_t(len) < usual)
+        return usual_vector(type, type == TAL_SYM ? TAL_SYM_W64 : 0, tal_type_sizes[type], len);
     return with_len(type == TAL_LIST ? tal_list_new(len) : tal_vec_new(type, len), len);
 }
 
 ref tal_column_new(int8_t type, int64_t len) {
     static_assert(tal_sym_pages_max <= 1 << (32 - tal_sym_page_bits));
-    return type == TAL_SYM ? with_len(tal_sym_vec_new(TAL_SYM_W32, len), len) : tal_vec_of_len(type, len);
+    if (type != TAL_SYM) return tal_vec_of_len(type, len);
+    if (uint64_t(len) < usual) return usual_vector(TAL_SYM, TAL_SYM_W32, sizeof(int32_t), len);
+    return with_len(tal_sym_vec_new(TAL_SYM_W32, len), len);
 }
 
 ref tal_vec_like(const tal_t* v, int64_t len) {
-    const bool plain = v->type > TAL_LIST && v->type <= TAL_TIME && v->type != TAL_SYM;
-    return plain ? tal_vec_of_len(v->type, len) : with_len(blank_like(v, len), len);
+    const bool names = v->type == TAL_SYM, plain = v->type > TAL_LIST && v->type <= TAL_TIME;
+    const bool usual_width = !names || (v->attrs & TAL_ATTR_SYM_WIDTH) == TAL_SYM_W32;
+    return plain && usual_width ? tal_column_new(v->type, len) : with_len(blank_like(v, len), len);
 }
 
 ref tal_vec_from_raw(int8_t type, const void* items, int64_t len) {

@@ -235,7 +235,6 @@ int64_t q_far_entry_of(tal_t* keys, val_out key) {
         if (columns->type != TAL_LIST) return unknown; // they lie elsewhere
         if (columns->len > 1 && key.word >= val::boxed) return place_of_row(keys, reinterpret_cast<tal_t*>(key.word));
         if (columns->len == 1) keys = tal_items(columns)[0];
-        if (const int64_t near = q_near_entry_of(keys, key); near != unknown) return near;
     }
     return q_place_of_one(keys, key, few_searches);
 }

@@ -27,7 +27,7 @@ few_query::few_query(const few_clauses& asked, const few_table& table, few_names
     if (table.keys) known = std::ranges::copy(table.names(table.keys), known).out;
     std::ranges::copy(table.names(table.table), known);
     if (!take_apart(names)) what = other;
-    one_test = has_one_test();
+    one_test = is_one_test();
     const tal_t* const to = what == change ? tal_dict_keys(clauses.columns) : nullptr;
     for (int k = 0; to && k < to->len; ++k) {
         changed[k] = int8_t(tal_table_find_col(table.table, tal_sym_at(to, k)));
@@ -75,6 +75,17 @@ bool few_query::take_apart(few_names& names) {
     return add(all);
 }
 
+template <class Item, class F>
+static auto with_comparison(tal_op op, F&& f) {
+    switch (op) {
+    case tal_op::eq: return f(std::equal_to<Item>());
+    case tal_op::ne: return f(std::not_equal_to<Item>());
+    case tal_op::lt: return f(std::less<Item>());
+    case tal_op::le: return f(std::less_equal<Item>());
+    case tal_op::gt: return f(std::greater<Item>());
+    default: return f(std::greater_equal<Item>());
+    }
+}
 template <class Item, class Get>
 static int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item) {
     const auto keep = [&](auto&& holds) {
@@ -82,14 +93,7 @@ static int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item)
         for (int64_t i = 0; i < n; ++i) row[kept] = row[i], kept += holds(item(row[i]), y);
         return kept;
     };
-    switch (op) {
-    case tal_op::eq: return keep(std::equal_to<Item>());
-    case tal_op::ne: return keep(std::not_equal_to<Item>());
-    case tal_op::lt: return keep(std::less<Item>());
-    case tal_op::le: return keep(std::less_equal<Item>());
-    case tal_op::gt: return keep(std::greater<Item>());
-    default: return keep(std::greater_equal<Item>());
-    }
+    return with_comparison<Item>(op, keep);
 }
 
 // Whether the items of a column compare so with a value as they lie there. Names have no order here, and mostly so many
@@ -110,30 +114,45 @@ static int64_t rows_that(const tal_t* column, tal_op op, const val_out& y, int64
     });
 }
 
-bool few_query::has_one_test() const {
+// The same as a bit for each row.
+static uint64_t with_items_that(const tal_t* column, tal_op op, const val_out& y, int64_t rows) {
+    const auto all = [=]<class Item>(const Item* items) {
+        const auto each = [items, rows, wanted = Item(y.payload)](auto&& holds) {
+            uint64_t met = 0;
+            for (int64_t i = 0; i < rows; ++i) met |= uint64_t(holds(items[i], wanted)) << i;
+            return met;
+        };
+        return with_comparison<Item>(op, each);
+    };
+    const uint64_t width = tal_width(column);
+    return width == 8   ? all(tal_data<int64_t>(column))
+           : width == 4 ? all(tal_data<int32_t>(column))
+           : width == 2 ? all(tal_data<int16_t>(column))
+                        : all(tal_data<uint8_t>(column));
+}
+
+bool few_query::is_one_test() const {
     if (what != column || conditions != 1 || phrases.size(0) != 3 || phrases.size(1) != 1) return false;
     const few_part &beside = phrases.second(0), &verb = phrases.last(0);
     return phrases.first(0).what == few_part::column && phrases.last(1).what == few_part::column &&
            (beside.what == few_part::constant || beside.what == few_part::local) && verb.beside_name && verb.place >= 0;
 }
 val few_query::items_met(const few_table& table, q_locals_now locals) const {
-    if (!one_test || !is_for(table)) return {};
+    if (!is_for(table)) return {};
     const few_part& beside = phrases.second(0);
     const val_out y = beside.what == few_part::local ? locals.read(locals.self, beside.place) : beside.value;
     const tal_t* const tested = table.column(phrases.first(0).place);
     tal_t* const asked = table.column(phrases.last(1).place);
     const auto op = tal_op(phrases.last(0).place);
     if (!is_plain_column(asked) || tal_mmod(asked) != TAL_MMOD_HEAP || !compares_words(tested, op, y)) return {};
-    int64_t row[few_table::most + 1];
-    for (int64_t i = 0; i < table.rows; ++i) row[i] = i;
-    const int64_t count = rows_that(tested, op, y, row, table.rows);
-    if (count == table.rows) return val(share(asked));
-    ref items = tal_vec_like(asked, count);
+    uint64_t met = with_items_that(tested, op, y, table.rows);
+    if (std::popcount(met) == table.rows) return val(share(asked));
+    ref items = tal_vec_like(asked, std::popcount(met));
     if (items.failed()) return val(std::move(items));
     with_width(tal_width(asked), [&]<class Item>(type_tag<Item>) {
         const auto* const from = reinterpret_cast<const Item*>(asked + 1);
-        auto* const to = reinterpret_cast<Item*>(items.get() + 1);
-        for (int64_t i = 0; i < count; ++i) to[i] = from[row[i]];
+        for (auto* to = reinterpret_cast<Item*>(items.get() + 1); met; met &= met - 1)
+            *to++ = from[std::countr_zero(met)];
     });
     if (asked->type != TAL_SYM) items->attrs |= asked->attrs & TAL_ATTR_HAS_NULLS;
     return val(std::move(items));

@@ -73,13 +73,14 @@ public:
 
     few_query(const few_clauses& asked, const few_table& table, few_names& names);
     bool is_for(const few_table& table) const;
-    // `exec c from t where d<x`, where that is all: the items of c. Nothing where it takes more.
+    bool has_one_test() const { return one_test; }
+    // `exec c from t where d<x`, which has one test: the items of c. Nothing where it takes more.
     val items_met(const few_table& table, q_locals_now locals) const;
 
 private:
     static kind kind_of(const few_clauses& clauses);
     bool take_apart(few_names& names);
-    bool has_one_test() const;
+    bool is_one_test() const;
 
     bool one_test; // of a column beside a number or name, for the items of another
     int8_t key_count, column_count;

@@ -271,11 +271,16 @@ val ask_few(const query_node& code, tal_t* table, q_locals_now locals, q_end end
     if (table->type == -TAL_SYM) return change_named(code, table, locals);
     const few_table from(table);
     if (!from.is_one()) return {};
-    if (const few_query* const known = end == q_end::none ? kept_beside(code) : nullptr)
-        if (val items = known->items_met(from, locals); !items.is(val::none)) return items;
     rows_met rows(from, &code, locals);
     const few_query* const query = query_in(code, rows);
     return query ? answer(rows, *query, end, number) : val();
+}
+
+val read_few(const query_node& code, tal_t* table, q_locals_now locals) {
+    const few_query* const known = kept_beside(code);
+    if (!known || !known->has_one_test()) return {};
+    const few_table from(table);
+    return from.is_one() ? known->items_met(from, locals) : val();
 }
 
 std::optional<ref> answer_once(tal_t* value, const few_clauses& clauses) {
@@ -301,4 +306,5 @@ bool q_update_few_here(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
     return change_own(value, table, rows, few_query({where, by, columns, true}, table, rows));
 }
 
-[[maybe_unused]] static const bool installed = (q_ask_few = ask_few, q_update_own = update_own, true);
+[[maybe_unused]] static const bool installed =
+    (q_ask_few = ask_few, q_read_few = read_few, q_update_own = update_own, true);

@@ -77,10 +77,18 @@ static val counted(const q_node& n, const q_out& y) {
     const bool plain = n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place);
     return plain ? val(q_set_slot(*place, std::move(next))) : val();
 }
+// The same for `x[i;j]:y` where x is a table and one cell of it is meant.
+static val stored_in_table(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
+    if (n.value || (y.word | i.word | j.word) >= val::boxed) return {};
+    tal_t** const place = q_global_place(n, nullptr);
+    const bool rows = place && ((*place)->type == TAL_TABLE || has_keyed_rows(*place));
+    return rows && store_own_cell(*place, i, j, y) ? val(y) : val();
+}
 bool registers_of::counts(const step& s) {
     const step& behind = (&s)[1];
-    const q_node& n = *code->calls[behind.b].node;
-    val now = counted(n, at(s.to));
+    const on_registers::called& what = code->calls[behind.b];
+    const q_node& n = *what.node;
+    val now = n.count == 3 && !what.enlists ? stored_in_table(n, at(s.to), at(s.a), at(s.b)) : counted(n, at(s.to));
     if (now.is(val::none) || now.failed()) return false; // nothing has changed
     if (n.flags & Q_NODE_UNUSED) return true;
     return now.is_boxed() ? keep(behind.to, std::move(now)) : (set(at(behind.to), now.look().word, now.bits()), true);
@@ -391,6 +399,10 @@ int registers_of::asks(const step& s) {
     if (table.word >= val::boxed && !is_row(table)) {
         int64_t row = -1;
         auto* const from = reinterpret_cast<tal_t*>(table.word);
+        if (val items = run::read_few(n, from, {read_local, this}); !items.is(val::none) && !asked) {
+            if (!written) done_with(table, first, s.to);
+            return keep(s.to, std::move(items)) ? index_of(s) + s.a : fails_with(val(q_err(Q_ERR_WSFULL)));
+        }
         val answer = run::ask_few(n, from, {read_local, this}, what.keeps_row && !asked ? &row : nullptr);
         if (row >= 0) return at(s.to) = {uintptr_t(from) | row_mark, row}, index_of(s) + s.a;
         if (!answer.is(val::none)) {

@@ -103,6 +103,31 @@ bool registers_of::begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee,
     return made->begin(iter, f, callee, given, n, holds) || (end_rounds(), false);
 }
 
+bool registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
+    const on_registers::called& what = site_of(s);
+    const int held = std::popcount(what.held), n = arguments_of(s);
+    if (what.iter != Q_EACH || n != held + 1 || callee.params != n || callee.computes || callee.quick) return false;
+    const auto from = [&](int i) { return register_behind((&s)[1], i); };
+    const q_out x = get(at(from(held)));
+    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
+    if (x.word < val::boxed || is_row(x) || !(list->type == TAL_LIST || (list->type > 0 && val::kind_of(-list->type))))
+        return false;
+    const bool asks = callee.count == 1 && callee.statements[0]->run == run::query;
+    if (asks || !list->len || list->len >= long_texts) return false;
+    for (int i = 0; i < held; ++i)
+        if (is_row(at(from(i)))) return false;
+    q_rounds* const made = new (&rounds()) q_rounds;
+    marks |= has_rounds;
+    const auto owned = [&](uint16_t offset) {
+        return at(offset).word < val::boxed ? get(at(offset)) : given(s, offset);
+    };
+    const int place = std::countr_one(unsigned(what.held));
+    made->begin_each(f, callee, place, list->len, !answers_nobody(s),
+                     [&, next = 0](int k) mutable { return owned(from(k == place ? held : next++)); });
+    if (what.razed) made->raze();
+    return true;
+}
+
 bool registers_of::begins_functions(const step& s) {
     const uint16_t functions = register_behind((&s)[1], 0), given = register_behind((&s)[1], 1);
     const bool alone = site_of(s).iter == Q_EACH_LEFT && !site_of(s).part && !is_row(at(given));
@@ -152,6 +177,11 @@ int registers_of::goes_way(const step& s, tal_t* next) {
 int registers_of::iterates(const step& s) {
     waits = &s;
     if (is(has_rounds)) return next_round(s); // which have begun from outside
+    tal_t* const f = function_of(s);
+    const q_code* const known = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
+    return known && known->on_registers && begins_each(s, f, *known) ? next_round(s) : iterates_over(s, f);
+}
+int registers_of::iterates_over(const step& s, tal_t* f) {
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
     const q_node& head = *what.head;
@@ -164,7 +194,6 @@ int registers_of::iterates(const step& s) {
         }
     }
     const bool named = head.run == run::global;
-    tal_t* const f = function_of(s);
     if (const int next = f && f->type > TAL_LIST && f->type <= TAL_DICT ? goes_way(s, f) : 0) return next;
     if (f && q_applies(f) && arguments_of(s) == 2 && begins_functions(s)) return next_round(s);
     const bool word = f && q_is_builtin(f), is_lambda = f && q_carrier(f) == Q_LAMBDA;

@@ -54,6 +54,11 @@ bool run::updates_own(const q_node& query, tal_t* table, q_locals_now locals) {
     return q_update_own(as_query(query), table, locals);
 }
 
+val run::read_few(const q_node& n, tal_t* table, q_locals_now locals) {
+    const bool plain = n.run == run::query && as_query(n).known && !tal_interrupted() && !tal_parallel_flag;
+    val items = plain ? q_read_few(as_query(n), table, locals) : val();
+    return items.failed() ? val() : std::move(items);
+}
 val run::ask_few(const q_node& n, tal_t* table, q_locals_now locals, int64_t* row) {
     const query_node& query = as_query(*query_in(n));
     if (!query.known || tal_interrupted() || tal_parallel_flag) return {};

@@ -39,6 +39,8 @@ inline const q_node* query_in(const q_node& n) {
 }
 // What such a node answers for few rows, and nothing for others. With `row`, that may be the number of a row of the table.
 val ask_few(const q_node& n, tal_t* table, q_locals_now, int64_t* row = nullptr);
+// The same for one column where another one is beside a number or name, as loops ask most: nothing for all else.
+val read_few(const q_node& n, tal_t* table, q_locals_now);
 // What it answers for its arguments where that said nothing.
 val answer_query(const q_node& n, tal_t** args);
 
@@ -47,6 +49,7 @@ val answer_query(const q_node& n, tal_t** args);
 // Installed by those who know tables: a query of few rows, or one end of what it answers.
 enum class q_end { first, last, count, none };
 inline val (*q_ask_few)(const query_node&, tal_t* table, q_locals_now, q_end end, int64_t* row) = nullptr;
+inline val (*q_read_few)(const query_node&, tal_t* table, q_locals_now) = nullptr;
 // The same for a change of a table that nobody else holds.
 inline bool (*q_update_own)(const query_node&, tal_t* table, q_locals_now) = nullptr;
 // They have said nothing, and need not be asked again on the general way.

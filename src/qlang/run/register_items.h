@@ -67,6 +67,14 @@ inline bool differ_in_length(const q_out& x, const q_out& y) { // so that `x~y` 
 }
 // A dictionary that is no namespace, or a keyed table.
 inline bool has_keyed_rows(const tal_t* x) { return x->type == TAL_DICT && whole<tal_t*>(x)[1]->type == TAL_TABLE; }
+// The row of such a table, mostly under one symbol or number; -1 without it, and -2 where only a whole search can tell.
+inline int64_t row_under(const tal_t* x, const q_out& key) {
+    tal_t* const keys = whole<tal_t*>(x)[0];
+    const tal_t* const columns = keys->type == TAL_TABLE ? whole<tal_t*>(keys)[1] : nullptr;
+    const bool one = columns && columns->len == 1 && lies_whole(columns, TAL_LIST);
+    const int64_t near = one ? q_near_entry_of(whole<tal_t*>(columns)[0], key) : -2;
+    return near == -2 ? q_entry_of(keys, key) : near;
+}
 inline bool is_plain_dict(tal_t* x) {
     return x->type == TAL_DICT && (has_keyed_rows(x) || q_keys_of({uintptr_t(x), 0}));
 }
@@ -129,7 +137,7 @@ inline q_out row_of(const q_out& x, const q_out& i) {
     if (x.word < val::boxed || is_row(x)) return {};
     int64_t row = i.word == val::i64 ? i.payload : -1;
     if (t->type == TAL_DICT && !t->attrs && tal_items(t)[1]->type == TAL_TABLE) {
-        row = q_entry_of(tal_items(t)[0], i);
+        row = row_under(t, i);
         t = tal_items(t)[1];
     }
     const bool in_memory = t->type == TAL_TABLE && !t->word[0] && !t->word[1];
@@ -150,7 +158,7 @@ inline q_out cell_in_row(const tal_t* x, int64_t row, const q_out& name) {
     return item_of({uintptr_t(column), 0}, {val::i64, row});
 }
 [[gnu::noinline]] inline q_out other_cell(tal_t* x, q_out i, q_out j) {
-    if (has_keyed_rows(x)) return cell_in_row(x, q_entry_of(tal_items(x)[0], i), j);
+    if (has_keyed_rows(x)) return cell_in_row(x, row_under(x, i), j);
     if (x->type == TAL_TABLE && i.word == val::i64) return cell_in_row(x, i.payload, j);
     if (x->type == TAL_LIST && x->len && is_place(i) && !is_within(x, i) && is_place(j))
         return tal_items(x)[0] ? q_null_of(tal_items(x)[0]) : q_out{}; // a row that isn't there is like the first
@@ -355,7 +363,7 @@ inline item_place own_cell(tal_t* x, const q_out& i, const q_out& j) {
     const bool keyed = has_keyed_rows(x), by_number = x->type == TAL_TABLE && i.word == val::i64;
     if (!(keyed || by_number) || !has_own_rows(x)) return own_place(x, i, j);
     if (by_number) return {q_column_of(x, j), i.payload};
-    return {q_column_of(whole<tal_t*>(x)[1], j), q_entry_of(whole<tal_t*>(x)[0], i)};
+    return {q_column_of(whole<tal_t*>(x)[1], j), row_under(x, i)};
 }
 [[gnu::noinline]] inline bool store_own_cell(tal_t* x, const q_out& i, const q_out& j, const q_out& y) {
     return store_item(own_cell(x, i, j), y);

@@ -252,8 +252,11 @@ bool registers_of::pair(const step& s, q_out x) {
 bool registers_of::tries(const step& s) {
     const on_registers::called& word = code->calls[(&s)[1].b];
     if (word.fused) return word.fused(*this, s);
-    return (q_is_builtin(word.node->value) || quick_by_name(*word.node)) &&
-           answers(s, s.b, word.pair(at(s.a), at(s.b)));
+    if (!q_is_builtin(word.node->value) && !quick_by_name(*word.node)) return false;
+    const q_out a = get(at(s.a)), b = get(at(s.b)), out = word.pair(a, b);
+    if (out.word - 1 < val::boxed - 1 && (a.word | b.word) < val::boxed)
+        return set(at(s.to), out.word, out.payload), true;
+    return answers(s, s.b, out);
 }
 
 // `x:x,y`, which leaves the old value no other use.

@@ -302,7 +302,7 @@ public:
     q_out last_value(uint16_t offset); // the same where nothing needs the register any more
     void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
-    bool counts(const step& s);                                  // a global, which gets a number
+    bool counts(const step& s);                                  // a global, or a cell of one, which gets a number
     bool changes_global(const step& s);                          // any; false where that fails
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
     static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j);
@@ -328,10 +328,12 @@ public:
     bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
     int calls_in_parts(const step& s);           // `f[x]y`
     int iterates(const step& s);
-    int goes_way(const step& s, tal_t* next); // the step to go on with, or 0
+    int iterates_over(const step& s, tal_t* f); // what takes more than to begin with few items
+    int goes_way(const step& s, tal_t* next);   // the step to go on with, or 0
     bool takes_nothing(const step& s) const;
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     static bool puts_before_each(const tal_t* word, const q_out& x, const q_out& list); // `x,/:list`, where that lies
+    bool begins_each(const step& s, tal_t* f, const q_code& callee);                    // few items, mostly
     bool begins_functions(const step& s);                                               // `functions@\:x`
     bool begins_lists(const step& s);                                                   // `f ./:x`
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.

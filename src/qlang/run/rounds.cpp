@@ -333,7 +333,7 @@ void q_rounds::take_other(q_out given) {
 val q_rounds::result() {
     if (now.failed()) return std::move(now);
     if (kind != maps && !scans) return std::move(now);
-    if (!answers) return val(tal_null());
+    if (!answers) return val::of(false); // which is the least to give
     ref all = !kept ? answers->done() : changes_rows ? share(rows) : std::move(made_rows);
     if (keys && !all.failed()) all = tal_dict_new(std::move(keys), std::move(all));
     return q_unboxed(std::move(all));

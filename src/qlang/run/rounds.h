@@ -29,6 +29,20 @@ public:
     // `f ./:x` and `f .'x`, where each item of x has the arguments of a call. False, and x is there still, where one has more
     // or fewer, or a hole.
     bool begin_lists(tal_t* f, const q_code& code, ref& x);
+    // `f each x`, or `f[..]each x`, of a function with steps: `add` gives what stands whole and, at the place of a vector or
+    // list that has items, that.
+    template <class F>
+    void begin_each(tal_t* function, const q_code& lambda, int place, int64_t items, bool keeps, F&& add) {
+        code = &lambda;
+        count = uint8_t(lambda.params);
+        f = share(function);
+        for (int k = 0; k < count; ++k) from.add(add(k));
+        taken = uint8_t(1 << place);
+        n = items;
+        if (keeps) answers.emplace(n);
+        else collects_rows = false;
+        find_items();
+    }
     // `functions@\:x`
     void begin_functions(ref functions, q_out x);
     static bool lists_functions(const q_out& x);
