@@ -77,18 +77,25 @@ static val counted(const q_node& n, const q_out& y) {
     const bool plain = n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place);
     return plain ? val(q_set_slot(*place, std::move(next))) : val();
 }
-// The same for `x[i;j]:y` where x is a table and one cell of it is meant.
-static val stored_in_table(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
-    if (n.value || (y.word | i.word | j.word) >= val::boxed) return {};
+// `x[i;j]:y` and `x[i;j]+:y` of a global, likewise.
+[[gnu::noinline]] static val changed_cell(const q_node& n, tal_t* x, const q_out& y, const q_out& i, const q_out& j) {
+    const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
+    if (!(n.value ? amend_cell(*n.row->dyadic.op, x, i, j, y, adds) : store_cell(x, i, j, y))) return {};
+    if (n.flags & Q_NODE_UNUSED) return val::of(true);
+    const q_out now = n.value ? cell_of({uintptr_t(x), 0}, i, j) : get(y);
+    return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
+}
+static val counted_cell(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
+    if ((y.word | i.word | j.word) >= val::boxed || (n.value && !q_quick(n.row))) return {};
     tal_t** const place = q_global_place(n, nullptr);
-    const bool rows = place && ((*place)->type == TAL_TABLE || has_keyed_rows(*place));
-    return rows && store_own_cell(*place, i, j, y) ? val(y) : val();
+    return place ? changed_cell(n, *place, y, i, j) : val();
 }
 bool registers_of::counts(const step& s) {
     const step& behind = (&s)[1];
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;
-    val now = n.count == 3 && !what.enlists ? stored_in_table(n, at(s.to), at(s.a), at(s.b)) : counted(n, at(s.to));
+    val now = n.count == 3 && !what.enlists ? counted_cell(n, at(s.to), at(s.a), at(s.b)) : counted(n, at(s.to));
     if (now.is(val::none) || now.failed()) return false; // nothing has changed
     if (n.flags & Q_NODE_UNUSED) return true;
     return now.is_boxed() ? keep(behind.to, std::move(now)) : (set(at(behind.to), now.look().word, now.bits()), true);
@@ -110,20 +117,14 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
     if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
     if (levels == 0) return joins && append_number(*place, y) ? val::of(true) : val();
     tal_t* const x = *place;
+    if (levels == 2) return changed_cell(n, x, y, i, j);
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
     const q_out list{uintptr_t(x), 0};
     const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
-    const auto changes_one = [&] {
-        return joins  ? grow_item(x, i, y, n)
-               : verb ? amend_at(*n.row->dyadic.op, list, i, y, adds)
-                      : store_at(list, i, y);
-    };
-    const auto changes_cell = [&] {
-        return verb ? amend_cell(*n.row->dyadic.op, x, i, j, y, adds) : store_cell(x, i, j, y);
-    };
-    if (!(levels == 1 ? changes_one() : changes_cell())) return {};
+    if (!(joins ? grow_item(x, i, y, n) : verb ? amend_at(*n.row->dyadic.op, list, i, y, adds) : store_at(list, i, y)))
+        return {};
     if (!used) return val::of(true);
-    const q_out now = !verb ? y : levels == 1 ? item_of(list, i) : cell_of(list, i, j);
+    const q_out now = verb ? item_of(list, i) : y;
     return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
 }
 

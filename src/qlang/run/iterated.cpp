@@ -103,19 +103,30 @@ bool registers_of::begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee,
     return made->begin(iter, f, callee, given, n, holds) || (end_rounds(), false);
 }
 
-bool registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
+int registers_of::finds_nothing(const step& s) {
+    for (int i = 0; i < arguments_of(s); ++i) {
+        const uint16_t offset = register_behind((&s)[1], i);
+        done_with(get(at(offset)), offset, s.to);
+    }
+    if (answers_nobody(s)) set(at(s.to), val::b8, 0);
+    else keep(s.to, share(&q_empty_list));
+    return index_of(s) + s.a;
+}
+
+int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     const on_registers::called& what = site_of(s);
     const int held = std::popcount(what.held), n = arguments_of(s);
-    if (what.iter != Q_EACH || n != held + 1 || callee.params != n || callee.computes || callee.quick) return false;
+    if (what.iter != Q_EACH || n != held + 1 || callee.params != n || callee.computes || callee.quick) return nowhere;
     const auto from = [&](int i) { return register_behind((&s)[1], i); };
     const q_out x = get(at(from(held)));
     const auto* const list = reinterpret_cast<const tal_t*>(x.word);
     if (x.word < val::boxed || is_row(x) || !(list->type == TAL_LIST || (list->type > 0 && val::kind_of(-list->type))))
-        return false;
+        return nowhere;
+    if (!list->len) return finds_nothing(s);
     const bool asks = callee.count == 1 && callee.statements[0]->run == run::query;
-    if (asks || !list->len || list->len >= long_texts) return false;
+    if (asks || list->len >= long_texts) return nowhere;
     for (int i = 0; i < held; ++i)
-        if (is_row(at(from(i)))) return false;
+        if (is_row(at(from(i)))) return nowhere;
     q_rounds* const made = new (&rounds()) q_rounds;
     marks |= has_rounds;
     const auto owned = [&](uint16_t offset) {
@@ -125,7 +136,7 @@ bool registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     made->begin_each(f, callee, place, list->len, !answers_nobody(s),
                      [&, next = 0](int k) mutable { return owned(from(k == place ? held : next++)); });
     if (what.razed) made->raze();
-    return true;
+    return next_round(s);
 }
 
 bool registers_of::begins_functions(const step& s) {
@@ -179,7 +190,8 @@ int registers_of::iterates(const step& s) {
     if (is(has_rounds)) return next_round(s); // which have begun from outside
     tal_t* const f = function_of(s);
     const q_code* const known = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
-    return known && known->on_registers && begins_each(s, f, *known) ? next_round(s) : iterates_over(s, f);
+    const int next = known && known->on_registers ? begins_each(s, f, *known) : nowhere;
+    return next == nowhere ? iterates_over(s, f) : next;
 }
 int registers_of::iterates_over(const step& s, tal_t* f) {
     const step& function = (&s)[1];
@@ -200,11 +212,7 @@ int registers_of::iterates_over(const step& s, tal_t* f) {
     failure problem;
     const q_code* callee =
         is_lambda ? q_lambda_code(f, &problem) : nullptr; // memory may end here: nothing is taken yet
-    if ((word || (callee && callee->params == arguments_of(s))) && takes_nothing(s)) {
-        for (int i = 0; i < arguments_of(s); ++i)
-            done_with(get(at(register_behind(function, i))), register_behind(function, i), s.to);
-        return keep(s.to, share(&q_empty_list)), index_of(s) + s.a;
-    }
+    if ((word || (callee && callee->params == arguments_of(s))) && takes_nothing(s)) return finds_nothing(s);
     const bool applies = word && arguments_of(s) == 2 && calls_each(f, at(register_behind(function, 0)));
     const q_quick_word quick = word ? q_quick_word_of(f) : callee ? callee->quick : nullptr;
     const bool looks = word ? !applies : f && !is_lambda && arguments_of(s) == 2 && q_is_short_function(f);

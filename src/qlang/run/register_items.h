@@ -72,8 +72,10 @@ inline int64_t row_under(const tal_t* x, const q_out& key) {
     tal_t* const keys = whole<tal_t*>(x)[0];
     const tal_t* const columns = keys->type == TAL_TABLE ? whole<tal_t*>(keys)[1] : nullptr;
     const bool one = columns && columns->len == 1 && lies_whole(columns, TAL_LIST);
-    const int64_t near = one ? q_near_entry_of(whole<tal_t*>(columns)[0], key) : -2;
-    return near == -2 ? q_entry_of(keys, key) : near;
+    if (!one) return q_entry_of(keys, key);
+    tal_t* const column = whole<tal_t*>(columns)[0];
+    const int64_t near = q_near_entry_of(column, key);
+    return near == -2 ? q_place_of_one(column, key, few_searches) : near;
 }
 inline bool is_plain_dict(tal_t* x) {
     return x->type == TAL_DICT && (has_keyed_rows(x) || q_keys_of({uintptr_t(x), 0}));

@@ -333,9 +333,10 @@ public:
     bool takes_nothing(const step& s) const;
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     static bool puts_before_each(const tal_t* word, const q_out& x, const q_out& list); // `x,/:list`, where that lies
-    bool begins_each(const step& s, tal_t* f, const q_code& callee);                    // few items, mostly
-    bool begins_functions(const step& s);                                               // `functions@\:x`
-    bool begins_lists(const step& s);                                                   // `f ./:x`
+    int begins_each(const step& s, tal_t* f, const q_code& callee); // few items, mostly; `nowhere` for all else
+    int finds_nothing(const step& s);                               // no items, for which no function is called
+    bool begins_functions(const step& s);                           // `functions@\:x`
+    bool begins_lists(const step& s);                               // `f ./:x`
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
     int guards(const step& s); // `@[f;x;g]`

@@ -743,9 +743,11 @@ round: // in the function that it calls, or behind the step
     if (next != registers_of::failed) GO(at);
     at = now->waits;
     goto failed;
-outside_:
-    if (!now->counts(*at) && !now->changes_global(*at)) goto failed;
+outside_: {
+    const bool item = now->code->calls[at[1].b].node->count == 2;
+    if ((item || !now->counts(*at)) && !now->changes_global(*at)) goto failed;
     GO(at + 2);
+}
 signals_:
     if (now->signals(*at) == registers_of::left) goto left;
     goto failed;
