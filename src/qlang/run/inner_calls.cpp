@@ -79,13 +79,22 @@ bool registers_of::computes_call(const step& s, const q_code& callee) {
     constexpr int little = 6; // steps: more of them are quicker than as many nodes
     if (callee.on_registers->count > little) return false;
     q_bare_arguments given;
+    tal_t** own = nullptr; // in `r:f[r;i]`, where f may change r where that lies
     for (int i = 0; i < callee.params; ++i) {
-        const q_out x = get(at(register_behind((&s)[1], i)));
-        if (x.word >= val::boxed) return false;
+        const uint16_t offset = register_behind((&s)[1], i);
+        const q_out x = get(at(offset));
+        if (x.word >= val::boxed) {
+            const bool last_use = (&s)[1].a & 1 && offset == s.to && s.to < code->first_constant && !code->of_globals;
+            if (!last_use || own) return false;
+            own = &locals()[offset / sizeof(q_out)];
+            if (uintptr_t(*own) != x.word || q_dbg_may_suspend()) return false;
+        }
         given.set(i, x);
     }
     const q_out answer = q_compute(callee, given);
-    return answer.word && answer.word < val::boxed && (set(at(s.to), answer.word, answer.payload), true);
+    if (!answer.word || (answer.word >= val::boxed) != (own != nullptr)) return false;
+    if (own) *own = reinterpret_cast<tal_t*>(answer.word);
+    return set(at(s.to), answer.word, answer.payload), true;
 }
 
 // The same for a projection that is given the last one.

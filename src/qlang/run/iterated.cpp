@@ -75,9 +75,11 @@ int registers_of::looks_at_each(const step& s, q_quick_word one, const tal_t* wo
     if (two && what.iter == Q_EACH_RIGHT && word && was_made(second) && puts_before_each(word, x, y))
         return keep(s.to, take(second)), done_with(x, first, s.to), index_of(s) + s.a;
     val made;
-    const bool done = two ? word && (each || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT) &&
-                                q_short_each(word, what.iter, x, y, made)
-                          : one && each && q_short_each(one, x, made);
+    const bool prior = two && word && what.iter == Q_PRIOR;
+    const bool done = prior ? q_short_prior(word, x, y, made)
+                      : two ? word && (each || what.iter == Q_EACH_LEFT || what.iter == Q_EACH_RIGHT) &&
+                                  q_short_each(word, what.iter, x, y, made)
+                            : one && each && q_short_each(one, x, made);
     if (!done || !keep(s.to, std::move(made))) return 0;
     if (two) done_with(y, second, s.to);
     return done_with(x, first, s.to), index_of(s) + s.a;

@@ -455,6 +455,26 @@ bool q_short_cells(const val_out& x, const val_out& rows, const val_out& columns
     return !q_is_nothing(rows) && q_short_at({uintptr_t(column), 0}, rows, out); // `t[();`c]` is a list, `t[`c]()` none
 }
 
+bool q_short_prior(const tal_t* verb, const val_out& before, const val_out& x, val& out) {
+    const tal_t* const v = q_plain_vector(x);
+    const q_op_row* const row = q_is_builtin(verb) ? q_registry_row_of(verb, 2) : nullptr;
+    const bool plain = v && v->type == TAL_I64 && !v->attrs && v->len && v->len <= few_items;
+    if (!plain || !row || before.word != val::i64 || before.payload == INT64_MIN) return false;
+    const bool adds = row->dyadic.op == tal_op::add;
+    if (!adds && row->dyadic.op != tal_op::sub) return false;
+    ref all = tal_vec_of_len(TAL_I64, v->len);
+    if (all.failed()) return false;
+    const auto* from = reinterpret_cast<const uint64_t*>(v + 1);
+    auto* const to = reinterpret_cast<uint64_t*>(all.get() + 1);
+    bool null = false;
+    uint64_t last = uint64_t(before.payload);
+    for (int64_t i = 0; i < v->len; last = from[i++]) {
+        to[i] = adds ? from[i] + last : from[i] - last;
+        null |= to[i] == uint64_t(INT64_MIN);
+    }
+    return !null && (out = val(std::move(all)), true);
+}
+
 bool q_short_deltas(const tal_t* f, const val_out& x, val& out) {
     if (q_carrier(f) != Q_DERIVED || q_fn_iter(f) != Q_PRIOR || q_fn_is_restricted(f)) return false;
     const tal_t *const minus = q_slot(f, Q_DERIV_FN), *const v = q_plain_vector(x);

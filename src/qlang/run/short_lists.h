@@ -52,9 +52,10 @@ bool q_short_amend_cell(const val_out* given, val& out); // `.[x;(i;j);f;y]` of 
 
 // `t[i;`c]` for several rows of a table, and `m[i;j]` for several rows or columns of a list of vectors.
 bool q_short_cells(const val_out& x, const val_out& rows, const val_out& columns, val& out);
-bool q_short_deltas(const tal_t* f, const val_out& x, val& out);   // `f x` where f is `-':`
-bool q_short_column(const val_out& x, const val_out& j, val& out); // `x[;j]`
-bool q_short_in(const val_out& x, const val_out& y, val& out);     // `x in y` of two vectors of one type
+bool q_short_prior(const tal_t* verb, const val_out& before, const val_out& x, val& out); // `0+':x` of longs
+bool q_short_deltas(const tal_t* f, const val_out& x, val& out);                          // `f x` where f is `-':`
+bool q_short_column(const val_out& x, const val_out& j, val& out);                        // `x[;j]`
+bool q_short_in(const val_out& x, const val_out& y, val& out); // `x in y` of two vectors of one type
 bool q_short_raze(val_out x, val& out);
 bool q_short_flip(val_out x, val& out);
 bool q_short_reverse(val_out x, val& out); // also of a vector
