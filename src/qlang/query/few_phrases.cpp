@@ -85,6 +85,7 @@ bool few_phrases::push_word(tal_t* word, bool beside_name, int n) {
     if (n == 1 && used > 2 && last.of_atoms && !parts[used - 2].takes && !parts[used - 3].takes)
         part.fold = q_short_fold_of(name, tal_op(last.place));
     if (of_atoms) part.verb = q_quick(row)->fn;
+    else if (n == 2 && q_is_builtin(word)) part.two = q_quick_pair_of(word);
     if (n == 2 && row && row->dyadic.op) part.place = int16_t(*row->dyadic.op);
     return push(part, 1 - n);
 }
@@ -181,7 +182,8 @@ val value_of(const few_part& part, val* given, few_names& names) {
         if (part.of_atoms) {
             if (val answer; !given[0].is_boxed() && !given[1].is_boxed() && part.verb(given[0], given[1], answer))
                 return answer;
-        } else if (val answer = part.quick ? val(part.quick(given->look())) : val(); !answer.is(val::none)) {
+        } else if (val answer = part.takes == 1 && part.quick ? val(part.quick(given->look())) : val();
+                   !answer.is(val::none)) {
             return answer;
         }
         return q_ask_word(reinterpret_cast<tal_t*>(part.value.word), given, part.takes);
@@ -207,7 +209,8 @@ val_out look(const few_part& part, few_names& names) {
 // What a word answers for operands that stay where they are, and the item of a variable; nothing for all others.
 val of_operands(const few_part* x, const few_part& last, few_names& names) {
     const bool indexes = last.what == few_part::index;
-    if (!indexes && (last.what != few_part::word || !(last.of_atoms || (last.takes == 1 && last.quick)))) return {};
+    const bool quick = last.of_atoms || (last.takes == 1 && last.quick) || (last.takes == 2 && last.two);
+    if (!indexes && (last.what != few_part::word || !quick)) return {};
     const val_out a = look(x[0], names);
     if (last.takes == 1) return a.word ? val(last.quick(a)) : val();
     const val_out b = a.word ? look(x[1], names) : val_out{};
@@ -216,6 +219,7 @@ val of_operands(const few_part* x, const few_part& last, few_names& names) {
         const bool in_data = a.word >= val::boxed && reinterpret_cast<const tal_t*>(a.word)->type <= TAL_DICT;
         return in_data ? item_there(a, b) : val();
     }
+    if (!last.of_atoms) return last.two(a, b);
     if ((a.word | b.word) >= val::boxed) return of_items(tal_op(last.place), a, b);
     val answer;
     return last.verb(val(a), val(b), answer) ? std::move(answer) : val();

@@ -38,6 +38,7 @@ struct few_part {
     union {
         mutable q_env_cell cell; // of a global
         q_quick_word quick;      // of a word with one value; null where it has none
+        q_quick_pair two;        // the same for one with two
         q_quick_fn verb;         // of one that answers an atom for atoms
     };
     q_short_fold fold = nullptr; // of a word on what the verb before it makes of two operands, as `sum x*y`

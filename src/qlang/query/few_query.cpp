@@ -200,12 +200,14 @@ val rows_met::item_at(tal_t* column, int64_t row) {
 bool rows_met::meet(const few_phrases& phrases, int k) {
     const few_part &column = phrases.first(k), &verb = phrases.last(k);
     if (!verb.beside_name || column.what != few_part::column) return keep(phrases.value(k, *this));
-    val y = phrases.value_of_last(k, *this, true);
-    return !y.is(val::none) && (compare(table.column(column.place), verb, y.look()) || ask(column, verb, std::move(y)));
+    const val y = phrases.value_of_last(k, *this, true);
+    return !y.is(val::none) && (compare(table.column(column.place), verb, y.look()) || ask(column, verb, y));
 }
 
-bool rows_met::ask(const few_part& column, const few_part& word, val y) {
-    val given[] = {value(*this, column), std::move(y)};
+bool rows_met::ask(const few_part& column, const few_part& word, const val& y) {
+    const val_out x = word.of_atoms || !word.two ? val_out{} : look_at_name(*this, column);
+    if (const val truth = x.word ? val(word.two(x, y.look())) : val(); !truth.is(val::none)) return keep(truth);
+    val given[] = {value(*this, column), y.copy()};
     return !given[0].is(val::none) && keep(q_ask_word(reinterpret_cast<tal_t*>(word.value.word), given, 2));
 }
 

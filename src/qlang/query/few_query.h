@@ -109,8 +109,8 @@ public:
 
 private:
     bool meet(const few_phrases& phrases, int k);
-    bool ask(const few_part& column, const few_part& word, val y); // a word with a column and y
-    bool keep(const val& truth);                                   // of each row that is left
+    bool ask(const few_part& column, const few_part& word, const val& y); // a word with a column and y
+    bool keep(const val& truth);                                          // of each row that is left
     // False where the other side is no atom of the column's type; with floats also where some are nearly equal, or null.
     bool compare(const tal_t* column, const few_part& verb, const val_out& y);
     bool compare_reals(const tal_t* column, tal_op op, const val_out& y);

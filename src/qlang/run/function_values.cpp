@@ -196,6 +196,10 @@ q_quick_word q_quick_word_of(const tal_t* f) {
     const word_call& word = words[f->spare][0];
     return word.f == f ? word.one : nullptr;
 }
+q_quick_pair q_quick_pair_of(const tal_t* f) {
+    const word_call& word = words[f->spare][1];
+    return word.f == f && !word.verb && !word.row->side_effect ? word.two : nullptr;
+}
 
 // `ssr[x;y;z]` of texts, and its kin of other plain values.
 static q_out look_word_of_three(const tal_t* f, const q_out* given) {

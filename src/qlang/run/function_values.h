@@ -32,6 +32,7 @@ q_out q_quick_answer(const tal_t* f, const q_out* given, int n);
 // which nobody has been told of.
 val q_ask_word(tal_t* f, const val* given, int n);
 q_quick_word q_quick_word_of(const tal_t* f); // of a word with one argument; null where it has none
+q_quick_pair q_quick_pair_of(const tal_t* f); // with two, but for verbs and what others see
 bool q_takes_whole(const tal_t* f);           // a verb, which works item by item
 bool q_applies(const tal_t* f);               // `@`, which calls what stands on its left
 bool q_applies_list(const tal_t* f);          // `.`
