@@ -423,6 +423,17 @@ private:
         if (on) n->run = on->run, n->test = on->test;
     }
 
+    // `"IVX"!1 5 10` is made only once; nothing for all others.
+    static ref written_dict(const q_node& call) {
+        const auto is_vector = [](const q_node* kid) { return kid->kind == Q_RUN_CONST && tal_is_vector(kid->value); };
+        const bool written = call.value == q_registry_row_value(call.row, 2) && is_vector(call.kids[1]) &&
+                             is_vector(call.kids[2]) && call.kids[1]->value->len == call.kids[2]->value->len;
+        ref made =
+            written ? q_catch_full([&] { return tal_fn_body2(call.value)(call.kids[1]->value, call.kids[2]->value); })
+                    : ref();
+        return made && made->type == TAL_DICT ? std::move(made) : ref();
+    }
+
     q_node* apply(tal_t* tree, tal_t** items, int64_t n) {
         query_node* const query = n >= 4 ? store.make<query_node>() : nullptr;
         q_node* made = n >= 4 ? query : node(run::apply);
@@ -465,6 +476,8 @@ private:
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;
         if (n == 2 && !made->flags && q_is_group_sizes(*made)) made->run = run::group_sizes;
+        if (n == 2 && !made->flags && made->row && made->row->is("!"))
+            if (ref dict = written_dict(*made)) return constant(store.keep(std::move(dict)));
         if (n == 1 && !made->flags) {
             if (const q_run_fn both = run::paired_call_of(*made)) made->run = both;
             if (int64_t end; run::is_end_of_query(*made, &end)) made->run = run::end_of_query, made->number = end;
