@@ -697,6 +697,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
     plan.counted = std::any_of(wanted, wanted + count, counts_rows);
     plan.numbered = std::any_of(wanted, wanted + count,
                                 [](const aggregate& a) { return needs_values(a) && a.op != agg::distinct; });
+    const bool distinct = std::any_of(wanted, wanted + count, [](const aggregate& a) { return a.op == agg::distinct; });
     key_codes keys;
     found_groups groups;
     tal_err_t status = keys.open(key_columns, key_count, rows);
@@ -726,6 +727,7 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         out = tal_list_push(std::move(out), std::move(column));
     }
     const result_column results(plan, groups, source, linear, nulls);
+    narrow_numbers narrow;
     row_groups numbers;
     known_moments measured;
     std::vector<std::optional<ref>> made(static_cast<size_t>(count)); // from the values of the groups
@@ -735,7 +737,9 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (!column && a.op == agg::distinct && a.step < 0) column = distinct_by_group(keys, groups, a.column, rows);
         if (!column && needs_values(a)) {
             if (!numbers.group) {
-                if (failure problem = number_rows(keys, groups, rows, &numbers)) return problem;
+                const tal_err_t problem =
+                    distinct ? number_rows(keys, groups, rows, &numbers) : narrow.open(keys, groups, rows, &numbers);
+                if (problem) return failure(problem);
             }
             int end = k + 1;
             const bool few = rows.count() <= few_rows && a.op != agg::distinct;

@@ -28,42 +28,76 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
 }
 
-// From the states of the rows to the numbers of their groups.
-static tal_err_t number_states(const found_groups& groups, tal_t* rows) {
-    buffer<uint32_t> number(groups.states.capacity());
-    if (!number) return TAL_ERR_OOM;
-    for (int64_t g = 0; g < groups.count; ++g) number[groups.state[g]] = uint32_t(g);
-    const bool ran = parallel_range(rows->len, [&](uint32_t, int64_t start, int64_t end) {
-        const uint32_t* const to = number.get();
-        for (uint32_t& row : std::span(tal_data<uint32_t>(rows) + start, size_t(end - start))) row = to[row];
-    });
-    return ran ? TAL_OK : TAL_ERR_CANCEL;
-}
-
-tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out) {
-    int64_t n = rows.count(), count = groups.count;
-    out->count = count;
-    const bool known = bool(groups.state_of_row);
-    out->group = known ? std::move(groups.state_of_row) : tal_vec_of_len(TAL_I32, n);
+static tal_err_t start_groups(const found_groups& groups, row_groups* out) {
+    const int64_t count = out->count = groups.count;
     out->start = buffer<int64_t>(count + 1);
-    if (out->group.failed() || !out->start) return TAL_ERR_OOM;
-    auto* group = tal_data<uint32_t>(out->group);
+    if (!out->start) return TAL_ERR_OOM;
     out->start[0] = 0;
     const bool counted = parallel_range(count, [&](uint32_t, int64_t start, int64_t end) {
         for (int64_t g = start; g < end; ++g) out->start[g + 1] = groups.rows(g); // their states may lie in no order
     });
     if (!counted) return TAL_ERR_CANCEL;
     for (int64_t g = 0; g < count; ++g) out->start[g + 1] += out->start[g];
-    if (known) return number_states(groups, out->group);
+    return TAL_OK;
+}
 
-    code_numbers number;
-    if (!number.open(keys, groups)) return TAL_ERR_OOM;
-    bool ran = rows.each_block([&](int64_t place, const row_block& b) {
-        uint64_t code[block_rows];
-        keys.codes(b, code);
-        number.find(code, b.n, group + place);
-    });
+// Writes the number of each row's group. Where the rows' states are known, those may lie in the same place.
+template <class Number>
+static tal_err_t write_numbers(const key_codes& keys, const found_groups& groups, const row_set& rows, Number* out) {
+    bool ran;
+    if (const tal_t* states = groups.state_of_row) {
+        buffer<uint32_t> number(groups.states.capacity());
+        if (!number) return TAL_ERR_OOM;
+        for (int64_t g = 0; g < groups.count; ++g) number[groups.state[g]] = uint32_t(g);
+        ran = parallel_range(states->len, [&](uint32_t, int64_t start, int64_t end) {
+            const uint32_t *const to = number.get(), *const state = tal_data<uint32_t>(states);
+            for (int64_t i = start; i < end; ++i) out[i] = Number(to[state[i]]);
+        });
+    } else {
+        code_numbers number;
+        if (!number.open(keys, groups)) return TAL_ERR_OOM;
+        ran = rows.each_block([&](int64_t place, const row_block& b) {
+            uint64_t code[block_rows];
+            uint32_t found[block_rows];
+            keys.codes(b, code);
+            number.find(code, b.n, found);
+            std::copy_n(found, b.n, out + place);
+        });
+    }
     return ran ? TAL_OK : TAL_ERR_CANCEL;
+}
+
+tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out) {
+    out->group = groups.state_of_row ? groups.state_of_row.share() : tal_vec_of_len(TAL_I32, rows.count());
+    if (out->group.failed()) return TAL_ERR_OOM;
+    tal_err_t status = start_groups(groups, out);
+    if (!status) status = write_numbers(keys, groups, rows, out->numbers());
+    groups.state_of_row = ref();
+    return status;
+}
+
+tal_err_t narrow_numbers::open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out) {
+    constexpr int64_t many_rows = 1 << 21;
+    width = groups.count <= 1 << 8 ? 1 : 2;
+    if (rows.count() < many_rows || groups.count > 1 << 16) return number_rows(keys, groups, rows, out);
+    items = buffer<char>(rows.count() * width);
+    const ref like = tal_vec_new(TAL_I32, 0);
+    if (!items || like.failed()) return TAL_ERR_OOM;
+    tal_err_t status = start_groups(groups, out);
+    if (!status) {
+        status = width == 1 ? write_numbers(keys, groups, rows, reinterpret_cast<uint8_t*>(items.get()))
+                            : write_numbers(keys, groups, rows, reinterpret_cast<uint16_t*>(items.get()));
+    }
+    groups.state_of_row = ref();
+    column.emplace(like);
+    const auto widen = [](void* self, const row_block& block, void* to) {
+        const auto& mine = *static_cast<const narrow_numbers*>(self);
+        const char* const from = mine.items.get() + block.start * mine.width;
+        if (mine.width == 1) std::copy_n(reinterpret_cast<const uint8_t*>(from), block.n, static_cast<uint32_t*>(to));
+        else std::copy_n(reinterpret_cast<const uint16_t*>(from), block.n, static_cast<uint32_t*>(to));
+    };
+    out->group = share(column->close(rows.count(), false, widen, this));
+    return status;
 }
 
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out) {

@@ -9,6 +9,7 @@
 #include "ops/groups/grouping.h"
 #include "ops/keys/code_table.h"
 #include "ops/keys/row_groups.h"
+#include "ops/rows/pieces.h"
 #include "ops/totals/moments.h"
 
 // From the code of a key to the number of its group.
@@ -27,6 +28,17 @@ private:
 
 // Fills in `group`, by row in force, and `start`.
 tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
+// The same for many rows, in one or two bytes each where groups are few: `group` is a column that is read in blocks, as long as
+// this is there.
+class narrow_numbers {
+public:
+    tal_err_t open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
+
+private:
+    uint32_t width = 0;
+    buffer<char> items;
+    std::optional<column_in_pieces> column;
+};
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them. Without
 // `values` they are in any order.
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out);

@@ -24,10 +24,18 @@ namespace {
 constexpr int64_t part_rows = 1 << 16;  // about so many rows are a part, if the groups allow it
 constexpr int64_t worth_part = 1 << 11; // a group of so many is one by itself
 
+// Numbers of groups are as narrow as a part allows: they are written and read beside each item.
+template <class F>
+void with_number(uint32_t width, F&& f) {
+    if (width == 1) f(type_tag<uint8_t>());
+    else if (width == 2) f(type_tag<uint16_t>());
+    else f(type_tag<uint32_t>());
+}
+
 } // namespace
 
 group_part::group_part(std::span<const ref> whole, const row_groups& numbers)
-    : group(numbers.count > 1 ? numbers.numbers() : nullptr) {
+    : group(numbers.count > 1 ? numbers.numbers() : nullptr), group_width(sizeof(uint32_t)) {
     groups.count = numbers.count;
     groups.start = buffer<int64_t>(numbers.count + 1);
     if (groups.start) std::copy_n(numbers.start.get(), numbers.count + 1, groups.start.get());
@@ -56,11 +64,12 @@ ref group_part::arranged(size_t k) const {
     with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         const Item* const from = reinterpret_cast<const Item*>(items);
         Item* const to = tal_data<Item>(out);
-        const uint32_t* const number = group; // all in registers: they would be read again behind each item
-        const uint32_t begin = first;
-        int64_t* const place = next.get();
-        if (!number) memcpy(to, from, size_t(n) * sizeof(Item));
-        for (int64_t i = 0; number && i < n; ++i) to[place[number[i] - begin]++] = from[i];
+        if (!group) return void(memcpy(to, from, size_t(n) * sizeof(Item)));
+        with_number(group_width, [&]<class Number>(type_tag<Number>) {
+            const auto* const number = static_cast<const Number*>(group); // all in registers: they would be read again
+            int64_t* const place = next.get();                            // behind each item
+            for (int64_t i = 0; i < n; ++i) to[place[number[i]]++] = from[i];
+        });
     });
     return out;
 }
@@ -77,7 +86,8 @@ public:
         const int64_t alone = std::clamp(rows / worth_part, usual_parts, most_parts),
                       wanted = std::clamp(rows / part_rows, few_parts, usual_parts);
         while (numbers.count > alone && (numbers.count - 1) >> shift >= wanted) ++shift;
-        size_t width = shift ? sizeof(uint32_t) : 0;
+        number_width = !shift ? 0 : shift <= 8 ? 1 : shift <= 16 ? 2 : 4;
+        size_t width = number_width;
         for (const ref& column : columns) width += tal_width(column);
         // What is arranged takes memory as well.
         while (at_once > least_rows && !tal_vm_has_room(2 * width * size_t(at_once))) at_once /= 2;
@@ -93,7 +103,7 @@ public:
         dealt.clear();
         group = {};
         if (!*status && shift) {
-            group = buffer<uint32_t>(room());
+            group = buffer<char>(room() * number_width);
             if (!group) *status = TAL_ERR_OOM;
         }
         for (size_t k = 0; k < columns.size() && !*status; ++k) {
@@ -111,7 +121,8 @@ public:
         if (!out->groups.start) return false;
         for (int64_t g = first; g <= last; ++g) out->groups.start[g - first] = numbers.start[g] - numbers.start[first];
         for (const auto& [column, items] : dealt) out->columns.push_back({column, items, row});
-        if (shift) out->group = group.get() + row;
+        if (shift) out->group = group.get() + row * number_width;
+        out->group_width = number_width;
         out->first = uint32_t(first);
         return true;
     }
@@ -132,8 +143,7 @@ private:
         if (!count) return TAL_ERR_OOM;
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
             const int64_t first = c * chunk;
-            count_by_part(numbers.numbers() + first, std::min(rows - first, chunk), shift, parts(),
-                          &count[c * parts()]);
+            count_by_part(numbers.group, first, std::min(rows - first, chunk), shift, parts(), &count[c * parts()]);
         });
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
@@ -152,7 +162,8 @@ private:
 
     // Of one column, or of two with items of 8 bytes.
     tal_err_t deal_items(const tal_t* column, const tal_t* other) {
-        const bool with_numbers = shift && dealt.empty(), all = end - begin == parts();
+        const uint32_t with_numbers = dealt.empty() ? number_width : 0;
+        const bool all = end - begin == parts();
         ref to[2];
         for (int k = 0; k < 1 + (other != nullptr); ++k) {
             const tal_t* const from = k ? other : column;
@@ -162,18 +173,18 @@ private:
         }
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
             with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-                const auto deal = [&]<bool All, bool Numbers>(std::bool_constant<All>, std::bool_constant<Numbers>) {
-                    const Item* const from[] = {tal_data<Item>(column), other ? tal_data<Item>(other) : nullptr};
+                const auto deal = [&]<class Number>(type_tag<Number>) {
+                    const tal_t* const from[] = {column, other};
                     Item* const out[] = {tal_data<Item>(to[0]), other ? tal_data<Item>(to[1]) : nullptr};
                     if constexpr (sizeof(Item) == 8) {
-                        if (other) return deal_chunk<All, Numbers, 2>(c, from, out);
+                        if (other)
+                            return all ? deal_chunk<true, Number, 2>(c, from, out)
+                                       : deal_chunk<false, Number, 2>(c, from, out);
                     }
-                    deal_chunk<All, Numbers, 1>(c, from, out);
+                    all ? deal_chunk<true, Number, 1>(c, from, out) : deal_chunk<false, Number, 1>(c, from, out);
                 };
-                using yes = std::true_type;
-                using no = std::false_type;
-                if (with_numbers) all ? deal(yes(), yes()) : deal(no(), yes());
-                else all ? deal(yes(), no()) : deal(no(), no());
+                if (with_numbers) with_number(with_numbers, deal);
+                else deal(type_tag<void>());
             });
         });
         dealt.push_back({column, std::move(to[0])});
@@ -181,35 +192,44 @@ private:
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
 
-    // The first columns take the numbers of the groups along.
-    template <bool All, bool Numbers, int Columns, class Item>
-    void deal_chunk(int64_t c, const Item* const* from, Item* const* to) const {
+    // The first columns take the numbers that groups have in their part along.
+    template <bool All, class Number, int Columns, class Item>
+    void deal_chunk(int64_t c, const tal_t* const* columns, Item* const* to) const {
         const int64_t dealt_parts = end - begin, rest = place_of(end) + c * apart, first = begin, by = shift;
         // Rows of other parts are written to a place that nobody reads; several of them take turns, as each waits for
         // the one before.
         int64_t next[most_parts + aside];
         std::copy_n(&place[c * dealt_parts], dealt_parts, next);
         std::fill_n(next + dealt_parts, aside, rest);
-        const uint32_t* const number = numbers.numbers();
-        uint32_t* const group_to = group.get();
-        const Item *const x = from[0], *const y = from[Columns - 1];
+        auto* const group_to = static_cast<Number*>(static_cast<void*>(group.get()));
+        const uint32_t within = (uint32_t{1} << by) - 1;
         Item *const to_x = to[0], *const to_y = to[Columns - 1];
         constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
-        for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; ++i) {
-            const uint32_t g = number[i];
-            const uint64_t part = uint64_t(int64_t(g >> by) - first);
-            const bool here = All || part < uint64_t(dealt_parts);
-            const int64_t p = here ? int64_t(part) : dealt_parts + i % aside, at = next[p];
-            next[p] = at + here;
-            to_x[at] = x[i];
-            __builtin_prefetch(to_x + at + line, 1);
-            if constexpr (Columns == 2) {
-                to_y[at] = y[i];
-                __builtin_prefetch(to_y + at + line, 1);
-            }
-            if constexpr (Numbers) {
-                group_to[at] = g;
-                __builtin_prefetch(group_to + at + 16, 1);
+        uint32_t number_scratch[block_rows];
+        Item scratch[Columns][block_rows]; // of columns that lie nowhere
+        for (int64_t i = c * chunk, last = std::min(rows, i + chunk); i < last; i += block_rows) {
+            const row_block some{i, std::min(block_rows, last - i)};
+            const Item *const x = static_cast<const Item*>(block_items(columns[0], some, scratch[0])),
+                              *const y = Columns == 1 ? x
+                                                      : static_cast<const Item*>(block_items(columns[Columns - 1], some,
+                                                                                             scratch[Columns - 1]));
+            const auto* const number = static_cast<const uint32_t*>(block_items(numbers.group, some, number_scratch));
+            for (int64_t k = 0; k < some.n; ++k) {
+                const uint32_t g = number[k];
+                const uint64_t part = uint64_t(int64_t(g >> by) - first);
+                const bool here = All || part < uint64_t(dealt_parts);
+                const int64_t p = here ? int64_t(part) : dealt_parts + k % aside, at = next[p];
+                next[p] = at + here;
+                to_x[at] = x[k];
+                __builtin_prefetch(to_x + at + line, 1);
+                if constexpr (Columns == 2) {
+                    to_y[at] = y[k];
+                    __builtin_prefetch(to_y + at + line, 1);
+                }
+                if constexpr (!std::is_void_v<Number>) {
+                    group_to[at] = Number(g & within);
+                    __builtin_prefetch(group_to + at + 64 / sizeof(Number), 1);
+                }
             }
         }
     }
@@ -224,7 +244,8 @@ private:
         ref items;
     };
     std::vector<items_of> dealt;
-    buffer<uint32_t> group; // of the dealt rows; none where each part is one
+    uint32_t number_width = 0; // of those below
+    buffer<char> group;        // of the dealt rows: its number within the part; none where each part is one
 };
 
 // Few rows are not worth dealing out: all groups are one part, and its answers are those of the whole.

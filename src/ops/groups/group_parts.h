@@ -40,8 +40,8 @@ private:
         int64_t at;
     };
     std::vector<dealt_items> columns;
-    const uint32_t* group = nullptr; // of each row; none where there is only one
-    uint32_t first = 0;
+    const void* group = nullptr; // of each row, numbers of 1, 2 or 4 bytes; none where there is only one
+    uint32_t group_width = 0, first = 0;
 };
 
 // Asks f(part, answers) for so many columns with a value for each group of the part, on all threads, and joins them. Nothing

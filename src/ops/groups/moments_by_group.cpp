@@ -48,6 +48,9 @@ public:
     }
 
 private:
+    const uint32_t* numbers_at(int64_t row, int64_t n, uint32_t* scratch) const {
+        return static_cast<const uint32_t*>(block_items(numbers.group, {row, n}, scratch));
+    }
     static bool is_wide(const tal_t* x) { return tal_width(x) == 8 && x->type != TAL_F64 && x->type != TAL_DATETIME; }
 
     // What some_value says of a group's own column. Each chunk looks for the groups that begin in it.
@@ -64,7 +67,8 @@ private:
                 ++open;
             }
             for (int64_t i = c * chunks.size; open; ++i) {
-                const uint32_t g = numbers.numbers()[i];
+                uint32_t scratch;
+                const uint32_t g = *numbers_at(i, 1, &scratch);
                 if (!left_to_see[g]) continue;
                 double block;
                 const double item = *items.read(i, 1, &block);
@@ -118,8 +122,8 @@ private:
             open(g, done.at + done.n);
         };
         for (int64_t g = 0; g < count; ++g) open(g, chunks.before(c, g));
-        const uint32_t* group = numbers.numbers();
         double x[part_items], y[part_items];
+        uint32_t scratch[part_items];
         const int64_t end = std::min(rows, (c + 1) * chunks.size);
         for (int64_t i = c * chunks.size; i < end; i += part_items) {
             const int64_t n = std::min(part_items, end - i);
@@ -127,7 +131,7 @@ private:
             // Each group's are read as distances then, by the word itself.
             if ((wide_x && beyond_floats(a, n)) || (wide_y && beyond_floats(b, n))) far = true;
             if (far.load(std::memory_order_relaxed)) return;
-            const auto add = [&, group = group + i, all = spaces.data()](auto with_other) {
+            const auto add = [&, group = numbers_at(i, n, scratch), all = spaces.data()](auto with_other) {
                 for (int64_t k = 0; k < n; ++k) {
                     space& to = all[group[k]];
                     double* const next = to.next++;
@@ -184,9 +188,8 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
     place = buffer<int64_t>::zeroed((count + 1) * groups);
     bridge_of = buffer<int32_t>((count + 1) * groups);
     if (!place || !bridge_of) return false;
-    const uint32_t* group = numbers.numbers();
     const bool ran = parallel_each(count - 1, [&](uint32_t, int64_t c) { // the last one has the rest
-        count_by_part(group + c * size, size, 0, groups, &before(c + 1, 0));
+        count_by_part(numbers.group, c * size, size, 0, groups, &before(c + 1, 0));
     });
     if (!ran) return false;
     first_part = {0};
