@@ -4,19 +4,25 @@
 
 #include "runtime/pool.h"
 
-tal_t* computed_column::open(int wanted, int64_t rows) {
-    const ref like = program.vector_of(wanted, 0);
+bool computed_column::suits(const expression& e, int step, int64_t rows) {
+    constexpr int64_t many = 1 << 21;
+    constexpr int soon = 24; // with one word at most
+    return rows >= many && e.cost(step) <= soon;
+}
+
+tal_t* computed_column::open(const expression& e, int wanted, int64_t rows) {
+    const ref like = e.vector_of(wanted, 0);
     if (like.failed()) return nullptr;
-    step = wanted, width = tal_width(like);
+    program = &e, step = wanted, width = tal_width(like);
     workers = std::vector<worker>(tal_pool_threads());
     for (worker& w : workers) {
-        if (!w.run.open(program, &step, 1)) return nullptr;
+        if (!w.run.open(e, &step, 1)) return nullptr;
     }
     column.emplace(like);
     const auto make_block = [](void* self, const row_block& block, void* to) {
         static_cast<computed_column*>(self)->make(block, to);
     };
-    return column->close(rows, program.may_have_nulls(step), make_block, this);
+    return column->close(rows, e.may_have_nulls(step), make_block, this);
 }
 
 void computed_column::make(const row_block& block, void* to) {

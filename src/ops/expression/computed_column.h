@@ -9,10 +9,10 @@
 
 class computed_column {
 public:
-    expression program;
-
-    // For all rows of a table, as long as this is there; null without memory.
-    tal_t* open(int step, int64_t rows);
+    // Whether it is worth while.
+    static bool suits(const expression& program, int step, int64_t rows);
+    // For all rows of a table, as long as this and the program are there; null without memory.
+    tal_t* open(const expression& program, int step, int64_t rows);
     bool failed() const { return lost; } // a word did, so that what was read is not to be used
 
 private:
@@ -22,6 +22,7 @@ private:
         std::atomic_flag busy;
         expression_run run;
     };
+    const expression* program = nullptr;
     int step = expression::refused;
     uint32_t width = 0;
     std::vector<worker> workers;

@@ -6,8 +6,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
 
 #include "mem/extremes.h"
+#include "ops/expression/computed_column.h"
 #include "ops/groups/by_values.h"
 #include "ops/groups/group_parts.h"
 #include "ops/groups/linear_sums.h"
@@ -53,6 +55,13 @@ public:
     explicit item_source(const expression* e) : program(e) {}
     ref at(const aggregate& a, const row_set& rows) const {
         return a.step >= 0 ? evaluate(*program, a.step, rows) : rows.column(a.column);
+    }
+    // The same, computed when they are read in blocks, if nothing can go wrong then.
+    ref when_read(const aggregate& a, const row_set& rows, std::deque<computed_column>* computed) const {
+        const bool later = a.step >= 0 && a.column->type != TAL_SYM && rows.is_all() && !program->calls_words(a.step) &&
+                           computed_column::suits(*program, a.step, rows.count());
+        tal_t* const column = later ? computed->emplace_back().open(*program, a.step, rows.count()) : nullptr;
+        return column ? share(column) : at(a, rows);
     }
 
 private:
@@ -501,7 +510,8 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
     };
     std::vector<reader> left;
     std::vector<ref> columns;
-    std::vector<moments> found_moments; // the same for those that read alike
+    std::deque<computed_column> computed; // those that are read only once, group after group
+    std::vector<moments> found_moments;   // the same for those that read alike
     for (size_t k = 0; k < some.size(); ++k) {
         const aggregate& a = some[k];
         const bool alike = k && reads_alike(some[k - 1], a);
@@ -519,7 +529,7 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
                 continue;
             }
             left.push_back({k, int(columns.size())});
-            columns.push_back(source.at(a, rows));
+            columns.push_back(source.when_read(a, rows, &computed));
             if (a.other) left.back().y = int(columns.size()), columns.push_back(rows.column(a.other));
         }
     }

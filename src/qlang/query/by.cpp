@@ -161,22 +161,23 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
     return values_of(tree);
 }
 
-constexpr int64_t many_computed_keys = 1 << 21; // rows, not all of which are looked at beforehand
+struct computed_key {
+    expression steps;
+    computed_column column;
+};
 
 // What a phrase gives for each row of the table, or for each in force. Many items that are computed soon take no memory: they
 // are as long there as `computed` is.
-ref key_column(tal_t* phrase, q_scope& scope, reading from, std::deque<computed_column>* computed) {
+ref key_column(tal_t* phrase, q_scope& scope, reading from, std::deque<computed_key>* computed) {
     if (from == reading::packed) return scope.eval_column(phrase);
     if (q_is_column(phrase, scope.source)) return *scope.source.column(phrase->i64);
-    computed_column& made = computed->emplace_back();
-    const expression& steps = made.program;
-    const int step = q_add_step(made.program, phrase, scope);
+    auto& [steps, column] = computed->emplace_back();
+    const int step = q_add_step(steps, phrase, scope);
     const bool by_word =
         step >= 0 && steps.calls_words(step) && steps.type(step) == TAL_SYM; // once for each is quicker
     if (step < 0 || by_word || steps.is_constant(step)) return ref();
-    constexpr int soon = 24; // with one word at most
-    if (scope.source.rows >= many_computed_keys && steps.cost(step) <= soon) {
-        if (tal_t* column = made.open(step, scope.source.rows)) return share(column);
+    if (computed_column::suits(steps, step, scope.source.rows)) {
+        if (tal_t* made = column.open(steps, step, scope.source.rows)) return share(made);
     }
     return evaluate(steps, step, row_set::all(scope.source.rows));
 }
@@ -197,7 +198,7 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         // Conditions may be tested on the way, if that leaves any row.
         row_scan* const scan = from == reading::table && plain_keys && known.add_up() ? scope.scan() : nullptr;
         if (!scan && scope.count() == 0) return {};
-        std::deque<computed_column> computed;
+        std::deque<computed_key> computed;
         std::vector<ref> columns;
         std::vector<tal_t*> key;
         uint64_t short_texts = 0; // a bit for each such key
@@ -235,7 +236,8 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         const row_set everything = row_set::all(scope.count());
         const row_set& rows = from == reading::table ? scope.rows() : everything;
         failure problem = known.run(key.data(), int(key.size()), rows, keys, values);
-        if (!std::ranges::any_of(computed, &computed_column::failed)) return with_texts(std::move(problem));
+        if (!std::ranges::any_of(computed, [](const computed_key& k) { return k.column.failed(); }))
+            return with_texts(std::move(problem));
         keys->clear(); // who works them out one after the other tells what is wrong
         *values = std::vector<ref>(phrases.size());
         return {};
