@@ -228,6 +228,7 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
 }
 
 int64_t q_far_entry_of(tal_t* keys, val_out key) {
+    if (key.word == val::c8 && keys->type == TAL_CHARV && !tal_is_slice(keys)) return place_of_byte(keys, key.payload);
     if (key.word == val::i64 && keys->type == TAL_I64) return tal_keys_search(keys, key.payload);
     if (q_is_word_of(keys, key)) return tal_keys_find(keys, key.payload);
     if (keys->type == TAL_TABLE) {
