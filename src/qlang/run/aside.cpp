@@ -159,11 +159,11 @@ bool registers_of::changes_global(const step& s) {
 }
 
 [[gnu::always_inline]] inline bool registers_of::is_lent_for_change(int i) const {
-    if ((marks & (called | in_rounds)) != called || r[i].word < val::boxed) return false;
     const registers_of& caller = this[-1];
     const step& call = *caller.waits;
-    const bool local = call.to < caller.code->first_constant && !caller.code->of_globals;
-    return (&call)[1].a & 1 && local && register_behind((&call)[1], i) == call.to && code->changes >> i & 1 &&
+    if (marks & in_rounds || !(marks & called) || !((&call)[1].a & 1) || !(code->changes >> i & 1)) return false;
+    const bool is_local = call.to < caller.code->first_constant && !caller.code->of_globals;
+    return is_local && r[i].word >= val::boxed && register_behind((&call)[1], i) == call.to &&
            uintptr_t(caller.locals()[call.to / sizeof(q_out)]) == r[i].word && !q_dbg_may_suspend(); // it is no row
 }
 
@@ -186,6 +186,10 @@ bool registers_of::takes_local(int i) {
 }
 
 void registers_of::takes_arguments(int some) {
+    const int first = std::countr_zero(unsigned(some));
+    if (some == 1 << first && code->changes_rows >> first & 1 && is_lent_for_change(first) &&
+        reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT) // which stays there
+        return;
     const step& call = *this[-1].waits;
     for (int left = some & ~code->wants & temporary_arguments(call); left; left &= left - 1) // which are only looked at
         if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
@@ -197,8 +201,7 @@ void registers_of::takes_arguments(int some) {
     if (some & may_be_rows(call) & ~code->changes) return looks_at_item(i);
     if (!(some & code->changes)) return takes_all(some);
     if ((&call)[1].a & 1) {
-        const bool stays = code->changes_rows >> i & 1 && reinterpret_cast<const tal_t*>(r[i].word)->type == TAL_DICT;
-        if (stays ? is_lent_for_change(i) : takes_local(i)) return;
+        if (takes_local(i)) return;
     } else if (!(some & temporary_arguments(call))) {
         return shares(i);
     }
