@@ -370,6 +370,6 @@ void q_on_bare_arguments(q_code& code, node_store& store) {
     const bare_node* only = translation(store, code.params).node(*code.only);
     if (!only) return;
     if (only->computes) code.computes = only;
-    code.only_verbs = only->computes && !only->chooses && !changes_own(*only);
+    code.only_verbs = only->computes && !only->chooses;
     if (!changes_own(*only)) code.bare = only;
 }
