@@ -270,9 +270,8 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     return q_short_names(names, 2, room);
 }
 
-bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room) {
-    const tal_t* v = q_plain_vector(x);
-    if (!v || from < 0 || n < 0 || n > v->len || from > v->len - n) return false;
+// n items of a plain vector from there on, where it has them.
+[[gnu::always_inline]] static inline bool part_of(const tal_t* v, int64_t n, int64_t from, ref& room) {
     const int64_t width = tal_type_sizes[v->type];
     q_items_over part(room, v->type, n); // it may be v
     if (part.failed()) return false;
@@ -281,6 +280,10 @@ bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room) {
     if (to == items) std::memmove(to, begin, size_t(n * width));
     else tal_copy(to, begin, uint64_t(n * width));
     return part.done(v->attrs);
+}
+bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room) {
+    const tal_t* v = q_plain_vector(x);
+    return v && from >= 0 && n >= 0 && n <= v->len && from <= v->len - n && part_of(v, n, from, room);
 }
 namespace {
 
@@ -373,7 +376,7 @@ bool q_short_drop(const val_out& n, const val_out& x, ref& room) {
     if (n.word == val::i64 && v) {
         if (count == INT64_MIN) return false;
         const int64_t left = std::max<int64_t>(v->len - std::abs(count), 0);
-        return q_short_part(left, left ? std::max<int64_t>(count, 0) : 0, x, room);
+        return part_of(v, left, left ? std::max<int64_t>(count, 0) : 0, room);
     }
     return put_in(room, [&](val& out) {
         if (q_name_of(x) >= 0) return q_short_drop_names(x, n, out); // `d _`a`
