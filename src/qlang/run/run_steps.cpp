@@ -713,7 +713,8 @@ enter: {
     now = inner;
     base = reinterpret_cast<uint8_t*>(inner_r);
     if (__builtin_expect(!takes, 1)) GO(first_step(code));
-    if (!(takes & (code.wants | ~may_be_rows(*at))) && !now->has_rows(takes)) GO(first_step(code));
+    const bool only_lent = !(takes & (code.wants | ~may_be_rows(*at)));
+    if (only_lent && (!(takes & ~int(code.takes_rows)) || !now->has_rows(takes))) GO(first_step(code));
     now->takes_arguments(takes);
     GO(now->code->steps);
 }
