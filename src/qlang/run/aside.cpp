@@ -86,16 +86,28 @@ static val counted(const q_node& n, const q_out& y) {
     const q_out now = n.value ? cell_of({uintptr_t(x), 0}, i, j) : get(y);
     return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
 }
-static val counted_cell(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
-    if ((y.word | i.word | j.word) >= val::boxed || (n.value && !q_quick(n.row))) return {};
+// `x[i]:y` and `x[i]+:y`, likewise.
+[[gnu::noinline]] static val changed_item(const q_node& n, tal_t* x, const q_out& y, const q_out& i) {
+    const q_out list{uintptr_t(x), 0};
+    const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
+    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
+    if (!(n.value ? amend_at(*n.row->dyadic.op, list, i, y, adds) : store_at(list, i, y))) return {};
+    if (n.flags & Q_NODE_UNUSED) return val::of(true);
+    const q_out now = n.value ? item_of(list, i) : get(y);
+    return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
+}
+// Both, where there are numbers alone.
+static val counted_part(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
+    const bool cell = n.count == 3; // else the register of j may hold anything
+    if ((y.word | i.word | (cell ? j.word : 0)) >= val::boxed || (n.value && !q_quick(n.row))) return {};
     tal_t** const place = q_global_place(n, nullptr);
-    return place ? changed_cell(n, *place, y, i, j) : val();
+    return !place ? val() : cell ? changed_cell(n, *place, y, i, j) : changed_item(n, *place, y, i);
 }
 bool registers_of::counts(const step& s) {
     const step& behind = (&s)[1];
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;
-    val now = n.count == 3 && !what.enlists ? counted_cell(n, at(s.to), at(s.a), at(s.b)) : counted(n, at(s.to));
+    val now = n.count > 1 && !what.enlists ? counted_part(n, at(s.to), at(s.a), at(s.b)) : counted(n, at(s.to));
     if (now.is(val::none) || now.failed()) return false; // nothing has changed
     if (n.flags & Q_NODE_UNUSED) return true;
     return now.is_boxed() ? keep(behind.to, std::move(now)) : (set(at(behind.to), now.look().word, now.bits()), true);
@@ -117,15 +129,9 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
     if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
     if (levels == 0) return joins && append_number(*place, y) ? val::of(true) : val();
     tal_t* const x = *place;
-    if (levels == 2) return changed_cell(n, x, y, i, j);
-    if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
-    const q_out list{uintptr_t(x), 0};
-    const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
-    if (!(joins ? grow_item(x, i, y, n) : verb ? amend_at(*n.row->dyadic.op, list, i, y, adds) : store_at(list, i, y)))
-        return {};
-    if (!used) return val::of(true);
-    const q_out now = verb ? item_of(list, i) : y;
-    return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
+    if (!joins) return levels == 2 ? changed_cell(n, x, y, i, j) : changed_item(n, x, y, i);
+    const bool leads = x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x);
+    return !leads && grow_item(x, i, y, n) ? val::of(true) : val();
 }
 
 bool registers_of::changes_global(const step& s) {
@@ -296,6 +302,14 @@ bool registers_of::acts(const step& s) {
     const q_out x = get(at(first)), y = get(at(second));
     if (is_row(x) || is_row(y) || !keep(s.to, what.word ? what.word(x) : what.of_two(x, y))) return false;
     return done_with(x, first, s.to) && done_with(y, second, s.to);
+}
+
+bool registers_of::answers_word(const step& s, const tal_t* f) {
+    const int n = arguments_of(s);
+    const uint16_t first = (&s)[2].to, second = n == 1 ? first : (&s)[2].a;
+    const q_out given[] = {get(at(first)), get(at(second))};
+    if (n > 2 || is_row(given[0]) || is_row(given[1]) || !keep(s.to, q_quick_answer(f, given, n))) return false;
+    return done_with(given[0], first, s.to) && done_with(given[1], second, s.to);
 }
 
 bool registers_of::calls_plainly(const step& s, tal_t* f) {

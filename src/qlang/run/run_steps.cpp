@@ -719,6 +719,7 @@ enter: {
     GO(now->code->steps);
 }
 call_properly:
+    if (q_is_builtin(f) && now->answers_word(*at, f)) GO(at + at->a);
     if (now->computes_projection(*at, f)) GO(at + at->a);
     if (registers_of* const inner = now->enters_inner(*at, f)) {
         now = inner;
@@ -744,11 +745,9 @@ round: // in the function that it calls, or behind the step
     if (next != registers_of::failed) GO(at);
     at = now->waits;
     goto failed;
-outside_: {
-    const bool item = now->code->calls[at[1].b].node->count == 2;
-    if ((item || !now->counts(*at)) && !now->changes_global(*at)) goto failed;
+outside_:
+    if (!now->counts(*at) && !now->changes_global(*at)) goto failed;
     GO(at + 2);
-}
 signals_:
     if (now->signals(*at) == registers_of::left) goto left;
     goto failed;
