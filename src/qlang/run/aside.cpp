@@ -165,9 +165,10 @@ bool registers_of::changes_global(const step& s) {
 }
 
 [[gnu::always_inline]] inline bool registers_of::is_lent_for_change(int i) const {
+    if (marks & in_rounds || !(marks & called) || !(code->changes >> i & 1)) return false; // else no step waits for it
     const registers_of& caller = this[-1];
     const step& call = *caller.waits;
-    if (marks & in_rounds || !(marks & called) || !((&call)[1].a & 1) || !(code->changes >> i & 1)) return false;
+    if (!((&call)[1].a & 1)) return false;
     const bool is_local = call.to < caller.code->first_constant && !caller.code->of_globals;
     return is_local && r[i].word >= val::boxed && register_behind((&call)[1], i) == call.to &&
            uintptr_t(caller.locals()[call.to / sizeof(q_out)]) == r[i].word && !q_dbg_may_suspend(); // it is no row

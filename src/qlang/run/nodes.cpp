@@ -428,9 +428,8 @@ private:
         const auto is_vector = [](const q_node* kid) { return kid->kind == Q_RUN_CONST && tal_is_vector(kid->value); };
         const bool written = call.value == q_registry_row_value(call.row, 2) && is_vector(call.kids[1]) &&
                              is_vector(call.kids[2]) && call.kids[1]->value->len == call.kids[2]->value->len;
-        ref made =
-            written ? q_catch_full([&] { return tal_fn_body2(call.value)(call.kids[1]->value, call.kids[2]->value); })
-                    : ref();
+        tal_t* args[] = {written ? call.kids[1]->value : nullptr, written ? call.kids[2]->value : nullptr};
+        ref made = written ? q_catch_full([&] { return q_call_native(call.value, args, 2); }) : ref();
         return made && made->type == TAL_DICT ? std::move(made) : ref();
     }
 
