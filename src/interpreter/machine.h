@@ -51,6 +51,14 @@ struct val_out {
     int64_t payload;
 };
 
+// A letter among others: a blank is null, and below them all.
+struct ordered_letter {
+    uint8_t code;
+
+    constexpr int place() const { return code == ' ' ? -1 : code; }
+    constexpr bool operator==(const ordered_letter&) const = default;
+    constexpr auto operator<=>(ordered_letter other) const { return place() <=> other.place(); }
+};
 // Each letter as an atom: none is made for one that goes into a list.
 extern std::array<tal_t, 256> letter_atoms;
 

@@ -96,12 +96,14 @@ static int64_t rows_that(tal_op op, Item y, int64_t* row, int64_t n, Get&& item)
     return with_comparison<Item>(op, keep);
 }
 
-// Whether the items of a column compare so with a value as they lie there. Names have no order here, and mostly so many
-// bytes; floats may be nearly equal.
+// Whether the items of a column compare so with a value as they lie there. Names and letters have no order here, and names
+// mostly so many bytes; floats may be nearly equal.
 static bool compares_words(const tal_t* column, tal_op op, const val_out& y) {
     if (!is_compare(op) || y.word >= val::boxed || !is_plain_column(column)) return false;
     if (-column->type != val::type_of(y.word) || column->type == TAL_F64) return false;
-    return column->type != TAL_SYM || ((op == tal_op::eq || op == tal_op::ne) && tal_width(column) == sizeof(int32_t));
+    const bool is_same = op == tal_op::eq || op == tal_op::ne;
+    if (column->type == TAL_CHARV) return is_same;
+    return column->type != TAL_SYM || (is_same && tal_width(column) == sizeof(int32_t));
 }
 static int64_t rows_that(const tal_t* column, tal_op op, const val_out& y, int64_t* row, int64_t count) {
     return with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {

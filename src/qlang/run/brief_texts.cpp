@@ -47,8 +47,10 @@ template <tal_op Op>
 part on_two(const part& x, const part& y, q_quick_fn verb, brief_room& room) {
     constexpr bool same = Op == tal_op::eq || Op == tal_op::ne;
     if constexpr (is_compare(Op)) {
-        if (x.kind == y.kind && (x.kind == val::c8 || x.kind == val::i64 || (same && x.kind == val::sym)))
+        if (x.kind == y.kind && (x.kind == val::i64 || (same && x.kind == val::sym)))
             return of_truth(short_items::answer_for<Op>(x.payload, y.payload));
+        const auto letter = [](const part& one) { return ordered_letter{uint8_t(one.payload)}; };
+        if (x.kind == val::c8 && y.kind == val::c8) return of_truth(short_items::answer_for<Op>(letter(x), letter(y)));
     }
     if (x.is_atom() && y.is_atom()) return of_atoms(verb, x, y);
     const part &many = x.is_atom() ? y : x, &other = x.is_atom() ? x : y;
@@ -63,8 +65,10 @@ part on_two(const part& x, const part& y, q_quick_fn verb, brief_room& room) {
     if (are(part::longs, val::i64)) return on_items<Op, int64_t>(x, y, room);
     if constexpr (same)
         if (are(part::names, val::sym)) return on_items<Op, uint32_t>(x, y, room);
-    if constexpr (is_compare(Op))
-        if (are(part::text, val::c8) || are(part::flags, val::b8)) return on_items<Op, uint8_t>(x, y, room);
+    if constexpr (is_compare(Op)) {
+        if (are(part::text, val::c8)) return on_items<Op, ordered_letter>(x, y, room);
+        if (are(part::flags, val::b8)) return on_items<Op, uint8_t>(x, y, room);
+    }
     return {};
 }
 template <tal_op Op>

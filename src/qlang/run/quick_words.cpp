@@ -53,6 +53,10 @@ bool run::quick_within(q_out x, q_out y, val& out) {
         return one == one && is_clear(limit[0]) && is_clear(limit[1]) &&
                (out = val::of(limit[0] <= one && one <= limit[1]), true);
     }
+    if (x.word == val::c8) {
+        const ordered_letter one{uint8_t(x.payload)}, *const limit = tal_data<ordered_letter>(range);
+        return out = val::of(limit[0] <= one && one <= limit[1]), true;
+    }
     return with_width(type_infos[range->type].width, [&]<class Item>(type_tag<Item>) {
         if constexpr (!std::is_integral_v<Item>) return false;
         else {

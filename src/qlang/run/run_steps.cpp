@@ -33,6 +33,10 @@ template <tal_op Op, class T>
     return a >= b;
 }
 template <tal_op Op>
+[[gnu::always_inline]] inline bool compares_letters(const q_out& x, const q_out& y) {
+    return holds_for<Op>(ordered_letter{uint8_t(x.payload)}, ordered_letter{uint8_t(y.payload)});
+}
+template <tal_op Op>
 [[gnu::noinline]] int compares_near(double a, double b) {
     val out;
     return on_floats<Op>(a, b, out) ? int(out.bits()) : -1;
@@ -109,6 +113,7 @@ template <tal_op Op>
         if (x.word == y.word && x.word < val::boxed) // letters, symbols, booleans
             return set(to, val::b8, (x.payload == y.payload) == (Op == tal_op::eq)), true;
     } else if constexpr (is_compare(Op)) {
+        if (x.word == val::c8 && y.word == val::c8) return set(to, val::b8, compares_letters<Op>(x, y)), true;
         if (x.word == y.word && x.word < val::boxed && x.word != val::sym) {
             val out;
             return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
@@ -128,9 +133,11 @@ template <tal_op Op>
 [[gnu::always_inline]] inline bool are_longs(const q_out& x, const q_out& y) {
     return __builtin_expect(x.word == val::i64 && y.word == val::i64, 1);
 }
-// Two of one kind whose payloads are compared as those of longs are: letters, ints, moments.
+// Two of one kind whose payloads are compared as those of longs are: ints, moments, and letters where order is not asked.
+template <tal_op Op>
 [[gnu::always_inline]] inline bool are_alike(const q_out& x, const q_out& y) {
-    return x.word == y.word && x.word - val::c8 < val::boxed - val::c8;
+    constexpr uintptr_t first = Op == tal_op::eq || Op == tal_op::ne ? val::c8 : val::c8 + 1;
+    return x.word == y.word && x.word - first < val::boxed - first;
 }
 // A comparison: 1 or 0, and -1 when it has to go aside.
 template <tal_op Op>
@@ -138,6 +145,7 @@ template <tal_op Op>
     if (are_longs(x, y)) return holds_for<Op>(x.payload, y.payload);
     const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
     if (x.word == val::f64 && y.word == val::f64) return compares_reals<Op>(real(x), real(y));
+    if (x.word == val::c8 && y.word == val::c8) return compares_letters<Op>(x, y);
     if (x.word == y.word && x.word < val::boxed && x.word != val::sym) return holds_for<Op>(x.payload, y.payload);
     q_out yes;
     return computes<Op>(x, y, yes) ? int(yes.payload) : -1;
@@ -292,7 +300,7 @@ added_product_:
 
 #define TEST(name)                                                                                                     \
     failing_##name : {                                                                                                 \
-        if (are_longs(r(at->a), r(at->b)) || are_alike(r(at->a), r(at->b))) { \
+        if (are_longs(r(at->a), r(at->b)) || are_alike<tal_op::name>(r(at->a), r(at->b))) { \
             if (holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1); \
             GO(at + int16_t(at->to)); \
         } \
@@ -313,7 +321,7 @@ added_product_:
         GO(at + int16_t(at->to)); \
     } \
     holding_##name : {                                                                                                 \
-        if (are_longs(r(at->a), r(at->b)) || are_alike(r(at->a), r(at->b))) {                                          \
+        if (are_longs(r(at->a), r(at->b)) || are_alike<tal_op::name>(r(at->a), r(at->b))) {                                          \
             if (!holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1);                              \
         } else {                                                                                                       \
             const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                \

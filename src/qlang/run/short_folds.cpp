@@ -90,6 +90,7 @@ val_out fold_sides(const operand& a, const operand& b) {
     if (a.kind == val::i64) return fold_items<Fold, Op, int64_t>(n, a, b);
     if (a.kind == val::f64) return fold_items<Fold, Op, double>(n, a, b);
     if constexpr (is_compare(Op)) {
+        if (a.kind == val::c8) return fold_items<Fold, Op, ordered_letter>(n, a, b);
         switch (type_infos[size_t(-val::type_of(a.kind))].width) {
         case 1: return fold_items<Fold, Op, uint8_t>(n, a, b);
         case 2: return fold_items<Fold, Op, int16_t>(n, a, b);

@@ -65,6 +65,9 @@ struct alike_loop {
     int8_t type = 0; // of the answer, whose items are no wider
     bool takes_nulls = true;
 };
+struct letters {
+    using item = ordered_letter;
+};
 template <tal_op Op, class T>
 uint8_t write_alike(int64_t n, const void* x, int64_t x_step, const void* y, int64_t y_step, void* to) {
     using item = typename T::item;
@@ -84,6 +87,7 @@ constexpr alike_loop loop_for(uintptr_t kind) {
     if (kind == val::none || kind == val::sym) return {};
     if constexpr (is_compare(Op)) {
         if (kind == val::f64) return {write_alike<Op, type_row<TAL_F64>>, TAL_B8, false};
+        if (kind == val::c8) return {write_alike<Op, letters>, TAL_B8};
         switch (type_infos[size_t(type)].width) {
         case 1: return {write_alike<Op, type_row<TAL_U8>>, TAL_B8};
         case 2: return {write_alike<Op, type_row<TAL_I16>>, TAL_B8};

@@ -189,7 +189,9 @@ template <tal_op Op>
         if (over) return false;
     } else {
         val answer;
-        if (!on_longs<Op>(x.payload, y.payload, answer) || answer.is(val::f64)) return false;
+        const bool letters = is_compare(Op) && x.word == val::c8;
+        const auto number = [letters](int64_t a) { return letters ? ordered_letter{uint8_t(a)}.place() : a; };
+        if (!on_longs<Op>(number(x.payload), number(y.payload), answer) || answer.is(val::f64)) return false;
         result = answer.bits();
     }
     if (!is_compare(Op) && !is_finite(kind, result)) return false;
