@@ -77,14 +77,23 @@ static val counted(const q_node& n, const q_out& y) {
     const bool plain = n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place);
     return plain ? val(q_set_slot(*place, std::move(next))) : val();
 }
+// What a global has there once that has changed. Where there are several indexes, only a whole look can tell.
+static val now_at(tal_t* x, const q_out& found, const q_out& i, const q_out* j = nullptr) {
+    const auto value = [](const q_out& one) {
+        return one.word < val::boxed ? val(one) : val(share(reinterpret_cast<tal_t*>(one.word)));
+    };
+    if (found.word) return found.word < val::boxed ? val(found) : val::from(reinterpret_cast<tal_t*>(found.word));
+    const ref first = value(i).box(), second = j ? value(*j).box() : ref();
+    tal_t* at[] = {first, second};
+    return val(q_catch_full([&] { return q_noun_index(x, at, j ? 2 : 1); }));
+}
 // `x[i;j]:y` and `x[i;j]+:y` of a global, likewise.
 [[gnu::noinline]] static val changed_cell(const q_node& n, tal_t* x, const q_out& y, const q_out& i, const q_out& j) {
     const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
     if (!(n.value ? amend_cell(*n.row->dyadic.op, x, i, j, y, adds) : store_cell(x, i, j, y))) return {};
     if (n.flags & Q_NODE_UNUSED) return val::of(true);
-    const q_out now = n.value ? cell_of({uintptr_t(x), 0}, i, j) : get(y);
-    return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
+    return now_at(x, n.value ? cell_of({uintptr_t(x), 0}, i, j) : get(y), i, &j);
 }
 // `x[i]:y` and `x[i]+:y`, likewise.
 [[gnu::noinline]] static val changed_item(const q_node& n, tal_t* x, const q_out& y, const q_out& i) {
@@ -93,8 +102,7 @@ static val counted(const q_node& n, const q_out& y) {
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
     if (!(n.value ? amend_at(*n.row->dyadic.op, list, i, y, adds) : store_at(list, i, y))) return {};
     if (n.flags & Q_NODE_UNUSED) return val::of(true);
-    const q_out now = n.value ? item_of(list, i) : get(y);
-    return now.word < val::boxed ? val(now) : val::from(reinterpret_cast<tal_t*>(now.word));
+    return now_at(x, n.value ? item_of(list, i) : get(y), i);
 }
 // Both, where there are numbers alone.
 static val counted_part(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {

@@ -122,8 +122,9 @@ bool run::quick_bucket(q_out x, q_out y, val& out) {
     const int64_t unit = type > 0 && val::kind_of(-type) == y.word ? width_for(y, x.word) : 0;
     int64_t units;
     if (unit <= 0 || x.payload <= 0 || __builtin_mul_overflow(x.payload, unit, &units)) return false;
-    const int64_t rest = floor_mod(y.payload, units);
-    return is_finite(y.word, y.payload - rest) && (out = val(q_out{y.word, y.payload - rest}), true);
+    int64_t start;
+    if (__builtin_sub_overflow(y.payload, floor_mod(y.payload, units), &start)) return false;
+    return is_finite(y.word, start) && (out = val(q_out{y.word, start}), true);
 }
 
 // The table of a variable, with one more row or another one under a key.
