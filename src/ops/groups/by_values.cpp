@@ -100,7 +100,8 @@ tal_err_t narrow_numbers::open(const key_codes& keys, found_groups& groups, cons
     return status;
 }
 
-tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out) {
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out,
+                        narrow_numbers* narrow) {
     key_codes keys;
     fold_plan plan;
     plan.numbered = true;
@@ -110,7 +111,7 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
     if (keys.hashed()) return TAL_ERR_TYPE; // a table of the rows themselves is quicker, as all of them are looked up
     if (!status)
         status = find_groups(keys, n, values ? group_order::keys : group_order::any, plan, all, nullptr, &groups);
-    if (!status) status = number_rows(keys, groups, all, out);
+    if (!status) status = narrow ? narrow->open(keys, groups, all, out) : number_rows(keys, groups, all, out);
     for (int k = 0; k < n && !status && values; ++k) {
         values->push_back(groups.key(keys, k));
         if (values->back().failed()) status = tal_err_from_obj(values->back());

@@ -40,8 +40,9 @@ private:
     std::optional<column_in_pieces> column;
 };
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them. Without
-// `values` they are in any order.
-tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out);
+// `values` they are in any order. With `narrow` the numbers may take less memory.
+tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out,
+                        narrow_numbers* narrow = nullptr);
 
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.
 ref arrange(const tal_t* column, const row_groups& numbers);

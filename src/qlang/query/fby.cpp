@@ -54,7 +54,40 @@ std::optional<ref> in_few_rows(tal_t* word, tal_t* values, tal_t* keys) {
     return found ? std::optional(std::move(found)) : std::nullopt;
 }
 
+// What a word that the engine knows says of each group, and which of them each row belongs to. Null for others.
+ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, row_groups* numbers, narrow_numbers* narrow = nullptr) {
+    const int64_t n = q_count(keys);
+    const q_op_row* word = q_registry_row_of(f, 1);
+    if (q_query_plain || !n || !word || word->monadic.by_group.count != 1) return ref();
+    const q_group_rule& rule = word->monadic.by_group;
+    ref column = rule.columns ? ref() : share(values);
+    if (rule.columns) rule.columns(&values, &column);
+    if (column.failed()) return column;
+    const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
+    const aggregate wanted{rule.ops[0], column};
+    if (!aggregate_admits(wanted) ||
+        number_groups(columns.data(), int(columns.size()), n, nullptr, numbers, narrow) != TAL_OK)
+        return ref();
+    tal_t* group = numbers->group;
+    const std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
+    return !got ? ref() : got->failed() ? got->share() : share(tal_items(*got)[1]);
+}
+
 } // namespace
+
+int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, std::shared_ptr<void>* kept) {
+    const int64_t n = q_count(keys);
+    if (!q_iterates(keys) || !is_collection(values) || values->len != n || n < q_few_rows) return expression::refused;
+    struct known {
+        narrow_numbers narrow;
+        row_groups numbers;
+    };
+    const auto groups = std::make_shared<known>();
+    *kept = groups;
+    const ref totals = totals_by_group(f, values, keys, &groups->numbers, &groups->narrow);
+    if (!totals || totals.failed()) return expression::refused;
+    return e->at(totals, e->column(groups->numbers.group));
+}
 
 ref q_fby(tal_t* x, tal_t* keys) {
     if (x->type != TAL_LIST || x->len != 2 || !tal_items(x)[0] || !tal_items(x)[1]) return q_err(Q_ERR_TYPE);
@@ -64,22 +97,9 @@ ref q_fby(tal_t* x, tal_t* keys) {
     if (q_count(values) != n) return q_err(Q_ERR_LENGTH);
 
     if (std::optional<ref> few = in_few_rows(f, values, keys)) return std::move(*few);
-    const q_op_row* word = q_registry_row_of(f, 1);
-    if (!q_query_plain && n > 0 && word && word->monadic.by_group.count == 1) {
-        const q_group_rule& rule = word->monadic.by_group;
-        ref column = rule.columns ? ref() : share(values);
-        if (rule.columns) rule.columns(&values, &column);
-        if (column.failed()) return column;
-        const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-        aggregate wanted{rule.ops[0], column};
-        row_groups numbers;
-        if (aggregate_admits(wanted) &&
-            number_groups(columns.data(), int(columns.size()), n, nullptr, &numbers) == TAL_OK) {
-            tal_t* group = numbers.group;
-            std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
-            if (got && got->failed()) return std::move(*got);
-            if (got) return gather(tal_items(*got)[1], tal_data<uint32_t>(numbers.group), n);
-        }
+    row_groups numbers;
+    if (const ref totals = totals_by_group(f, values, keys, &numbers)) {
+        return totals.failed() ? totals.share() : gather(totals, numbers.numbers(), n);
     }
     if (!q_query_plain && n >= q_few_rows) {
         if (std::optional<ref> known = for_all_groups(f, values, keys)) return std::move(*known);

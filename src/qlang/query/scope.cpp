@@ -12,6 +12,7 @@
 #include "qlang/ops/bang.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/fby.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
@@ -257,6 +258,21 @@ bool q_scope::leaves_few(int64_t symbols) {
     return in_force.count() < symbols / 4; // symbols in the order of their domain are read faster
 }
 
+// `(max;v)fby s` beside each row of the table.
+int q_scope::add_total(tal_t* phrase) {
+    const q_op_row* word = q_word_of(phrase, source);
+    if (!word || phrase->len != 3 || !word->calls(q_fby)) return expression::refused;
+    tal_t *const pair = tal_items(phrase)[1], *const by = tal_items(phrase)[2];
+    const q_op_row* const list =
+        pair && pair->type == TAL_LIST && pair->len == 3 ? q_registry_row_of(tal_items(pair)[0], 1) : nullptr;
+    if (!list || list->monadic.fv != q_enlist_all || !q_is_builtin(tal_items(pair)[1]) ||
+        !q_is_quiet(tal_items(pair)[2], source) || !q_is_quiet(by, source) || !rows().is_all())
+        return expression::refused;
+    const ref values = eval(tal_items(pair)[2]), keys = eval(by);
+    if (!values || !keys || values.failed() || keys.failed()) return expression::refused;
+    return q_add_fby(&steps, tal_items(pair)[1], values, keys, &kept.emplace_back());
+}
+
 // What the engine can work out row by row waits, to be tested together with the conditions that follow.
 failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     *taken = false;
@@ -281,6 +297,12 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     const int at = names_column(item[1]) ? 1 : 2;
     if (!names_column(item[at])) return {};
     *taken = true;
+    if (engine) {
+        int args[2];
+        args[at - 1] = steps.column(tal_table_get_col(source.value, item[at]->i64));
+        args[2 - at] = add_total(item[3 - at]);
+        if (args[2 - at] >= 0 && wait_for(q_add_call(steps, item[0], args, 2, *this))) return {};
+    }
     const ref value = eval(item[3 - at]);
     if (value.failed()) return value.share();
     if (engine) {

@@ -62,6 +62,8 @@ private:
     std::optional<ref> computed(tal_t* phrase);
     std::optional<ref> of_computed(tal_t* phrase);
     bool wait_for(int step); // whether it is a condition that the engine tests
+    int add_total(tal_t* phrase);
+    std::vector<std::shared_ptr<void>> kept; // what steps read
     expression steps;
     std::vector<int> waiting;
     std::unique_ptr<row_scan> untested;
