@@ -54,17 +54,18 @@ tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int
     buffer<entry> kept(chunks * places);
     *rows = buffer<int64_t>(places);
     if (!kept || !*rows) return TAL_ERR_OOM;
-    const uint32_t* group = groups.numbers();
     const bool done = parallel_each(chunks, [&](uint32_t, int64_t c) {
         constexpr int64_t block = 1024;
         entry* const mine = &kept[c * places];
         std::fill_n(mine, places, entry{~uint64_t{0}, -1});
         uint64_t word[block];
+        uint32_t scratch[block];
         const int64_t end = std::min(n, (c + 1) * chunk);
         for (int64_t at = c * chunk; at < end && !tal_interrupted(); at += block) {
             const int64_t some = std::min(block, end - at);
             key.words(at, some, 0, word);
-            for (int64_t i = 0; i < some; ++i) order.enter(mine + group[at + i] * count, count, {word[i], at + i});
+            const auto* const group = static_cast<const uint32_t*>(block_items(groups.group, {at, some}, scratch));
+            for (int64_t i = 0; i < some; ++i) order.enter(mine + group[i] * count, count, {word[i], at + i});
         }
     });
     if (!done || tal_interrupted()) return TAL_ERR_CANCEL;
@@ -82,9 +83,10 @@ tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int
 ref leading_rows::flags(tal_t* column, const std::vector<tal_t*>& keys) const {
     if (count < 1 || !tal_is_vector(column) || column->type > TAL_TIME) return ref();
     const int64_t n = column->len;
+    narrow_numbers narrow;
     row_groups groups;
     buffer<int64_t> rows;
-    if (number_groups(keys.data(), int(keys.size()), n, nullptr, &groups) || !are_few(n, groups.count) ||
+    if (number_groups(keys.data(), int(keys.size()), n, nullptr, &groups, &narrow) || !are_few(n, groups.count) ||
         find(column, groups, &rows))
         return ref();
     ref flags = tal_vec_of_len(TAL_B8, n);
