@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr int64_t most_groups = 256;
+constexpr int64_t usual_groups = 256, most_groups = 512;
 // Between the spaces for parts: else those that grow alike would fall on one place of the cache.
 constexpr int64_t line = 64 / sizeof(double);
 
@@ -173,17 +173,22 @@ private:
 
 } // namespace
 
-static int64_t chunks_wanted() { return tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1; }
+// Each chunk has a bridge for each group, so there are fewer where groups are many.
+static int64_t chunks_wanted(int64_t groups) {
+    return tal_pool_threads() > 1 && groups <= usual_groups ? 2 * tal_pool_threads() : tal_pool_threads();
+}
 
-bool measures_by_group(int64_t rows, int64_t groups, bool shared) {
+bool measures_by_group(int64_t rows, int64_t groups, bool pairs, bool shared) {
     // Where most parts would go on in the next chunk, and lie in memory until then, it is quicker to lay out all groups.
-    const int64_t parts = chunks_wanted() == 1 || shared ? 1 : 4;
-    return groups <= most_groups && rows >= chunks_wanted() * groups * part_items * parts;
+    // That takes longer for pairs.
+    const int64_t chunks = chunks_wanted(groups), parts = chunks == 1 || shared ? 1 : groups > usual_groups ? 2 : 4;
+    return groups <= (pairs ? most_groups : usual_groups) && rows >= chunks * groups * part_items * parts;
 }
 
 bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
     groups = numbers.count;
-    size = (rows + chunks_wanted() - 1) / chunks_wanted();
+    const int64_t wanted = chunks_wanted(groups);
+    size = (rows + wanted - 1) / wanted;
     count = (rows + size - 1) / size;
     place = buffer<int64_t>::zeroed((count + 1) * groups);
     bridge_of = buffer<int32_t>((count + 1) * groups);
