@@ -117,7 +117,7 @@ static int64_t rows_that(const tal_t* column, tal_op op, const val_out& y, int64
 }
 
 // The same as a bit for each row.
-static uint64_t with_items_that(const tal_t* column, tal_op op, const val_out& y, int64_t rows) {
+static uint64_t bits_of_rows_that(const tal_t* column, tal_op op, const val_out& y, int64_t rows) {
     const auto all = [=]<class Item>(const Item* items) {
         const auto each = [items, rows, wanted = Item(y.payload)](auto&& holds) {
             uint64_t met = 0;
@@ -147,7 +147,7 @@ val few_query::items_met(const few_table& table, q_locals_now locals) const {
     tal_t* const asked = table.column(phrases.last(1).place);
     const auto op = tal_op(phrases.last(0).place);
     if (!is_plain_column(asked) || tal_mmod(asked) != TAL_MMOD_HEAP || !compares_words(tested, op, y)) return {};
-    uint64_t met = with_items_that(tested, op, y, table.rows);
+    uint64_t met = bits_of_rows_that(tested, op, y, table.rows);
     if (std::popcount(met) == table.rows) return val(share(asked));
     ref items = tal_vec_like(asked, std::popcount(met));
     if (items.failed()) return val(std::move(items));

@@ -315,10 +315,12 @@ bool registers_of::acts(const step& s) {
 
 bool registers_of::answers_word(const step& s, const tal_t* f) {
     const int n = arguments_of(s);
-    const uint16_t first = (&s)[2].to, second = n == 1 ? first : (&s)[2].a;
-    const q_out given[] = {get(at(first)), get(at(second))};
-    if (n > 2 || is_row(given[0]) || is_row(given[1]) || !keep(s.to, q_quick_answer(f, given, n))) return false;
-    return done_with(given[0], first, s.to) && done_with(given[1], second, s.to);
+    const uint16_t first = (&s)[2].to, second = n == 1 ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
+    const q_out given[] = {get(at(first)), get(at(second)), get(at(third))};
+    if (n > 3 || is_row(given[0]) || is_row(given[1]) || is_row(given[2])) return false;
+    if (!keep(s.to, q_quick_answer(f, given, n))) return false;
+    done_with(given[0], first, s.to), done_with(given[1], second, s.to);
+    return done_with(given[2], third, s.to);
 }
 
 bool registers_of::calls_plainly(const step& s, tal_t* f) {
@@ -327,22 +329,20 @@ bool registers_of::calls_plainly(const step& s, tal_t* f) {
     const bool one = n == 1, data = f && f->type >= 0 && f->type <= TAL_DICT;
     if (val differences; one && f && !data && q_short_deltas(f, at((&s)[2].to), differences))
         return keep(s.to, std::move(differences)) && done_with(at((&s)[2].to), (&s)[2].to, s.to);
-    if (n > 3 || (!data && !q_is_builtin(f))) return false;
+    if (n > 3 || !data) return false;
     const uint16_t first = (&s)[2].to, second = one ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
     const q_out list{uintptr_t(f), 0}, given[] = {get(at(first)), get(at(second)), get(at(third))};
     if (std::any_of(given, given + n, is_row)) return false;
-    q_out answer = !data ? q_quick_answer(f, given, n)
-                   : one ? item_of(list, given[0])
-                         : cell_of(list, given[0], given[1]);
-    if (n == 3 && data) answer = item_of(answer, given[2]);
-    if (data && answer.word >= val::boxed) {
+    q_out answer = one ? item_of(list, given[0]) : cell_of(list, given[0], given[1]);
+    if (n == 3) answer = item_of(answer, given[2]);
+    if (answer.word >= val::boxed) {
         auto* const entry = reinterpret_cast<tal_t*>(answer.word);
         if (f->type == TAL_DICT && entry->type == TAL_DICT) q_env_keeps(entry);
         answer = val(share(entry));
     }
-    if (const q_out row = data && one && !answer.word ? row_of(list, given[0]) : q_out{}; row.word)
+    if (const q_out row = one && !answer.word ? row_of(list, given[0]) : q_out{}; row.word)
         answer = val(record_of(row));
-    if (val parts; data && !answer.word && n <= 2 &&
+    if (val parts; !answer.word && n <= 2 &&
                    (one ? q_short_at(list, given[0], parts) : q_short_cells(list, given[0], given[1], parts)))
         answer = std::move(parts);
     if (!keep(s.to, answer)) return false;

@@ -324,11 +324,10 @@ public:
     // What steps can't call at once. Both answer the step to go on with, or one of those below.
     int calls(const step& s, tal_t* f);
     bool amends_copy(const step& s);
-    bool acts(const step& s); // a word that mostly answers at once, where it does
-    bool answers_word(const step& s,
-                      const tal_t* f);           // the same for one that a register has, as functions are given words
-    bool calls_plainly(const step& s, tal_t* f); // a word with what it only has to look at, or data at an index
-    int calls_in_parts(const step& s);           // `f[x]y`
+    bool acts(const step& s);                         // a word that mostly answers at once, where it does
+    bool answers_word(const step& s, const tal_t* f); // likewise, one that a register has
+    bool calls_plainly(const step& s, tal_t* f);      // data at an index, and what needs no more
+    int calls_in_parts(const step& s);                // `f[x]y`
     int iterates(const step& s);
     int iterates_over(const step& s, tal_t* f); // what takes more than to begin with few items
     int goes_way(const step& s, tal_t* next);   // the step to go on with, or 0
