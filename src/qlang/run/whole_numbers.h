@@ -190,7 +190,7 @@ template <tal_op Op>
     } else {
         val answer;
         const bool letters = is_compare(Op) && x.word == val::c8;
-        const auto number = [letters](int64_t a) { return letters ? ordered_letter{uint8_t(a)}.place() : a; };
+        const auto number = [&](int64_t a) { return letters ? ordered_letter{uint8_t(a)}.place() : a; };
         if (!on_longs<Op>(number(x.payload), number(y.payload), answer) || answer.is(val::f64)) return false;
         result = answer.bits();
     }
