@@ -417,6 +417,7 @@ tal_err_t each_partner(tal_t* const* keys, tal_t* const* probes, int columns, in
     key_rows have, want;
     row_table table;
     tal_err_t status = key_rows::open_pair(have, keys, want, probes, columns, probe_rows);
+    if (!status) key_rows::narrow(have, want);
     if (!status && have.len()) status = table.build(have, want.len());
     if (status) return status;
     const bool done = parallel_range(want.len(), [&](uint32_t, int64_t start, int64_t end) {

@@ -218,6 +218,13 @@ bool pick_few(const tal_t* column, const Row* rows, int64_t n, tal_t* out) {
     return true;
 }
 
+void note_nulls_of(const tal_t* column, bool absent, tal_t* picked) {
+    if (column->type == TAL_SYM) return;
+    const type_class cls = type_infos[column->type].cls;
+    const bool has_null = cls != type_class::boolean && cls != type_class::byte && cls != type_class::character;
+    if (tal_may_have_nulls(owner_of(column)) || (absent && has_null)) picked->attrs |= TAL_ATTR_HAS_NULLS;
+}
+
 template <class Row>
 ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
     switch (column->type) {
@@ -247,13 +254,7 @@ ref gather_rows(tal_t* column, const Row* rows, int64_t n, tal_t* missing) {
         const auto places = items<int64_t>(out);
         std::ranges::replace(places, INT64_MIN, tal_enum_missing(column));
     }
-    if (column->type != TAL_SYM) {
-        if (tal_may_have_nulls(owner_of(column))) out->attrs |= TAL_ATTR_HAS_NULLS;
-        if (*absent && type_infos[column->type].cls != type_class::boolean &&
-            type_infos[column->type].cls != type_class::byte && type_infos[column->type].cls != type_class::character) {
-            out->attrs |= TAL_ATTR_HAS_NULLS;
-        }
-    }
+    note_nulls_of(column, *absent, out);
     return out;
 }
 
@@ -284,6 +285,8 @@ void item_source::pick(const int64_t* rows, int64_t n, void* to) const {
         pick_some(tal_data<Item>(column), column->len, rows, 0, n, none, static_cast<Item*>(to));
     });
 }
+
+void item_source::note_nulls(tal_t* picked, bool absent) const { note_nulls_of(column, absent, picked); }
 
 ref missing_item(const tal_t* list) {
     if (list->type == TAL_STR && list->len) return tal_charv("");

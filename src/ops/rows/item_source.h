@@ -9,6 +9,8 @@ public:
 
     void pick(const int64_t* rows, int64_t n, void* to) const; // -1 gives the null of its type, as gather() does
     int64_t width() const { return bytes; }
+    // Says of a vector of picked items whether there may be nulls among them; `absent`: some rows were missing.
+    void note_nulls(tal_t* picked, bool absent) const;
 
 private:
     ref column;

@@ -1,14 +1,18 @@
 // Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
 // columns that both tables have; one routine then builds the result.
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 #include <vector>
 
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
+#include "ops/index/find.h"
 #include "ops/joins/window.h"
+#include "ops/keys/key_column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/item_source.h"
 #include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
@@ -258,6 +262,42 @@ ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, co
     return out;
 }
 
+// Many rows beside few right ones take what stands there as soon as that is found: a list of partners would need as much
+// memory as a column. Null where the tables share other columns than the keys, or their items are lists.
+ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys) {
+    constexpr int64_t many = 1 << 20;
+    const int64_t n = keys.left_rows;
+    if (n < many || keys.right_rows > n / 16 || keys.count > key_limit) return ref();
+    struct taken {
+        item_source from;
+        ref column;
+    };
+    std::vector<taken> all;
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        tal_t* const column = tal_table_get_col_idx(y, i);
+        const bool plain = tal_is_vector(column) && column->type <= TAL_ENUM && tal_mmod(column) == TAL_MMOD_HEAP;
+        if (!plain || tal_is_slice(column) || tal_table_get_col(x, tal_table_col_name(y, i))) return ref();
+        all.push_back({item_source(column), tal_vec_like(column, n)});
+        if (all.back().column.failed()) return std::move(all.back().column);
+    }
+    std::atomic<bool> absent = false;
+    const tal_err_t status =
+        each_partner(keys.right, keys.left, keys.count, n, [&](int64_t start, std::span<const int64_t> partner) {
+            for (const taken& t : all)
+                t.from.pick(partner.data(), int64_t(partner.size()), tal_data<char>(t.column) + start * t.from.width());
+            if (std::ranges::min(partner) < 0) absent.store(true, std::memory_order_relaxed);
+        });
+    if (status) return failure(status);
+    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
+    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i)
+        out = tal_table_add_col(std::move(out), tal_table_col_name(x, i), tal_table_get_col_idx(x, i));
+    for (size_t i = 0; i < all.size() && !out.failed(); ++i) {
+        all[i].from.note_nulls(all[i].column, absent);
+        out = tal_table_add_col(std::move(out), tal_table_col_name(y, int64_t(i)), all[i].column);
+    }
+    return out;
+}
+
 ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (q_type_is_empty_list(y)) return share(x);
     if (q_type_is_keyed(x)) {
@@ -280,6 +320,9 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     // How many rows an inner join keeps is known once they are found: until then it needs no more than their numbers.
     const int64_t numbers = tal_table_nrows(x) * int64_t(sizeof(int64_t));
     if (inner ? !has_room_for(numbers) : !has_room_for_found(x, large.y, keys)) return tal_oom();
+    if (!inner && rule != shared::summed && !q_has_letters(columns.right, columns.left)) {
+        if (ref out = take_when_found(x, large.y, columns.pairs)) return out;
+    }
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
     if (!inner) return build(x, tal_dict_vals(y), keys, std::move(rows), rule);
