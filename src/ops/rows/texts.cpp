@@ -16,6 +16,36 @@ int64_t length_in_force() {
 
 ref too_long() { return tal_error("limit", "a text of a column has at most %lld bytes", (long long)UINT32_MAX); }
 
+// With room for n items, which will be `growth` times as many.
+ref grown(ref vec, int8_t type, int64_t n, double growth) {
+    const int64_t room = int64_t(double(n) * growth);
+    if (!vec) {
+        ref all = tal_vec_new(type, room);
+        return all.failed() && room > n ? tal_vec_new(type, n) : std::move(all); // the others may be shorter
+    }
+    if (tal_vec_capacity(vec) >= n) return vec;
+    const bool is_copied = uint64_t(n * tal_width(vec)) < tal_large_block; // else its pages move
+    return tal_vec_reserve(std::move(vec), is_copied ? std::max(room, n + n / 2) : n);
+}
+
+failure grow_pool(tal_t* strings, int64_t bytes, double growth) {
+    ref& pool = owner(strings->pool);
+    ref all = grown(std::move(pool), TAL_U8, bytes, growth);
+    if (all.failed()) return all;
+    pool = std::move(all);
+    pool->len = bytes;
+    return {};
+}
+
+// The long ones of n texts come from a pool of their own to byte `base` of their vector's.
+void move_long(const tal_t* strings, tal_str_t* texts, int64_t n, const tal_t* pool, uint64_t base) {
+    if (!pool) return;
+    for (tal_str_t& s : std::span(texts, size_t(n))) {
+        if (tal_str_is_long(s)) s.set_offset(base + s.offset());
+    }
+    std::memcpy(tal_data<char>(strings->pool) + base, tal_raw_data(pool), size_t(pool->len));
+}
+
 } // namespace
 
 const int64_t long_texts = length_in_force();
@@ -90,41 +120,46 @@ ref text_builder::add_to(ref strings, std::span<text_builder> parts, int64_t exp
     const place total = places.back();
     // Their long texts will have as many bytes as they have now.
     const double growth = total.item ? std::max(1.0, double(expected) / double(total.item)) : 1;
-    const auto grow = [=](ref vec, int8_t type, int64_t n) {
-        const int64_t room = int64_t(double(n) * growth);
-        if (!vec) {
-            ref all = tal_vec_new(type, room);
-            return all.failed() && room > n ? tal_vec_new(type, n) : std::move(all); // the others may be shorter
-        }
-        if (tal_vec_capacity(vec) >= n) return vec;
-        const bool is_copied = uint64_t(n * tal_width(vec)) < tal_large_block; // else its pages move
-        return tal_vec_reserve(std::move(vec), is_copied ? std::max(room, n + n / 2) : n);
-    };
-    ref out = grow(std::move(strings), TAL_STR, total.item);
+    ref out = grown(std::move(strings), TAL_STR, total.item, growth);
     if (out.failed()) return out;
-    if (total.byte) {
-        ref& pool = owner(out->pool);
-        ref grown = grow(std::move(pool), TAL_U8, total.byte);
-        if (grown.failed()) return grown;
-        pool = std::move(grown);
-        pool->len = total.byte;
-    }
+    if (failure problem = total.byte ? grow_pool(out, total.byte, growth) : failure()) return problem;
     out->len = total.item;
     const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t k) {
         // Each part is given back as soon as it has been copied.
         const ref part = std::move(std::exchange(parts[size_t(k)], {}).strings);
         if (!part) return;
         tal_str_t* to = tal_data<tal_str_t>(out) + places[size_t(k)].item;
-        const uint64_t base = uint64_t(places[size_t(k)].byte);
-        for (const tal_str_t& s : items<const tal_str_t>(part)) {
-            *to = s;
-            if (tal_str_is_long(s)) to->set_offset(base + s.offset());
-            ++to;
-        }
-        if (part->pool)
-            std::memcpy(tal_data<char>(out->pool) + base, tal_raw_data(part->pool), size_t(part->pool->len));
+        std::copy_n(tal_data<tal_str_t>(part), part->len, to);
+        move_long(out, to, part->len, part->pool, uint64_t(places[size_t(k)].byte));
     });
     return done ? std::move(out) : tal_error("cancel", nullptr);
+}
+
+ref text_builder::place(tal_str_t* to, int64_t n) {
+    if (problem) return std::move(problem);
+    const ref part = std::move(std::exchange(*this, {}).strings);
+    tal_str_t* const end = part ? std::copy_n(tal_data<tal_str_t>(part), part->len, to) : to;
+    std::fill(end, to + n, tal_str_t{}); // where somebody has given up
+    return part ? std::move(owner(part->pool)) : ref();
+}
+
+failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref> pools) {
+    const int64_t before = column->pool ? column->pool->len : 0, n = column->len;
+    std::vector<int64_t> start{before};
+    for (ref& pool : pools) {
+        if (pool.failed()) return std::move(pool);
+        start.push_back(start.back() + (pool ? pool->len : 0));
+    }
+    if (start.back() == before) return {};
+    const int64_t end = std::min(n, begin + int64_t(pools.size()) * per_pool);
+    if (failure problem = grow_pool(column, start.back(), double(n) / double(end))) return problem;
+    const bool done = parallel_each(int64_t(pools.size()), [&](uint32_t, int64_t k) {
+        const ref pool = std::move(pools[size_t(k)]); // given back as soon as it has been copied
+        const int64_t first = begin + k * per_pool;
+        move_long(column, tal_data<tal_str_t>(column) + first, std::min(per_pool, end - first), pool,
+                  uint64_t(start[size_t(k)]));
+    });
+    return done ? failure() : failure(tal_error("cancel", nullptr));
 }
 
 ref joined_texts(const tal_t* strings, std::string_view separator) {

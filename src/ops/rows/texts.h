@@ -71,6 +71,10 @@ public:
     // The same behind the texts of a string vector, or of none yet, which will have as many as `expected` in the end.
     static ref add_to(ref strings, std::span<text_builder> parts, int64_t expected = 0);
 
+    // Moves them to their place in a column, where n were expected. Long ones stay in the pool that it answers, null where
+    // there are none, until `add_pools` brings them there.
+    ref place(tal_str_t* to, int64_t n);
+
 private:
     bool grow();
     bool add_long(std::string_view text, tal_str_t* element);
@@ -189,25 +193,36 @@ int64_t least_long_bytes(int64_t n, F&& add) {
     return int64_t(double(std::accumulate(bytes, bytes + counted, int64_t{0})) / (looks * texts_each) * double(n));
 }
 
-// In rounds, so that beside the column there is never more than one of them.
+// The long texts of a column's items from `begin` on, so many of which have left theirs in each of these pools. There will be
+// as many items in the end as the column has.
+failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref> pools);
+
+// A task's texts go to their place as soon as they are there. Long ones do in rounds, so that beside the column there is never
+// more than one of those.
 template <class F>
 ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from) {
-    constexpr int64_t in_round = 1 << 20;
     if (!has_room_for_texts(n) || !has_room_for_texts(n, least_long_bytes(n, add))) return tal_oom();
-    ref out;
-    for (int64_t begin = 0; begin < n || !begin; begin += in_round) {
-        const int64_t some = std::min(in_round, n - begin);
-        std::vector<text_builder> parts(size_t((some + per_task - 1) / per_task));
-        const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t task) {
-            const int64_t start = begin + task * per_task;
-            add(parts[size_t(task)], start, std::min(begin + some, start + per_task));
+    if (n <= per_task) {
+        text_builder all;
+        const bool done = parallel_each(n > 0, [&](uint32_t, int64_t) { add(all, 0, n); });
+        return done ? text_builder::join({&all, 1}, vector_from) : tal_error("cancel", nullptr);
+    }
+    ref out = tal_str_vec_new(n, 0);
+    if (out.failed()) return out;
+    const int64_t in_round = std::max<int64_t>(1, (1 << 20) / per_task) * per_task;
+    for (int64_t begin = 0; begin < n; begin += in_round) {
+        const int64_t stop = std::min(n, begin + in_round);
+        std::vector<ref> pools(size_t((stop - begin + per_task - 1) / per_task));
+        const bool done = parallel_each(int64_t(pools.size()), [&](uint32_t, int64_t task) {
+            const int64_t start = begin + task * per_task, end = std::min(stop, start + per_task);
+            text_builder part;
+            add(part, start, end);
+            pools[size_t(task)] = part.place(tal_data<tal_str_t>(out) + start, end - start);
         });
         if (!done) return tal_error("cancel", nullptr);
-        if (n <= in_round) return text_builder::join(parts, vector_from);
-        out = text_builder::add_to(std::move(out), parts, n);
-        if (out.failed()) return out;
+        if (failure problem = add_pools(out, begin, per_task, pools)) return problem;
     }
-    return out;
+    return n < vector_from ? texts_as_list(out) : std::move(out);
 }
 
 template <class F>

@@ -93,10 +93,12 @@ private:
     part look_at_call(tal_t* x, ref* out) {
         tal_t* const head = tal_items(x)[0];
         const int64_t n = x->len - 1;
-        if (!head || n > 2) return part::refused;
-        const q_op_row* word = q_registry_row_of(head, int(n));
+        const bool chooses = n == 3 && head == q_registry_lookup_name("?", 2);
+        if (!head || (n > 2 && !chooses)) return part::refused;
+        if (n == 1 && head == q_registry_lookup_name("flip", 1)) return look_at_flipped(x, out);
+        const q_op_row* word = chooses ? nullptr : q_registry_row_of(head, int(n));
         const bool each = n == 2 && word && word->iterator == Q_EACH; // `f each x`
-        part of[2];
+        part of[3];
         ref made = tal_list_append(tal_list_new(x->len), head);
         for (int64_t i = 0; i < n; ++i) {
             tal_t* const arg = tal_items(x)[i + 1];
@@ -107,6 +109,7 @@ private:
         }
         if (made.failed()) return part::refused;
         *out = std::move(made);
+        if (chooses) return of[0] == part::row && is_item(of[1]) && is_item(of[2]) ? part::row : part::refused;
         const std::span<tal_t* const> args(tal_items(x) + 1, size_t(n));
         if (is_same(of[0]) && is_same(of[n - 1])) return q_is_quiet(x, scope.source) ? part::list : part::refused;
         if (each) return q_is_quiet_function(args[0], args.subspan(1), scope.source) ? part::row : part::refused;
@@ -120,6 +123,22 @@ private:
         }
         if (!word) return n == 1 && is_list(head) ? part::row : part::refused;
         return is_by_item(*word, n, of) && q_is_quiet_word(head, args, scope.source) ? part::row : part::refused;
+    }
+
+    // flip(a;b): a list for each row.
+    part look_at_flipped(tal_t* x, ref* out) {
+        tal_t* const columns = tal_items(x)[1];
+        if (!columns || columns->type != TAL_LIST || columns->len < 3) return part::refused;
+        tal_t* const together = tal_items(columns)[0];
+        if (together != q_registry_lookup_name(",", 1)) return part::refused;
+        ref made = tal_list_of(share(together));
+        for (int64_t i = 1; i < columns->len; ++i) {
+            ref column;
+            if (look(tal_items(columns)[i], &column) != part::row) return part::refused;
+            made = tal_list_push(std::move(made), std::move(column));
+        }
+        *out = tal_list_of(share(tal_items(x)[0]), std::move(made));
+        return out->failed() ? part::refused : part::row;
     }
 
     // A list that is looked into, item by item.
