@@ -5,9 +5,8 @@
 #include "runtime/pool.h"
 
 bool computed_column::suits(const expression& e, int step, int64_t rows) {
-    constexpr int64_t many = 1 << 21;
     constexpr int soon = 24; // with one word at most
-    return rows >= many && e.cost(step) <= soon;
+    return rows >= many_rows && e.cost(step) <= soon;
 }
 
 tal_t* computed_column::open(const expression& e, int wanted, int64_t rows) {

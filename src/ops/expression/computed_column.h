@@ -9,6 +9,7 @@
 
 class computed_column {
 public:
+    static constexpr int64_t many_rows = 1 << 21;
     // Whether it is worth while.
     static bool suits(const expression& program, int step, int64_t rows);
     // For all rows of a table, as long as this and the program are there; null without memory.

@@ -11,6 +11,7 @@
 #include "ops/keys/row_groups.h"
 #include "ops/keys/short_texts.h"
 #include "ops/rows/collect.h"
+#include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/sort.h"
 #include "qlang/ops/meta.h"
@@ -18,6 +19,7 @@
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/few_groups.h"
+#include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
 #include "qlang/run/evaluation.h"
@@ -162,6 +164,7 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
 }
 
 struct computed_key {
+    q_kinds kinds; // of rows, where the phrase was worked out for each of them
     expression steps;
     computed_column column;
 };
@@ -171,11 +174,20 @@ struct computed_key {
 ref key_column(tal_t* phrase, q_scope& scope, reading from, std::deque<computed_key>* computed) {
     if (from == reading::packed) return scope.eval_column(phrase);
     if (q_is_column(phrase, scope.source)) return *scope.source.column(phrase->i64);
-    auto& [steps, column] = computed->emplace_back();
-    const int step = q_add_step(steps, phrase, scope);
+    auto& [kinds, steps, column] = computed->emplace_back();
+    int step = q_add_step(steps, phrase, scope);
     const bool by_word =
         step >= 0 && steps.calls_words(step) && steps.type(step) == TAL_SYM; // once for each is quicker
-    if (step < 0 || by_word || steps.is_constant(step)) return ref();
+    if ((step < 0 || by_word) && scope.source.rows >= computed_column::many_rows && scope.rows().is_all()) {
+        std::optional<q_kinds> known = q_values_of_kinds(phrase, scope);
+        if (!known) return ref();
+        kinds = std::move(*known);
+        step = steps.at(kinds.values, steps.column(kinds.of_row));
+        if (step < 0) return gather(kinds.values, tal_data<uint32_t>(kinds.of_row), scope.source.rows); // texts
+    } else if (by_word) {
+        return ref();
+    }
+    if (step < 0 || steps.is_constant(step)) return ref();
     if (computed_column::suits(steps, step, scope.source.rows)) {
         if (tal_t* made = column.open(steps, step, scope.source.rows)) return share(made);
     }

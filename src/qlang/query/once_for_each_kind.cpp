@@ -179,7 +179,7 @@ bool q_follows_from_row(tal_t* phrase, q_scope& scope) {
     return phrase_shape(scope, true).look(phrase, &tree, true) == part::row;
 }
 
-std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
+std::optional<q_kinds> q_values_of_kinds(tal_t* phrase, q_scope& scope) {
     phrase_shape shape(scope);
     ref tree;
     if (shape.look(phrase, &tree, true) != part::row) return std::nullopt;
@@ -201,5 +201,12 @@ std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
     ref values = q_phrase(tree).eval(examples);
     if (!values || values.failed() || !is_collection(values) || values->len != kinds.count) return std::nullopt;
     if (n >= long_texts) values = as_string_vector(std::move(values));
-    return values.failed() ? std::nullopt : std::optional(gather(values, tal_data<uint32_t>(kinds.of_row), n));
+    if (values.failed()) return std::nullopt;
+    return q_kinds{std::move(values), std::move(kinds.of_row)};
+}
+
+std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
+    const std::optional<q_kinds> known = q_values_of_kinds(phrase, scope);
+    if (!known) return std::nullopt;
+    return gather(known->values, tal_data<uint32_t>(known->of_row), known->of_row->len);
 }
