@@ -158,8 +158,8 @@ tal_t* registers_of::function_of(const step& call) {
     const q_node& head = *code->calls[function.b].head;
     if (head.run == run::global) return variable(head);
     if (head.run == run::self) return lambda;
-    const uintptr_t held = at(function.to).word;
-    return held >= val::boxed ? reinterpret_cast<tal_t*>(held) : nullptr;
+    const q_out& held = at(function.to);
+    return held.word >= val::boxed && !is_row(held) ? reinterpret_cast<tal_t*>(held.word) : nullptr;
 }
 
 } // namespace on_registers

@@ -199,7 +199,7 @@ int registers_of::iterates_over(const step& s, tal_t* f) {
     const step& function = (&s)[1];
     const on_registers::called& what = code->calls[function.b];
     const q_node& head = *what.head;
-    if (const q_out x = get(at(register_behind(function, 0))); what.word && x.word >= val::boxed) {
+    if (const q_out x = get(at(register_behind(function, 0))); what.word && x.word >= val::boxed && !is_row(x)) {
         const q_out answer =
             reinterpret_cast<tal_t*>(x.word)->len ? what.word(x) : q_out{}; // no items are the verb's matter
         if (answer.word) {

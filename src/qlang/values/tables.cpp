@@ -175,7 +175,8 @@ static bool atoms_over(tal_t* const* cells, std::span<tal_t* const> columns, int
         const tal_t* const column = columns[k];
         const bool name = column->type == TAL_SYM;
         one_type = one_type && column->type == columns[0]->type;
-        if (column->type > TAL_TIME || (column->attrs & marks) != (name ? TAL_SYM_W32 : 0)) return false;
+        if (!tal_is_vector(column) || column->type > TAL_TIME) return false; // a list's items are no atoms
+        if ((column->attrs & marks) != (name ? TAL_SYM_W32 : 0)) return false;
         if (tal_type_sizes[column->type] != sizeof(int64_t) || !held_alone(cells[k], uint8_t(-column->type)))
             return false;
     }
