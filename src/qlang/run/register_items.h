@@ -192,7 +192,8 @@ inline bool is_one_key(const q_out& d, const q_out& x) {
 // `d(a;b)` and `(a;b)in key d`, for which no list is made; nothing and -1 where it has to be.
 q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b);
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b);
-q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_out& name); // `t[(a;b);`c]`, likewise
+// `t[(a;b);`c]`, likewise, and the cell's place: its column and row, or nothing.
+q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_out& name, q_out& place);
 
 // The row or entry that `x[i;j]:y` changes, where it is a value of its own; tables have none.
 inline tal_t* part_to_change(tal_t* x, const q_out& i) {

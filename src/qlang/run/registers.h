@@ -229,7 +229,9 @@ public:
 
     bool upserts(const step& s); // `x:x upsert y`
 
-    bool changes_under_two(const step& s); // `t[(a;b);`c]:y` and `t[(a;b);`c]+:y`, where t may be a global
+    // `t[(a;b);`c]:y` and `t[(a;b);`c]+:y`, where t may be a global; the second knows the cell's place already.
+    bool changes_under_two(const step& s);
+    bool changes_found(const step& s);
 
     // `x[i],:y`, and `x[i]:x[i],y`, where the statement has no verb
     bool lengthens(const step& s);

@@ -248,7 +248,7 @@ q_out go_on_from(int next) {
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&nth_, &&nth_row_, &&part_,      &&cell_,
         &&row_,       &&field_,     &&store_,     &&set_name_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&table_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
+        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_found_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&call_word_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
         &&fails_,     &&skips_,     &&missing_,   &&present_, &&added_product_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
@@ -541,11 +541,13 @@ has_two_: {
 cell_of_two_: {
     const q_node& name = *now->code->calls[at[2].b].node;
     const uintptr_t keyed = name.kind == Q_RUN_LOCAL ? r(at->a).word : uintptr_t(now->variable(name));
-    const q_out x = cell_under_two(keyed, r(at->b), r(at[1].to), r(at[1].a));
+    const q_out x = cell_under_two(keyed, r(at->b), r(at[1].to), r(at[1].a), r(at[2].to));
     if (x.word - 1 >= val::boxed - 1) GO(at + 3);
     set(r(at->to), x.word, x.payload);
     GO(now->code->steps + at[1].b);
 }
+change_found_:
+    GO(now->changes_found(*at) ? at + 8 : at + 2);
 change_of_two_:
     GO(now->changes_under_two(*at) ? at + 6 : at + 2);
 one_key_:

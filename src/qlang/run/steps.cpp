@@ -110,7 +110,7 @@ void translation::add_calls() {
     for (size_t i = 0, all = points.size(); i < all; ++i) {
         const point p = points[i];
         const bool has_steps = p.first < count && point_of[p.first] == i && steps[p.first].op != aside;
-        if (p.calls || !has_steps || p.node == p.loop || !may_call(*p.node)) continue;
+        if (p.calls || p.finds || !has_steps || p.node == p.loop || !may_call(*p.node)) continue;
         if (int(steps.size()) == count) emit(aside); // the end of a loop
         const size_t first = steps.size(), known = points.size();
         temporary = p.temporary;
@@ -122,12 +122,7 @@ void translation::add_calls() {
     read_fields();
 }
 
-// What a step has in place of registers: in `to` the step to go on with, in `a` a length, in `b` a number.
-static bool has_jump(const step& s) {
-    const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
-    return s.op == jump || s.op == numbers || s.op == is_data || s.op == again || s.op == holds || s.op == fails ||
-           s.op == skips || s.op == missing || s.op == present || compares;
-}
+// What a step has in place of registers: in `a` a length, in `b` a number.
 static bool has_length(const step& s) { return s.op >= call && s.op <= iterate; }
 static bool has_number(const step& s) {
     return s.op == aside || s.op == nth || s.op == nth_row || s.op == global || s.op == space || s.op == at_once ||
@@ -264,6 +259,7 @@ bool computing_functions::takes(const step_code& code, int i) {
     case aside: return code.points[code.point_of[i]].first != i; // else a statement without steps
     case global: return stands_still(*code.calls[s.b].node);
     case fused: return code.calls[(&s)[1].b].fused != registers_of::part_of_moment;
+    case change_found:
     case change_of_two: return code.calls[(&s)[1].b].node->slot >= 0;
     case call: {
         const q_node& head = *code.calls[(&s)[1].b].head;

@@ -117,7 +117,9 @@ enum step_kind : uint16_t {
             // two have to be made a list
     has_two, // to: (b;c) in key a, likewise
     cell_of_two, // to: a[(b;c);d] of a keyed table, with c and d in the step behind, likewise; the third step has the number
-                 // of a call that names the table, which may be a global
+                 // of a call that names the table, which may be a global, and in `to` a register for the cell's place
+    change_found, // the cell whose place b has, where that was found: to, or with a verb, with the number of the call in the
+                  // step behind; goes on behind the `change_of_two` that follows
     change_of_two, // a[(b;c);d]: to, or with a verb, with c, d and the number of the call there, and on behind the four steps
                    // after that; goes on with those where it has to be done properly
     one_key,       // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
@@ -199,6 +201,12 @@ inline int may_be_rows(const step& call) { return call.b >> 4 & 15; }
 inline int temporary_arguments(const step& call) { return call.b >> 8; }
 
 inline int64_t number_in(const step& s) { return int16_t(s.b); } // from `by_number` on
+// Whether it has the step to go on with in `to`, and no register.
+inline bool has_jump(const step& s) {
+    const bool compares = (s.op >= holding && s.op < counting) || s.op >= unlike;
+    return s.op == jump || s.op == numbers || s.op == is_data || s.op == again || s.op == holds || s.op == fails ||
+           s.op == skips || s.op == missing || s.op == present || compares;
+}
 class registers_of;
 
 // What a step calls, or the variable that it reads.
@@ -241,6 +249,7 @@ struct point {
     bool calls = false;
     bool puts_off = false;                 // it does something later than its node would, which may fail
     bool answers = false;                  // its value is the function's
+    bool finds = false;                    // the statement behind this condition needs the place that it has found
     uint16_t next = 0;                     // the statement of the function behind this one; 0 behind the last
     uint16_t first = 0, calls_instead = 0; // its first step, and that of the same statement as calls; 0 without any
     uint8_t temporary = 0;                 // registers in use before it

@@ -118,10 +118,37 @@ bool translation::changes_under_two(const q_node& n) const {
     return n.count == 3 && is_pair(*n.kids[1]) && n.flags & Q_NODE_UNUSED && (!n.value || q_quick(n.row));
 }
 int translation::paired_to_change(const q_node& n, int table, int y, int last) {
+    const int number = call_number({.node = &n});
+    if (is_found(n)) {
+        points[found.condition].finds = true;
+        emit(change_found, y, table, found.place);
+        emit(aside, 0, 0, number);
+    }
     int call;
     const int list = paired(*n.kids[1], change_of_two, table, y, &call, last);
-    if (list >= 0) steps[size_t(call)].b = uint16_t(call_number({.node = &n}));
+    if (list >= 0) steps[size_t(call)].b = uint16_t(number);
     return list;
+}
+
+static bool are_same(const q_node& a, const q_node& b) { // and stay so
+    if (a.kind != b.kind) return false;
+    return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);
+}
+
+bool translation::is_found(const q_node& store) const {
+    if (!found.cell || found.by != points.size() - 1) return false;
+    const q_node &table = *found.cell->kids[0], &keys = *found.cell->kids[1], &changed = *store.kids[1];
+    const bool same_table =
+        table.kind == Q_RUN_LOCAL ? table.slot == store.slot : store.slot < 0 && table.name == store.name;
+    const auto stays = [&](size_t first, size_t end) { // what it was found with, and the place
+        return std::none_of(steps.begin() + int(first), steps.begin() + int(end), [this](const step& s) {
+            return s.op != aside && !has_jump(s) && (s.to < most_locals || s.to == found.place);
+        });
+    };
+    return same_table && are_same(*keys.kids[0], *changed.kids[0]) && are_same(*keys.kids[1], *changed.kids[1]) &&
+           are_same(*found.cell->kids[2], *store.kids[2]) &&
+           stays(points[found.condition].first, points[found.condition + 1].first) &&
+           stays(points.back().first, steps.size());
 }
 
 int translation::changes_global(const q_node& n) {
@@ -304,9 +331,7 @@ bool translation::amends_by_call(const q_node& n) {
 bool translation::is_place(const q_node& store, const q_node& item) {
     const bool indexes =
         item.by_head && item.count == 2 && item.kids[0]->kind == Q_RUN_LOCAL && item.kids[0]->slot == store.slot;
-    if (!indexes || store.kids[1]->kind != item.kids[1]->kind) return false;
-    const q_node &a = *store.kids[1], &b = *item.kids[1];
-    return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);
+    return indexes && are_same(*store.kids[1], *item.kids[1]);
 }
 
 } // namespace on_registers

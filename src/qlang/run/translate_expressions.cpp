@@ -511,14 +511,16 @@ int translation::value_of(const q_node& n, int want) {
 
 int translation::cell_under_two(const q_node& n, int want) {
     const q_node &head = *n.kids[0], &keys = *n.kids[1];
-    const int to = want < 0 ? new_register() : want, name = expression(*n.kids[2]);
+    const int to = want < 0 ? new_register() : want, place = new_register(), name = expression(*n.kids[2]);
     const int b = name < 0 ? name : expression(*keys.kids[1]), a = b < 0 ? b : expression(*keys.kids[0]);
     if (a < 0) return a;
     const bool is_local = head.kind == Q_RUN_LOCAL;
     int list = is_local ? expression(head) : 0;
+    if (const point& asks = points.back(); asks.condition && !asks.loop && here() == asks.first)
+        found = {&n, place, points.size() - 1, points.size()};
     emit(cell_of_two, to, list, a);
     const int on = emit(aside, b, name);
-    emit(aside, 0, 0, call_number({&head}));
+    emit(aside, place, 0, call_number({&head}));
     if (!is_local) list = expression(head);
     const int at = one_step(collect, -1, 0, 2);
     emit(aside, a, b);

@@ -31,6 +31,7 @@ void translation::measure(const q_node& condition, const q_node& loop) {
 }
 
 bool translation::turns_of(const q_node& n) {
+    found = {}; // in the first turn only
     const int before = temporary;
     const size_t known = lengths.size();
     const bool counts = plain_run(n) == run::do_;
@@ -104,11 +105,14 @@ bool translation::branches(const q_node& n, bool chooses) {
         if (!test(*n.kids[i], false, 0)) return false;
         const size_t tested = points.size() - 1;
         const int jumps = int(steps.size()) - 1;
+        const found_cell asked = found.condition == tested ? found : found_cell{};
         for (int k = i + 1; k < (chooses ? i + 2 : n.count); ++k)
             if (!statement(*n.kids[k], false)) return false;
         if (chooses) ends.push_back(emit(jump));
         steps[size_t(jumps)].to = points[tested].no = here();
         if (!chooses) break;
+        found = asked;
+        found.by = points.size();
     }
     for (int end : ends) steps[size_t(end)].to = here();
     return true;

@@ -126,6 +126,7 @@ private:
         node_of.resize(first);
         std::erase_if(alike, [first](const auto& pair) { return size_t(pair.first) >= first; });
         points.resize(point);
+        found = {};
     }
     int emit(int op, int to = 0, int a = 0, int b = 0) {
         steps.push_back({uint16_t(op), uint16_t(to), uint16_t(a), uint16_t(b)});
@@ -257,6 +258,13 @@ private:
     // `t[(a;b);c]:y`, with a verb or without: the list, likewise.
     int paired_to_change(const q_node& store, int table, int y, int last);
     bool changes_under_two(const q_node& store) const;
+    // `t[(a;b);c]` that a condition begins with. What stands right behind that may change the cell: its place is known.
+    struct found_cell {
+        const q_node* cell = nullptr;
+        int place = 0;                // the register that has it
+        size_t condition = 0, by = 0; // points: the second is that of the statement
+    } found;
+    bool is_found(const q_node& store) const;
     int applied(const q_node& n, int want); // `x@i` or `x . path` of data
     int looked_into(const q_node& head);    // the value of what only gives a function
     // An assignment within an expression, which may be done twice where nothing before it has seen the old value.

@@ -109,25 +109,49 @@ q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b) {
     return at < -1 ? q_out{} : other_entry(reinterpret_cast<const tal_t*>(dict.word), at, key.look());
 }
 
-q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_out& name) {
+q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_out& name, q_out& place) {
+    place.word = val::none;
     tal_t* const* const keys = two_key_columns({table, 0});
-    return keys ? cell_in_row(reinterpret_cast<tal_t*>(table), row_of_two(keys, a, b), name) : q_out{};
+    if (!keys) return {};
+    const auto* const keyed = reinterpret_cast<const tal_t*>(table);
+    const int64_t row = row_of_two(keys, a, b);
+    if (row < 0) return cell_in_row(keyed, row, name);
+    tal_t* const column = q_column_of(whole<tal_t*>(keyed)[1], name);
+    if (!column || !is_collection(column) || row >= column->len) return {};
+    set(place, uintptr_t(column), row);
+    const q_out x = item_of_four(column, row); // most are names or numbers
+    return x.word ? x : item_of({uintptr_t(column), 0}, {val::i64, row});
+}
+
+// The table that a store changes; null where others have it, too.
+[[gnu::always_inline]] static inline const tal_t* own_table(const q_node& store, const q_out& local) {
+    tal_t* const* const global = store.slot < 0 ? q_global_place(store, nullptr) : nullptr;
+    const uintptr_t word = store.slot >= 0 ? local.word : global ? uintptr_t(*global) : val::none;
+    const auto* const table = reinterpret_cast<const tal_t*>(word);
+    return word >= val::boxed && !is_row({word, 0}) && has_own_rows(table) ? table : nullptr;
+}
+[[gnu::always_inline]] static inline bool changes_cell(const q_node& store, const item_place& place, const q_out& y) {
+    if (!store.value && takes_plain(place.list, y)) return write_plain(place.list, place.at, y), true;
+    return store.value ? amend_in(*store.row->dyadic.op, place, y) : store_item(place, y);
+}
+
+bool registers_of::changes_found(const step& s) {
+    const q_node& n = *code->calls[(&s)[1].b].node;
+    const q_out &y = at(s.to), &place = at(s.b);
+    if (y.word >= val::boxed || place.word < val::boxed || !own_table(n, at(s.a))) return false;
+    return changes_cell(n, {reinterpret_cast<tal_t*>(place.word), place.payload}, y);
 }
 
 bool registers_of::changes_under_two(const step& s) {
     const step& behind = (&s)[1];
     const q_node& n = *code->calls[behind.b].node;
-    tal_t* const* const global = n.slot < 0 ? q_global_place(n, nullptr) : nullptr;
-    const q_out &y = at(s.to), table{n.slot >= 0 ? at(s.a).word : global ? uintptr_t(*global) : val::none, 0};
-    if (y.word >= val::boxed) return false;
-    tal_t* const* const keys = two_key_columns(table);
-    const auto* const keyed = reinterpret_cast<const tal_t*>(table.word);
-    if (!keys || !has_own_rows(keyed)) return false;
+    const q_out& y = at(s.to);
+    const tal_t* const keyed = y.word < val::boxed ? own_table(n, at(s.a)) : nullptr;
+    tal_t* const* const keys = keyed ? two_key_columns({uintptr_t(keyed), 0}) : nullptr;
+    if (!keys) return false;
     const item_place place{q_column_of(whole<tal_t*>(keyed)[1], at(behind.a)),
                            row_of_two(keys, at(s.b), at(behind.to))};
-    if (!place.list || uint64_t(place.at) >= uint64_t(place.list->len)) return false;
-    if (!n.value && takes_plain(place.list, y)) return write_plain(place.list, place.at, y), true;
-    return n.value ? amend_in(*n.row->dyadic.op, place, y) : store_item(place, y);
+    return place.list && uint64_t(place.at) < uint64_t(place.list->len) && changes_cell(n, place, y);
 }
 
 int has_key_of_two(const q_out& dict, const q_out& a, const q_out& b) {
