@@ -132,7 +132,7 @@ private:
         if (const std::string_view name = n.count == 2 ? names_word(x, *n.kids[0]) : ""; !name.empty())
             return ++made, asks_all(x, n, name);
         if (indexes(n)) return x.run = brief::index, kids(x, n.kids, 2);
-        return n.value && word(x, n);
+        return n.value && !n.name && word(x, n); // `d[i;j],:x` has a name, which gets what the word answers
     }
     static bool indexes(const q_node& n) {
         if (n.kind != Q_RUN_OTHER || n.count != 2 || !n.kids || n.flags & ~Q_NODE_UNUSED) return false;
