@@ -87,7 +87,8 @@ outcome grouping::by_code(found_groups* out) {
         code_table found;
         uint32_t number[block_rows];
         each_sample(16, [&](const uint64_t* code, int64_t n) { found.numbers(code, n, number); });
-        if (found.count() <= int64_t(crowded_groups)) return by_number(out);
+        const bool far_apart = keys.range() > few_groups && found.count() <= int64_t(busy_groups);
+        if (found.count() <= int64_t(crowded_groups) || far_apart) return by_number(out);
     }
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
