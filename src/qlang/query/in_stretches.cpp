@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr int64_t stretch_rows = 1 << 19; // so that all threads have enough to do
+constexpr int64_t least_rows = 1 << 19, most_rows = 1 << 21; // of a stretch: all threads have enough to do
 
 // A word of columns that words have made.
 bool has_inner_words(const tal_t* phrase) {
@@ -73,7 +73,7 @@ private:
 } // namespace
 
 std::optional<ref> q_in_stretches(tal_t* phrase, q_scope& scope) {
-    const int64_t n = scope.count(), stretches = n / stretch_rows;
+    const int64_t n = scope.count(), stretches = n / std::clamp(n / 4, least_rows, most_rows);
     if (stretches < 2 || !has_inner_words(phrase) || !q_follows_from_row(phrase, scope)) return std::nullopt;
     const q_phrase same(phrase);
     joined_stretches out(n);

@@ -232,6 +232,7 @@ ref settled(tal_t* part, q_scope& scope) {
 } // namespace
 
 bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_source& source) {
+    if (const q_op_row* list = q_registry_row_of(f, 1); list && list->monadic.fv == q_enlist_all) return true; // (x;y)
     const q_op_row* row = q_registry_row_of(f, int(args.size()));
     if (!row || row->side_effect || !row->deterministic || row->iterator != Q_NO_ITER) return false;
     const q_op_spec& form = row->form(int64_t(args.size()));
