@@ -115,15 +115,24 @@ int registers_of::finds_nothing(const step& s) {
     return index_of(s) + s.a;
 }
 
+// The vector or list that an iterator takes apart, or null.
+static const tal_t* list_in(const q_out& x) {
+    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
+    const bool has_items =
+        x.word >= val::boxed && !is_row(x) && (list->type == TAL_LIST || (list->type > 0 && val::kind_of(-list->type)));
+    return has_items ? list : nullptr;
+}
+
 int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     const on_registers::called& what = site_of(s);
     const int held = std::popcount(what.held), n = arguments_of(s);
-    if (what.iter != Q_EACH || n != held + 1 || callee.params != n || callee.computes || callee.quick) return nowhere;
-    const auto from = [&](int i) { return register_behind((&s)[1], i); };
-    const q_out x = get(at(from(held)));
-    const auto* const list = reinterpret_cast<const tal_t*>(x.word);
-    if (x.word < val::boxed || is_row(x) || !(list->type == TAL_LIST || (list->type > 0 && val::kind_of(-list->type))))
+    if (what.iter != Q_EACH || callee.params != n || n == held || what.held >> n || callee.computes || callee.quick)
         return nowhere;
+    const auto from = [&](int i) { return register_behind((&s)[1], i); };
+    const tal_t* const list = list_in(at(from(held)));
+    if (!list) return nowhere;
+    for (int i = held + 1; i < n; ++i)
+        if (const tal_t* const other = list_in(at(from(i))); !other || other->len != list->len) return nowhere;
     if (!list->len) return finds_nothing(s);
     const bool asks = callee.count == 1 && callee.statements[0]->run == run::query;
     if (asks || list->len >= long_texts) return nowhere;
@@ -134,9 +143,10 @@ int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     const auto owned = [&](uint16_t offset) {
         return at(offset).word < val::boxed ? get(at(offset)) : given(s, offset);
     };
-    const int place = std::countr_one(unsigned(what.held));
-    made->begin_each(f, callee, place, list->len, !answers_nobody(s),
-                     [&, next = 0](int k) mutable { return owned(from(k == place ? held : next++)); });
+    auto argument = [&, whole = 0, open = held](int k) mutable {
+        return owned(from(what.held >> k & 1 ? whole++ : open++));
+    };
+    made->begin_each(f, callee, ~unsigned(what.held) & ((1u << n) - 1), list->len, !answers_nobody(s), argument);
     if (what.razed) made->raze();
     return next_round(s);
 }
@@ -318,6 +328,12 @@ int registers_of::next_round(const step& s, registers_of* last) {
         all.take(known ? q_enter_few(f, *callee, given) : q_call_any(f, given.all, callee->params));
     }
     if (last) last->end();
+    if (ref whole = all.razed()) {
+        end_rounds();
+        const step& raze = (&s)[s.a]; // it has nothing to do any more
+        const int next = takes_answer(raze, val(std::move(whole)));
+        return next == failed ? next : (&raze)[2].b;
+    }
     val answer = all.result();
     end_rounds();
     return takes_answer(s, std::move(answer));

@@ -57,10 +57,16 @@ bool registers_of::joins_behind(const step& s) {
 // `(enlist x),y` where y was made for this alone, and x is a vector.
 bool registers_of::puts_first(registers_of& all, const step& s) {
     const q_out x = get(all.at(s.a)), y = get(all.at(s.b));
-    auto* const list = reinterpret_cast<tal_t*>(y.word);
+    auto* list = reinterpret_cast<tal_t*>(y.word);
     if (x.word < val::boxed || is_row(x) || uint8_t(reinterpret_cast<tal_t*>(x.word)->type) > TAL_TIME) return false;
     const bool made = s.b >= all.code->first_temporary && y.word >= val::boxed && all.place(s.b) == list;
-    if (!made || !held_alone(list, TAL_LIST) || is_full(list) || list->len + 1 >= long_texts) return false;
+    if (!made || !held_alone(list, TAL_LIST) || list->len + 1 >= long_texts) return false;
+    if (is_full(list)) {
+        ref& room = owner(all.place(s.b));
+        if (replace(room, tal_vec_reserve(std::move(room), list->len + 1))) return false;
+        list = room;
+        set(all.at(s.b), uintptr_t(list), 0);
+    }
     tal_t** const items = whole<tal_t*>(list);
     std::memmove(items + 1, items, size_t(list->len) * sizeof *items);
     items[0] = all.take(s.a).detach();

@@ -60,6 +60,9 @@ T* whole(const tal_t* v) {
     default: return {kind, tal_data<int64_t>(v)[i]};
     }
 }
+// A list behind another that nobody else has: items that nobody else has either need not be counted.
+bool moves_items(ref& x, const ref& y);
+
 inline bool differ_in_length(const q_out& x, const q_out& y) { // so that `x~y` is false
     const auto *v = reinterpret_cast<const tal_t*>(x.word), *w = reinterpret_cast<const tal_t*>(y.word);
     const bool boxed = x.word >= val::boxed && y.word >= val::boxed && !is_row(x) && !is_row(y);

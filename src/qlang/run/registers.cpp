@@ -343,8 +343,7 @@ bool registers_of::joins_few(const step& s) {
            (!to_local && !made && joins_lists(s));
 }
 
-// A list behind another that nobody else has: items that nobody else has either need not be counted.
-static bool moves_items(ref& x, const ref& y) {
+bool moves_items(ref& x, const ref& y) {
     const auto is_vector = [](const tal_t* item) { return item && uint8_t(item->type) <= TAL_TIME; };
     if (!held_alone(x, TAL_LIST) || !x->len || !is_vector(tal_items(x)[0]) || y->attrs || x->len + y->len >= long_texts)
         return false;

@@ -304,6 +304,24 @@ void q_rounds::keep() {
     if (scans && !ended && !answers->add(now.copy())) ended = true;
 }
 
+// False where an answer has to stand beside the others. For `raze` it is the same whether those are one already.
+bool q_rounds::joins(const q_out& answer) {
+    auto* list = reinterpret_cast<tal_t*>(answer.word);
+    if (answer.word >= val::boxed && !on_registers::is_row(answer) && list->type == TAL_LIST) {
+        const bool begins = i == 1 && held_alone(list, TAL_LIST) && list->len && list_of(look_at(tal_items(list)[0]));
+        if (begins) return whole = ref(list), true;
+        if (whole && on_registers::moves_items(whole, owner(list))) {
+            const ref rest(list);
+            return true;
+        }
+    }
+    return stand_apart(), false;
+}
+void q_rounds::stand_apart() {
+    joins_lists = false;
+    if (whole) ended = !answers->add(std::move(whole));
+}
+
 void q_rounds::take_other(q_out given) {
     val answer(given);
     if (answer.failed()) {
@@ -311,6 +329,7 @@ void q_rounds::take_other(q_out given) {
         ended = true;
     } else if (kind == maps) {
         if (changes_rows || kept) make_records();
+        if (joins_lists) stand_apart();
         ended = ended || (answers && !answers->add(std::move(answer)));
     } else if (kind == converges) {
         ended = agree(answer, now) || agree(answer, first);

@@ -29,15 +29,15 @@ public:
     // `f ./:x` and `f .'x`, where each item of x has the arguments of a call. False, and x is there still, where one has more
     // or fewer, or a hole.
     bool begin_lists(tal_t* f, const q_code& code, ref& x);
-    // `f each x`, or `f[..]each x`, of a function with steps: `add` gives what stands whole and, at the place of a vector or
-    // list that has items, that.
+    // `f each x`, or `f[..]'[x;y]`, of a function with steps: `add` gives what stands whole and, at the places that have a bit
+    // in `lists`, the vectors and lists whose items are taken.
     template <class F>
-    void begin_each(tal_t* function, const q_code& lambda, int place, int64_t items, bool keeps, F&& add) {
+    void begin_each(tal_t* function, const q_code& lambda, unsigned lists, int64_t items, bool keeps, F&& add) {
         code = &lambda;
         count = uint8_t(lambda.params);
         f = share(function);
         for (int k = 0; k < count; ++k) from.add(add(k));
-        taken = uint8_t(1 << place);
+        taken = uint8_t(lists);
         n = items;
         if (keeps) answers.emplace(n);
         else collects_rows = false;
@@ -74,15 +74,18 @@ public:
     // One answer of many. Errors have to be told of first.
     bool collects(const q_out& answer) {
         if (kind != maps || changes_rows || kept) return false;
+        if (joins_lists && joins(answer)) return true;
         val one(answer);
         return ended = ended || (answers && !answers->add(std::move(one))), true;
     }
     void raze() { // that is what becomes of the answers
         changes_rows = false, collects_rows = false;
-        if (answers && !keys) answers->join();
+        if (answers && !keys) answers->join(), joins_lists = true;
     }
+    // What `raze` makes of the answers, where that is there already.
+    ref razed() { return ended ? ref() : std::move(whole); }
     void keep_none() { // of the answers of what maps, as nobody looks at them
-        if (kind == maps && !changes_rows) answers.reset(), collects_rows = false;
+        if (kind == maps && !changes_rows) answers.reset(), collects_rows = joins_lists = false;
     }
     val result(); // or the error that ended it
 
@@ -97,11 +100,12 @@ private:
     bool plain = false;   // for next_item
     bool in_step = false; // for next_plain, where there are several lists
     bool changes_rows = false, collects_rows = true;
-    uint8_t count = 1;      // arguments of a call
-    uint8_t follows = most; // the one that gets the last answer
-    uint8_t taken = 0;      // a bit for each that is an item
-    uint8_t only = 0;       // the one that is, where there are no others
-    uint8_t lent = 0;       // what the function only looks at
+    bool joins_lists = false; // all answers so far were lists, and lie in `whole`
+    uint8_t count = 1;        // arguments of a call
+    uint8_t follows = most;   // the one that gets the last answer
+    uint8_t taken = 0;        // a bit for each that is an item
+    uint8_t only = 0;         // the one that is, where there are no others
+    uint8_t lent = 0;         // what the function only looks at
     bool lent_to_condition = false;
     const q_code *code = nullptr, *condition_code = nullptr;
     int64_t i = 0, n = no_end;
@@ -129,6 +133,7 @@ private:
     val made;                         // an item that had to be
     std::optional<q_results> answers; // of what maps or scans
     ref keys;                         // of a dictionary that is taken apart
+    ref whole;
 
     const q_code* stop();
     const q_code* next_function(q_out* to);
@@ -136,6 +141,8 @@ private:
     q_out next_there(const q_out& answer) const;
     q_out other_item(int place, unsigned lent);
     void take_other(q_out answer);
+    bool joins(const q_out& answer);
+    void stand_apart();
     bool begin_few(tal_t* f, q_out* given, unsigned mask, unsigned holds);
     void begin_maps(tal_t* f);
     void change_rows(int place);

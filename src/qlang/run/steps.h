@@ -36,7 +36,7 @@ constexpr int most_collected = 16;                                        // ite
 constexpr int most_levels = 4;                                            // indexes of a value
 constexpr int first_constant = most_locals, first_temporary = first_constant + most_constants;
 constexpr int registers = first_temporary + most_temporary;
-constexpr int room_for_rounds = 352; // bytes behind the registers of a function with iterators
+constexpr int room_for_rounds = 368; // bytes behind the registers of a function with iterators
 
 // Some of the locals. Functions with more than that many have no steps.
 struct slot_set {
