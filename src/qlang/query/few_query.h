@@ -74,6 +74,12 @@ public:
     few_query(const few_clauses& asked, const few_table& table, few_names& names);
     bool is_for(const few_table& table) const;
     bool has_one_test() const { return one_test; }
+    // Whether the first column that an update names gets what a verb makes of that and a constant, as in `n:n+1`.
+    bool adds_to_itself() const {
+        const few_part &own = phrases.first(columns_from), &more = phrases.second(columns_from);
+        return phrases.size(columns_from) == 3 && own.what == few_part::column && more.what == few_part::constant &&
+               own.place == key_count + changed[0];
+    }
     // `exec c from t where d<x`, which has one test: the items of c. Nothing where it takes more.
     val items_met(const few_table& table, q_locals_now locals) const;
 

@@ -236,9 +236,12 @@ const few_query* query_in(const query_node& code, rows_met& rows) {
 bool write_cell(rows_met& rows, const few_query& query, tal_t* columns) {
     const int k = query.columns_from;
     if (rows.count != 1 || query.phrases.count() != k + 1 || !query.by_atoms || query.changed[0] < 0) return false;
+    tal_t* const to = tal_items(columns)[query.changed[0]];
+    if (query.adds_to_itself() && on_registers::amend_number(tal_op(query.phrases.last(k).place), {to, rows.row[0]},
+                                                             query.phrases.second(k).value))
+        return true;
     rows.as_atoms = true;
     const val value = query.phrases.value(k, rows);
-    tal_t* const to = tal_items(columns)[query.changed[0]];
     return takes_plain(to, value.look()) && (write_plain(to, rows.row[0], value.look()), true);
 }
 

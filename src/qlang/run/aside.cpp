@@ -418,8 +418,9 @@ int registers_of::asks(const step& s) {
     const on_registers::called& what = code->calls[(&s)[1].b];
     const q_node &n = *what.node, &query = *run::query_in(n);
     // Where the local is a number by now, its last table may still lie there.
-    const bool own = query.slot >= 0 && r[query.slot].word == uintptr_t(local(query.slot));
-    if (own && run::updates_own(query, local(query.slot), {read_local, this})) return index_of(s) + s.a;
+    tal_t* const own = query.slot >= 0 ? local(query.slot) : nullptr;
+    if (own && r[query.slot].word == uintptr_t(own) && run::updates_own(query, own, {read_local, this}))
+        return index_of(s) + s.a;
     const bool written = query.kids[1]->kind == Q_RUN_CONST; // the table's name
     const uint16_t first = register_behind((&s)[1], 0);
     const q_out table = written ? q_out{uintptr_t(query.kids[1]->value), 0} : at(first);
