@@ -88,41 +88,43 @@ static val now_at(tal_t* x, const q_out& found, const q_out& i, const q_out* j =
     return val(q_catch_full([&] { return q_noun_index(x, at, j ? 2 : 1); }));
 }
 // `x[i;j]:y` and `x[i;j]+:y` of a global, likewise.
-[[gnu::noinline]] static val changed_cell(const q_node& n, tal_t* x, const q_out& y, const q_out& i, const q_out& j) {
+[[gnu::noinline]] static val changed_cell(const q_node& n, tal_t* x, const q_out& y, const q_out& i, const q_out& j,
+                                          bool used) {
     const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
     if (!(n.value ? amend_cell(*n.row->dyadic.op, x, i, j, y, adds) : store_cell(x, i, j, y))) return {};
-    if (n.flags & Q_NODE_UNUSED) return val::of(true);
+    if (!used) return val::of(true);
     return now_at(x, n.value ? cell_of({uintptr_t(x), 0}, i, j) : get(y), i, &j);
 }
 // `x[i]:y` and `x[i]+:y`, likewise.
-[[gnu::noinline]] static val changed_item(const q_node& n, tal_t* x, const q_out& y, const q_out& i) {
+[[gnu::noinline]] static val changed_item(const q_node& n, tal_t* x, const q_out& y, const q_out& i, bool used) {
     const q_out list{uintptr_t(x), 0};
     const auto adds = [&n](tal_t* to, const q_out& key, const q_out& more) { return add_entry_of(n, to, key, more); };
     if (x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x)) return {};
     if (!(n.value ? amend_at(*n.row->dyadic.op, list, i, y, adds) : store_at(list, i, y))) return {};
-    if (n.flags & Q_NODE_UNUSED) return val::of(true);
+    if (!used) return val::of(true);
     return now_at(x, n.value ? item_of(list, i) : get(y), i);
 }
 // Both, where there are numbers alone.
-static val counted_part(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
+static val counted_part(const q_node& n, const q_out& y, const q_out& i, const q_out& j, bool used) {
     const bool cell = n.count == 3; // else the register of j may hold anything
     if ((y.word | i.word | (cell ? j.word : 0)) >= val::boxed || (n.value && !q_quick(n.row))) return {};
     tal_t** const place = q_global_place(n, nullptr);
-    return !place ? val() : cell ? changed_cell(n, *place, y, i, j) : changed_item(n, *place, y, i);
+    return !place ? val() : cell ? changed_cell(n, *place, y, i, j, used) : changed_item(n, *place, y, i, used);
 }
 bool registers_of::counts(const step& s) {
     const step& behind = (&s)[1];
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;
-    val now = n.count > 1 && !what.enlists ? counted_part(n, at(s.to), at(s.a), at(s.b)) : counted(n, at(s.to));
+    val now = n.count > 1 && !what.enlists ? counted_part(n, at(s.to), at(s.a), at(s.b), is_asked_for(s))
+                                           : counted(n, at(s.to));
     if (now.is(val::none) || now.failed()) return false; // nothing has changed
     if (n.flags & Q_NODE_UNUSED) return true;
     return now.is_boxed() ? keep(behind.to, std::move(now)) : (set(at(behind.to), now.look().word, now.bits()), true);
 }
 
 // The register of an index that the node doesn't have may hold anything.
-val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j) {
+val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j, bool used) {
     tal_t** const place = q_global_place(n, nullptr);
     const int levels = n.count - 1;
     if (!place || is_row(y) || (levels > 0 && is_row(i)) || (levels > 1 && is_row(j)) || y.word == uintptr_t(*place))
@@ -133,11 +135,11 @@ val registers_of::changed_in_place(const q_node& n, const q_out& y, const q_out&
         owner(*place) = share(reinterpret_cast<tal_t*>(y.word));
         return val(share(*place));
     }
-    const bool used = !(n.flags & Q_NODE_UNUSED), joins = n.row && n.row->calls(q_join);
+    const bool joins = n.row && n.row->calls(q_join);
     if ((n.value && !verb && !joins) || (joins && (used || levels > 1))) return {};
     if (levels == 0) return joins && append_number(*place, y) ? val::of(true) : val();
     tal_t* const x = *place;
-    if (!joins) return levels == 2 ? changed_cell(n, x, y, i, j) : changed_item(n, x, y, i);
+    if (!joins) return levels == 2 ? changed_cell(n, x, y, i, j, used) : changed_item(n, x, y, i, used);
     const bool leads = x->type == TAL_DICT && tal_items(x)[1]->type == TAL_LIST && q_env_leads_into(x);
     return !leads && grow_item(x, i, y, n) ? val::of(true) : val();
 }
@@ -147,14 +149,15 @@ bool registers_of::changes_global(const step& s) {
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;
     const bool adds_one = what.enlists && n.run == run::extend, one_key = what.enlists && !adds_one;
+    const bool used = is_asked_for(s);
     const auto in_place = [&]() -> val {
         if (adds_one) return adds_to_global(n, s.to);
         tal_t** const x = one_key ? q_global_place(n, nullptr) : nullptr;
         const bool one = x && at(s.to).word < val::boxed && is_one_key({uintptr_t(*x), 0}, at(s.a));
-        return one_key && !one ? val() : changed_in_place(n, at(s.to), at(s.a), at(s.b));
+        return one_key && !one ? val() : changed_in_place(n, at(s.to), at(s.a), at(s.b), used);
     };
     val out = in_place();
-    if (!out.is(val::none) && (n.flags & Q_NODE_UNUSED) && was_made(s.to)) let_go_of(s.to); // the variable has it alone
+    if (!out.is(val::none) && !used && was_made(s.to)) let_go_of(s.to); // the variable has it alone
     if (out.is(val::none)) {
         enter_frames();
         const auto operand = [this](uint16_t from, bool enlists) {

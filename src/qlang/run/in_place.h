@@ -29,6 +29,8 @@ bool enters_part(tal_t* x, const item_place& place, const q_out& entry);
 
 // A record as row i of a table, or under a key; false when it has to be done properly.
 bool store_record(tal_t* x, const q_out& i, const q_out& y);
+// The same for its fields. Without names they are those of the table, in its order.
+bool store_record(tal_t* x, const q_out& i, const tal_t* names, std::span<const q_out> cells);
 
 namespace run {
 // A short value that others have too, before it is changed: whether there was anything to do.

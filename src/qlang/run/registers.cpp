@@ -511,6 +511,20 @@ bool registers_of::inserts(const step& s) {
            (copies(s.to) && add_record(reinterpret_cast<tal_t*>(at(s.to).word), names, cells));
 }
 
+bool registers_of::puts_record(const step& s, int next) {
+    const step& outside = code->steps[next - 2];
+    const q_node& n = *code->calls[(&outside)[1].b].node;
+    tal_t** const table = is_asked_for(outside) ? nullptr : q_global_place(n, nullptr);
+    if (!table || is_row(at(s.to))) return false;
+    q_out cells[most_collected];
+    for (int i = 0; i < s.b; ++i) cells[i] = at(register_behind(s, i));
+    if (!store_record(*table, at(s.to), reinterpret_cast<tal_t*>(at(s.a).word), {cells, size_t(s.b)})) return false;
+    for (int i = 0; i < s.b; ++i) done_with(cells[i], register_behind(s, i), s.to); // the table has it alone
+    done_with(at(s.to), s.to, 0);
+    if (!(n.flags & Q_NODE_UNUSED)) set(at((&outside)[1].to), val::b8, 1);
+    return true;
+}
+
 bool registers_of::makes_table(const step& s) {
     ref* const room = room_at(s.to);
     const tal_t* first = nullptr;

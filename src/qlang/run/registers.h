@@ -203,6 +203,7 @@ public:
     static bool inverts_bits(registers_of& all, const step& s);
     bool inserts(const step& s);     // `t,:enlist`a`b!(x;y)`, where the record need not be made
     bool gives_row(const step& s);   // likewise to an iterator
+    bool puts_record(const step& s, int next); // `t[i]:`a`b!(x;y)`, likewise
     bool makes_table(const step& s); // of columns that are vectors
     bool collect(const step& s);     // a list of registers
     bool collect_values(const step& s);
@@ -307,7 +308,7 @@ public:
     bool counts(const step& s);                                  // a global, or a cell of one, which gets a number
     bool changes_global(const step& s);                          // any; false where that fails
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
-    static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j);
+    static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j, bool used);
     val adds_to_global(const q_node& n, uint16_t row); // `x,:enlist y`, likewise
     bool takes_part(const step& s, q_out x);           // `d k` with data where a function could be
     // A field of a row that has stayed in its table so far. False where it is none, and then there is a record, unless that
@@ -443,10 +444,15 @@ private:
         return node && node->flags & Q_NODE_UNUSED;
     }
     // The same for the answer of this function, which such a step gives.
-    bool answers_nobody(const step& s) const {
-        const step& behind = (&s)[s.a];
-        return behind.op == leave && behind.a == s.to && (marks & (called | in_rounds | guarded)) == called &&
+    bool answers_nobody(const step& s) const { return leaves_to_nobody((&s)[s.a], s.to); }
+    bool leaves_to_nobody(const step& behind, uint16_t answer) const {
+        return behind.op == leave && behind.a == answer && (marks & (called | in_rounds | guarded)) == called &&
                this[-1].is_unused(*this[-1].waits);
+    }
+    // What an `outside` answers: its statement may have no use for that, nor the caller.
+    bool is_asked_for(const step& outside) const {
+        const step& behind = (&outside)[1];
+        return !(code->calls[behind.b].node->flags & Q_NODE_UNUSED) && !leaves_to_nobody((&behind)[1], behind.to);
     }
     void works_on(const step& call) const { // what calls from outside has said so itself
         if (const q_node* const node = code->calls[(&call)[1].b].node) q_works(*node);

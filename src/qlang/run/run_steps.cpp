@@ -247,7 +247,7 @@ q_out go_on_from(int next) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
         &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&nth_, &&nth_row_, &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&set_name_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&table_,     &&push_,      &&add_one_,
+        &&row_,       &&field_,     &&store_,     &&set_name_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&put_record_, &&table_,     &&push_,      &&add_one_,
         &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_found_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
         &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&call_word_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
         &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
@@ -473,6 +473,11 @@ enter_:
 insert_: {
     const step* const on = at + 1 + (at->b + 1) / 2;
     if (!now->inserts(*at)) GO(on + 1);
+    GO(now->code->steps + on->b);
+}
+put_record_: {
+    const step* const on = at + 1 + (at->b + 1) / 2;
+    if (!now->puts_record(*at, on->b)) GO(on + 1);
     GO(now->code->steps + on->b);
 }
 table_: {

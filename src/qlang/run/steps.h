@@ -93,6 +93,8 @@ enum step_kind : uint16_t {
     insert,   // to,:enlist a!(..), a record of b registers, two in each step behind, and on at the step that the last
               // one of these names; goes on behind that where the record has to be made
               // A mark in that last one says that there was no enlist: then `to` has to be a table.
+    put_record, // t[to]: a!(..), where t is a global and a table, likewise. Before that one stands the `outside` that does it
+                // with the record.
     table,    // to: flip a!(..), a table of b registers as its columns, likewise
     push,     // to,:a
     add_one,  // to,:enlist a

@@ -41,6 +41,12 @@ bool translation::is_one_record(const q_node& n) {
     return is_record(inner_name(*n.kids[0]) == "enlist" ? *n.kids[0]->kids[1] : *n.kids[0]);
 }
 
+bool translation::fields_of(const q_node& record, int* from) {
+    const q_node& values = *record.kids[2];
+    for (int i = values.count - 1; i >= 0; --i)
+        if ((from[i] = kept(expression(*values.kids[i]), values.kids, i)) < 0) return false;
+    return true;
+}
 int translation::made_record(const q_node& n, int names, const int* values) {
     const int count = n.kids[2]->count, list = one_step(collect, -1, 0, count);
     registers_behind(values, count);
@@ -52,8 +58,7 @@ int translation::made_record(const q_node& n, int names, const int* values) {
 int translation::given_record(const q_node& n) {
     const q_node& values = *n.kids[2];
     int from[most_collected + 1] = {};
-    for (int i = values.count - 1; i >= 0; --i)
-        if ((from[i] = kept(expression(*values.kids[i]), values.kids, i)) < 0) return -1;
+    if (!fields_of(n, from)) return -1;
     const int names = constant(look_at(n.kids[1]->value));
     emit(row_of_answers, 0, names, values.count);
     registers_behind(from, values.count);
@@ -63,8 +68,7 @@ int translation::given_record(const q_node& n) {
 int translation::inserted(int slot, const q_node& record, int* on, bool enlists) {
     const q_node& values = *record.kids[2];
     int from[most_collected + 1] = {};
-    for (int i = values.count - 1; i >= 0; --i)
-        if ((from[i] = expression(*values.kids[i])) < 0) return -1;
+    if (!fields_of(record, from)) return -1;
     grows.add(slot);
     const int table = local(slot), names = constant(look_at(record.kids[1]->value));
     emit(insert, table, names, values.count);
@@ -86,8 +90,7 @@ int translation::made_table(const q_node& n, int want) {
     const q_node &record = *n.kids[1], &values = *record.kids[2];
     const int to = want < 0 ? new_register() : want;
     int from[most_collected + 1] = {};
-    for (int i = values.count - 1; i >= 0; --i)
-        if ((from[i] = expression(*values.kids[i])) < 0) return -1;
+    if (!fields_of(record, from)) return -1;
     const int names = constant(look_at(record.kids[1]->value));
     emit(table, to, names, values.count);
     registers_behind(from, values.count);
@@ -151,13 +154,30 @@ bool translation::is_found(const q_node& store) const {
            stays(points.back().first, steps.size());
 }
 
+bool translation::puts_record(const q_node& n) const {
+    const bool stores = n.run != run::extend && n.count == 2 && !n.value;
+    return stores && is_record(*n.kids[0]) && inner_name(*n.kids[1]) != "enlist" && !may_call(*n.kids[1]);
+}
+int translation::put_record_of(const q_node& n, int* index, int* on) {
+    const q_node& record = *n.kids[0];
+    const int count = record.kids[2]->count;
+    int from[most_collected + 1] = {};
+    if (!fields_of(record, from) || (*index = expression(*n.kids[1])) < 0) return -1;
+    const int names = constant(look_at(record.kids[1]->value));
+    emit(put_record, *index, names, count);
+    registers_behind(from, count);
+    *on = emit(aside);
+    return made_record(record, names, from);
+}
+
 int translation::changes_global(const q_node& n) {
-    int from[] = {0, 0, 0};
+    int from[] = {0, 0, 0}, on = 0;
     const int listed = n.run == run::extend ? 0 : n.count == 2 ? 1 : -1;
     const bool enlists = listed >= 0 && inner_name(*n.kids[listed]) == "enlist";
     const auto kid = [&](int i) { return expression(enlists && i == listed ? *n.kids[i]->kids[1] : *n.kids[i]); };
-    from[0] = kept(kid(0), n.kids + 1, n.count - 1);
-    for (int i = n.count - 1; i > 0 && from[0] >= 0; --i)
+    const bool by_fields = puts_record(n);
+    from[0] = by_fields ? put_record_of(n, &from[1], &on) : kept(kid(0), n.kids + 1, n.count - 1);
+    for (int i = n.count - 1; i > 0 && from[0] >= 0 && !by_fields; --i)
         if ((from[i] = i == 1 && changes_under_two(n) ? paired_to_change(n, 0, from[0], from[2])
                                                       : kept(kid(i), n.kids + 1, i - 1)) < 0)
             return -1;
@@ -165,6 +185,7 @@ int translation::changes_global(const q_node& n) {
     emit(outside, from[0], from[1], from[2]);
     const int answer = n.flags & Q_NODE_UNUSED ? from[0] : new_register();
     emit(aside, answer, 0, call_number({.node = &n, .enlists = enlists}));
+    if (by_fields) steps[size_t(on)].b = here();
     return answer;
 }
 

@@ -396,6 +396,9 @@ private:
     // answer.
     bool assigns_global(const q_node& n) const;
     int changes_global(const q_node& n);
+    bool fields_of(const q_node& record, int* from);
+    bool puts_record(const q_node& n) const; // `t[i]:`a`b!(x;y)` for a global
+    int put_record_of(const q_node& n, int* index, int* on);
 
     bool assignment(const q_node& n);
 
