@@ -57,6 +57,7 @@ void registers_of::end_rounds() {
     rounds().~q_rounds();
     marks &= ~uint32_t(has_rounds);
 }
+bool registers_of::keeps_no_answers() const { return rounds().keeps_none(); }
 
 // `functions@\:x`
 static bool calls_each(const tal_t* word, const q_out& x) {

@@ -201,11 +201,11 @@ public:
     template <tal_op Op>
     static bool combines_bits(registers_of& all, const step& s); // `0b sv(0b vs a)<>0b vs b`, and such
     static bool inverts_bits(registers_of& all, const step& s);
-    bool inserts(const step& s);     // `t,:enlist`a`b!(x;y)`, where the record need not be made
-    bool gives_row(const step& s);   // likewise to an iterator
+    bool inserts(const step& s);               // `t,:enlist`a`b!(x;y)`, where the record need not be made
+    bool gives_row(const step& s);             // likewise to an iterator
     bool puts_record(const step& s, int next); // `t[i]:`a`b!(x;y)`, likewise
-    bool makes_table(const step& s); // of columns that are vectors
-    bool collect(const step& s);     // a list of registers
+    bool makes_table(const step& s);           // of columns that are vectors
+    bool collect(const step& s);               // a list of registers
     bool collect_values(const step& s);
     [[gnu::noinline]] bool collects_any(const step& s);
     // Whether item i is a vector, or an atom of another kind than the first, so that all lie in a list.
@@ -446,8 +446,8 @@ private:
     // The same for the answer of this function, which such a step gives.
     bool answers_nobody(const step& s) const { return leaves_to_nobody((&s)[s.a], s.to); }
     bool leaves_to_nobody(const step& behind, uint16_t answer) const {
-        return behind.op == leave && behind.a == answer && (marks & (called | in_rounds | guarded)) == called &&
-               this[-1].is_unused(*this[-1].waits);
+        if (behind.op != leave || behind.a != answer || (marks & (called | guarded)) != called) return false;
+        return marks & in_rounds ? this[-1].keeps_no_answers() : this[-1].is_unused(*this[-1].waits);
     }
     // What an `outside` answers: its statement may have no use for that, nor the caller.
     bool is_asked_for(const step& outside) const {
@@ -531,6 +531,7 @@ private:
     bool between(const step& s);
     bool repeats(const step& s);
     void end_rounds();
+    bool keeps_no_answers() const;                               // of its iterator
     int next_round(const step& s, registers_of* last = nullptr); // of the same function
     void begin_again();
     int iterates_properly(const step& s, ref f, q_bare_arguments& all);

@@ -87,6 +87,7 @@ public:
     void keep_none() { // of the answers of what maps, as nobody looks at them
         if (kind == maps && !changes_rows) answers.reset(), collects_rows = joins_lists = false;
     }
+    bool keeps_none() const { return kind == maps && !answers && !changes_rows; }
     val result(); // or the error that ended it
 
 private:

@@ -127,7 +127,8 @@ static bool has_length(const step& s) { return s.op >= call && s.op <= iterate; 
 static bool has_number(const step& s) {
     return s.op == aside || s.op == nth || s.op == nth_row || s.op == global || s.op == space || s.op == at_once ||
            calls_word(s.op) || s.op == collect || s.op == answer || s.op == rebuild || s.op == row_of_answers ||
-           s.op == chain || s.op == insert || s.op == put_record || s.op == table || s.op == drop || has_length(s) || s.op >= by_number;
+           s.op == chain || s.op == insert || s.op == put_record || s.op == table || s.op == drop || has_length(s) ||
+           s.op >= by_number;
 }
 
 // `x 1` has the 1 in its step. Constants that no step needs any more go, as each call has its own: the places of the others.
