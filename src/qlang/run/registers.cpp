@@ -517,7 +517,8 @@ bool registers_of::puts_record(const step& s, int next) {
     tal_t** const table = is_asked_for(outside) ? nullptr : q_global_place(n, nullptr);
     if (!table || is_row(at(s.to))) return false;
     q_out cells[most_collected];
-    for (int i = 0; i < s.b; ++i) cells[i] = at(register_behind(s, i));
+    for (int i = 0; i < s.b; ++i)
+        if (is_row(cells[i] = at(register_behind(s, i)))) return false;
     if (!store_record(*table, at(s.to), reinterpret_cast<tal_t*>(at(s.a).word), {cells, size_t(s.b)})) return false;
     for (int i = 0; i < s.b; ++i) done_with(cells[i], register_behind(s, i), s.to); // the table has it alone
     done_with(at(s.to), s.to, 0);

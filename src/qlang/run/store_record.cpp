@@ -12,8 +12,7 @@ constexpr int64_t most = 16;
 bool takes_alike(const tal_t* column, int64_t i, const q_out& x) {
     const auto* y = reinterpret_cast<const tal_t*>(x.word);
     const auto is_text = [](const tal_t* v) { return v && v->type == TAL_CHARV; };
-    return x.word >= val::boxed && !is_row(x) && held_alone(column, TAL_LIST) && is_text(y) &&
-           is_text(tal_items(column)[i]);
+    return x.word >= val::boxed && held_alone(column, TAL_LIST) && is_text(y) && is_text(tal_items(column)[i]);
 }
 
 } // namespace
