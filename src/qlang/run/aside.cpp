@@ -204,6 +204,11 @@ bool registers_of::takes_local(int i) {
 }
 
 void registers_of::takes_arguments(int some) {
+    const int first = std::countr_zero(unsigned(some)), made = some & ~code->wants;
+    if (some == 1 << first && made & temporary_arguments(*this[-1].waits) && stays_room(*this[-1].waits, first)) return;
+    takes_others(some);
+}
+void registers_of::takes_others(int some) {
     const int first = std::countr_zero(unsigned(some));
     if (some == 1 << first && code->changes_rows >> first & 1 && is_lent_for_change(first) &&
         reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT) // which stays there

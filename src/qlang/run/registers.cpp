@@ -45,7 +45,10 @@ bool registers_of::grow() {
     auto* first = new (owned.memory) registers_of[levels];
     first->r = reinterpret_cast<q_out*>(first + levels);
     first->code = &nothing;
-    stack = {first, first + levels / 2, first, uintptr_t(first->r + places) - uintptr_t(first->r) / 2};
+    stack = {.top = first,
+             .last = first + levels / 2,
+             .deepest = first,
+             .beside = uintptr_t(first->r + places) - uintptr_t(first->r) / 2};
     return true;
 }
 
@@ -74,7 +77,29 @@ void registers_of::let_go(int first) {
 
 void registers_of::let_go_of_all() {
     if (marks & guarded) this[-1].guard().~q_guard();
+    if (this[-1].code == code) leaves_rooms();
     let_go(0);
+}
+
+void registers_of::leaves_rooms() {
+    if (stack.recursion > this) clear_rooms(); // there was another function between
+    if (stack.recursion && stack.recursion->code != code) return;
+    tal_t** const all = owners();
+    const int first = std::min(code->first_temporary / int(sizeof(q_out)), near_owned);
+    for (uint32_t some = marks / first_owned >> first << first; some; some &= some - 1) {
+        const int i = std::countr_zero(some);
+        if (!all[i] || !is_room(all[i]) || !q_gives_way(all[i], 0)) continue;
+        marks &= ~(uint32_t(first_owned) << i);
+        stack.rooms_end = std::max(stack.rooms_end, all + i + 1);
+        stack.recursion = stack.recursion ? std::min(stack.recursion, this - 1) : this - 1;
+    }
+}
+void registers_of::clear_rooms() {
+    const auto behind = reinterpret_cast<uintptr_t>(stack.top->r_behind());
+    for (auto** one = reinterpret_cast<tal_t**>(stack.beside + behind / 2); one < stack.rooms_end; ++one)
+        if (*one) tal_release(std::exchange(*one, nullptr));
+    stack.recursion = nullptr;
+    stack.rooms_end = nullptr;
 }
 
 uint32_t registers_of::let_go_but_rooms() {
@@ -286,10 +311,11 @@ bool registers_of::makes(uint16_t to, F&& make) {
 }
 bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
     if (!makes(s.to, [&](ref& room) { return make(at(s.a), at(second), room); })) return false;
-    for (const uint16_t offset : {s.a, second}) // what was made for this step alone
+    const auto done = [&](uint16_t offset) { // what was made for this step alone
         if (offset >= code->first_temporary && offset != s.to && at(offset).word >= val::boxed && was_made(offset))
             let_go_of(offset);
-    return true;
+    };
+    return done(s.a), done(second), true;
 }
 
 // `x:y,x`: where x has room for both, its items move up and y lies before them.

@@ -72,6 +72,7 @@ public:
     q_out* r_behind() const { return reinterpret_cast<q_out*>(reinterpret_cast<char*>(r) + code->behind); }
     [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code, q_out* r) {
         registers_of* made = last + 1;
+        if (stack.recursion && (made <= stack.recursion || stack.recursion->code != &code)) clear_rooms();
         made->r = r;
         made->code = &code;
         made->marks = called;
@@ -86,6 +87,10 @@ public:
         return stack.top = made;
     }
     bool may_call() const { return this < stack.deepest && !tal_interrupted(); }
+    // In a recursion, a vector that a call made for the next one stays in its register when it ends, as `1_x` in f[1_x]
+    // does: the next call at that depth writes over it. Nothing marks it, so that the register is as good as empty. It goes
+    // before another function needs the place, and when the recursion has ended.
+    static void clear_rooms();
     // From outside. Null where there is no room for all the calls that may follow: everything can run as nodes, too.
     static registers_of* begin(const step_code& code) {
         if (__builtin_expect(stack.top >= stack.last, 0) && (stack.top || !grow())) return nullptr;
@@ -290,6 +295,7 @@ public:
     }
     // When all have been copied: those, a bit for each, that this call needs for itself, or that nothing else keeps.
     void takes_arguments(int some);
+    [[gnu::noinline]] void takes_others(int some); // than one that was made for this call and is only looked at
     [[gnu::noinline]] void takes_all(int some);
     void looks_at_item(int i); // an argument that is one of the caller's
     void shares(int i) {       // with the caller
@@ -388,6 +394,9 @@ private:
     struct stacks {
         registers_of *top = nullptr, *last = nullptr; // `last`: steps may begin as long as the top is before it
         const registers_of* deepest = nullptr;        // it may not call any more
+        // Calls behind this one, of the same function, have left vectors for the next ones. `rooms_end` is behind the last.
+        registers_of* recursion = nullptr;
+        tal_t** rooms_end = nullptr;
         uintptr_t beside = 0; // behind half the address of a register lies its owner, which has half the size
     };
     static constinit thread_local stacks stack;
@@ -400,6 +409,7 @@ private:
     tal_t*& value_of(int slot) { return code->of_globals ? *globals->places[slot] : locals()[slot]; }
     void let_go(int first); // from this register on
     void let_go_of_all();
+    void leaves_rooms();
     uint32_t let_go_but_rooms(); // the marks for what is left
     void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
     void owns_none_at(int slot) {

@@ -233,6 +233,7 @@ struct own_registers {
     ~own_registers() {
         if (first->code->of_globals && !first->asked) const val unused = first->write();
         for (registers_of* last = registers_of::innermost(); last >= first; --last) last->end();
+        registers_of::clear_rooms();
         registers_of::set_deepest(deepest_outside);
     }
 };
