@@ -16,7 +16,12 @@ registers_of* registers_of::enters_guarded(const step& s) {
     tal_t* const f = function_of(s);
     const q_code* const callee = q_code_taking(f, n);
     if (!callee || !callee->on_registers) return nullptr;
-    keep_own(register_behind(function, n)); // f may give the handler's name to something else
+    // f may give the handler's name to something else. The register may still own that of a call before.
+    const uint16_t handler = register_behind(function, n);
+    auto* const given = reinterpret_cast<tal_t*>(at(handler).word);
+    if (was_made(handler) && at(handler).word >= val::boxed && !is_row(at(handler)) && place(handler) != given)
+        own_value(handler, share(given));
+    keep_own(handler);
     registers_of* const made = behind(this, *callee->on_registers);
     made->lambda = f;
     new (&guard()) q_guard;
