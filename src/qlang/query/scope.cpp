@@ -13,7 +13,6 @@
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/fby.h"
-#include "qlang/query/in_stretches.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
@@ -178,7 +177,6 @@ ref q_scope::eval(tal_t* phrase) {
         if (std::optional<ref> ends = q_by_order(phrase, *this)) return std::move(*ends);
         if (std::optional<ref> column = computed(phrase)) return std::move(*column);
         if (std::optional<ref> value = of_computed(phrase)) return std::move(*value);
-        if (std::optional<ref> column = q_in_stretches(phrase, *this)) return std::move(*column);
     }
     return q_phrase(phrase).eval(*this);
 }
