@@ -362,6 +362,15 @@ ref q_append(ref&& x, tal_t* item) {
 ref q_drop_last(ref x) {
     ref out = tal_cow(std::move(x));
     if (out.failed() || out->len == 0) return out;
+    if (out->type == TAL_TABLE) {
+        ref& columns = owner(tal_items(out)[1]);
+        columns = tal_cow(std::move(columns));
+        for (int64_t k = 0; k < columns->len && !columns.failed(); ++k) {
+            ref& column = owner(tal_items(columns)[k]);
+            column = q_drop_last(std::move(column));
+        }
+        return out;
+    }
     if (out->type == TAL_LIST) tal_vec_touch(out);
     else if (tal_has_index(out)) tal_vec_detach_index(out); // it would still answer for the item
     --out->len;

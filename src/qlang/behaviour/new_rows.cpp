@@ -12,7 +12,9 @@
 namespace {
 
 const char* type_name(tal_t* column) {
-    if (column->type == TAL_LIST && q_count(column) > 0 && tal_items(column)[0]->type == TAL_CHARV) return "text";
+    if (column->type == TAL_STR ||
+        (column->type == TAL_LIST && q_count(column) > 0 && tal_items(column)[0]->type == TAL_CHARV))
+        return "text";
     return column->type > 0 && size_t(column->type) < type_infos.size() ? type_infos[size_t(column->type)].name
                                                                         : "list";
 }

@@ -116,9 +116,10 @@ failure add_entry(ref& keys, tal_t* key, ref& values, const q_change& c, tal_t* 
     if (item.failed()) return item;
     if (c.assigns && values->type > 0 && item->type < 0 && q_cast_on_store(values->type, -item->type))
         item = q_dollar_cast(values->type, item);
+    const ref nothing = values->type == TAL_LIST && !values->len ? values.share() : ref(); // the first may make a table
     if (failure problem = replace(values, q_append(std::move(values), item))) return problem;
     failure problem = replace(keys, q_catch_full([&] { return append_key(std::move(keys), key); }));
-    if (problem) values = q_drop_last(std::move(values));
+    if (problem) values = nothing ? nothing.share() : q_drop_last(std::move(values));
     return problem;
 }
 
