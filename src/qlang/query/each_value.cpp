@@ -54,8 +54,8 @@ public:
         const q_op_row* const word = q_registry_operand_row(part[0]);
         const int64_t x = tal_sym_at(params, 0);
         tal_t *const conditions = quoted(2), *const asked = quoted(4);
-        if (!word || std::string_view(word->name) != "?" || !part[1] || part[1]->type != -TAL_SYM ||
-            part[1]->i64 == x || !conditions || conditions->type != TAL_LIST || !part[3] || !q_is_empty_clause(part[3]))
+        if (!word || !word->is("?") || !part[1] || part[1]->type != -TAL_SYM || part[1]->i64 == x || !conditions ||
+            conditions->type != TAL_LIST || !part[3] || !q_is_empty_clause(part[3]))
             return;
         tal_t* const table = q_env_peek(part[1]->i64);
         if (!table || table->type != TAL_TABLE || source.open(table) || source.rows < q_few_rows || source.has(x) ||

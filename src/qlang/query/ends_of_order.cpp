@@ -28,7 +28,7 @@ std::optional<q_sorted_items> q_first_sorted(const tal_t* phrase, q_scope& scope
     if (!take || phrase->len != 3) return std::nullopt;
     const bool repeated = take->calls(q_take);
     tal_t *how_many = tal_items(phrase)[1], *sorted = tal_items(phrase)[2];
-    if (!repeated && std::string_view(take->name) != "sublist") return std::nullopt;
+    if (!repeated && !take->is("sublist")) return std::nullopt;
     const q_op_row* sort = q_word_of(sorted, scope.source);
     const q_sorts way = sort && sorted->len == 2 ? sort->monadic.sorts : q_sorts::no;
     if (way == q_sorts::no) return std::nullopt;
@@ -298,7 +298,7 @@ std::optional<ref> beside_first_few(const tal_t* phrase, q_scope& scope, const q
     const tal_t* const take = from ? tal_items(phrase)[1] : phrase;
     const q_op_row* word = q_word_of(take, source);
     const bool repeats = word && word->calls(q_take);
-    if (!word || take->len != 3 || (!repeats && std::string_view(word->name) != "sublist")) return std::nullopt;
+    if (!word || take->len != 3 || (!repeats && !word->is("sublist"))) return std::nullopt;
     const tal_t* order = tal_items(take)[2];
     if (!from) from = looked_into(order, source), order = from ? tal_items(order)[1] : nullptr;
     const tal_t* const how_many = tal_items(take)[1];

@@ -110,8 +110,8 @@ std::optional<ref> joined_by_group(const tal_t* phrase, q_scope& scope, const q_
     if (scope.count() > groups.count() * large) return std::nullopt;
     const q_op_row* const word = q_word_of(phrase, scope.source);
     std::string_view separator;
-    if (!word || phrase->len != 3 || std::string_view(word->name) != "sv" ||
-        !q_text_of(tal_items(phrase)[1], &separator) || !q_is_column(tal_items(phrase)[2], scope.source))
+    if (!word || phrase->len != 3 || !word->is("sv") || !q_text_of(tal_items(phrase)[1], &separator) ||
+        !q_is_column(tal_items(phrase)[2], scope.source))
         return std::nullopt;
     const ref column = *scope.column(tal_items(phrase)[2]->i64);
     if (column.failed() || column->type != TAL_STR) return std::nullopt;

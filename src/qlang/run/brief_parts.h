@@ -14,24 +14,16 @@ using part = brief_part;
 inline part of_truth(bool x) { return part::atom(val::b8, x); }
 inline part of_long(int64_t x) { return part::atom(val::i64, x); }
 inline part of_letter(char x) { return part::atom(val::c8, uint8_t(x)); }
-inline part of_letters(const char* all, size_t n) { return part::of({all, n}); }
-inline part of_numbers(const int64_t* all, size_t n) {
-    part x = of_long(0);
-    return x.kind = part::longs, x.size = uint32_t(n), x.numbers = all, x;
-}
-inline part of_flags(const uint8_t* all, size_t n) {
-    part x = of_long(0);
-    return x.kind = part::flags, x.size = uint32_t(n), x.truths = all, x;
-}
 
-inline part of_names(const uint32_t* all, size_t n) {
+inline part of_items(uint32_t kind, const void* all, size_t n) { // which stay where they lie
     part x = of_long(0);
-    return x.kind = part::names, x.size = uint32_t(n), x.ids = all, x;
+    return x.kind = kind, x.size = uint32_t(n), x.letters = static_cast<const char*>(all), x;
 }
-inline part of_list(const part* all, size_t n) {
-    part x = of_long(0);
-    return x.kind = part::list, x.size = uint32_t(n), x.items = all, x;
-}
+inline part of_letters(const char* all, size_t n) { return of_items(part::text, all, n); }
+inline part of_numbers(const int64_t* all, size_t n) { return of_items(part::longs, all, n); }
+inline part of_flags(const uint8_t* all, size_t n) { return of_items(part::flags, all, n); }
+inline part of_names(const uint32_t* all, size_t n) { return of_items(part::names, all, n); }
+inline part of_list(const part* all, size_t n) { return of_items(part::list, all, n); }
 
 // A letter is a text of one where it is joined to others or looked for.
 inline bool has_letters(const part& x) { return x.kind == part::text || x.kind == val::c8; }

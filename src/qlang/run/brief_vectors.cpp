@@ -23,16 +23,10 @@ part with_items_of(const part& x, F&& f) {
     }
 }
 
-// Other items of the same kind.
-template <class Item>
-part others_like(part x, const Item* items, size_t n) {
-    return x.letters = reinterpret_cast<const char*>(items), x.size = uint32_t(n), x;
-}
-
 part reversed(const part& x, brief_room& room) {
     const auto turn = [&]<class Item>(const Item* from) {
         Item* const all = room.take<Item>(x.size);
-        return all ? (std::reverse_copy(from, from + x.size, all), others_like(x, all, x.size)) : part();
+        return all ? (std::reverse_copy(from, from + x.size, all), of_items(x.kind, all, x.size)) : part();
     };
     if (x.kind != part::list) return with_items_of(x, turn);
     const part all = turn(x.items);
@@ -46,7 +40,7 @@ part distinct(const part& x, brief_room& room) {
         Item* end = all;
         for (uint32_t i = 0; all && i < x.size; ++i)
             if (std::find(all, end, from[i]) == end) *end++ = from[i];
-        return all ? others_like(x, all, size_t(end - all)) : part();
+        return all ? of_items(x.kind, all, size_t(end - all)) : part();
     });
 }
 
@@ -131,24 +125,21 @@ part turned(const part& x, brief_room& room) {
     const int64_t n = count_of(x);
     if (is_nothing(x)) return x;
     if (!is_list(x) || n < 1 || n > few_items) return {};
-    part column = item(x, 0);
-    const uint32_t kind = column.kind, width = column.size;
-    const size_t bytes = kind == part::longs ? sizeof(int64_t) : 1;
-    const bool known = kind == part::longs || kind == part::flags || kind == part::text;
-    part* const all = known && width ? room.take<part>(width) : nullptr;
-    char* const items = all ? room.take<char>(size_t(n) * width * bytes) : nullptr;
-    if (!items) return {};
-    for (int64_t i = 0; i < n; ++i) {
-        const part row = item(x, i);
-        if (row.kind != kind || row.size != width) return {};
-        for (uint32_t k = 0; k < width; ++k) {
-            if (kind == part::longs) reinterpret_cast<int64_t*>(items)[k * n + i] = row.numbers[k];
-            else items[k * n + i] = row.letters[k];
+    const part first = item(x, 0);
+    const uint32_t kind = first.kind, width = first.size;
+    return with_items_of(first, [&]<class Item>(const Item*) {
+        part* const all = width ? room.take<part>(width) : nullptr;
+        Item* const items = all ? room.take<Item>(size_t(n) * width) : nullptr;
+        if (!items) return part();
+        for (int64_t i = 0; i < n; ++i) {
+            const part row = item(x, i);
+            if (row.kind != kind || row.size != width) return part();
+            const auto* const from = reinterpret_cast<const Item*>(row.letters);
+            for (uint32_t k = 0; k < width; ++k) items[k * n + i] = from[k];
         }
-    }
-    column.size = uint32_t(n);
-    for (uint32_t k = 0; k < width; ++k) column.letters = items + size_t(k * n) * bytes, all[k] = column;
-    return collected(all, width, room);
+        for (uint32_t k = 0; k < width; ++k) all[k] = of_items(kind, items + k * n, size_t(n));
+        return collected(all, width, room);
+    });
 }
 
 // Of vectors: item by item.
@@ -423,31 +414,16 @@ part at_place(const part& x, const part& i, brief_room& room) {
     if (i.kind == val::i64)
         if (const int64_t n = count_of(x); uint64_t(i.payload) < uint64_t(n))
             return n < 0 ? part() : item(x, i.payload);
-    if (i.kind == part::longs) {
+    if (i.kind == part::longs && item_width(x)) {
         const auto pick = [&]<class Item>(const Item* from) {
             Item* const all = room.take<Item>(i.size);
             for (uint32_t k = 0; all && k < i.size; ++k) {
-                if (uint64_t(i.numbers[k]) >= x.size) return static_cast<Item*>(nullptr);
+                if (uint64_t(i.numbers[k]) >= x.size) return part();
                 all[k] = from[i.numbers[k]];
             }
-            return all;
+            return all ? of_items(x.kind, all, i.size) : part();
         };
-        if (x.kind == part::text) {
-            const char* const all = pick(x.letters);
-            return all ? part::of({all, i.size}) : part();
-        }
-        if (x.kind == part::longs) {
-            const int64_t* const all = pick(x.numbers);
-            return all ? of_numbers(all, i.size) : part();
-        }
-        if (x.kind == part::names) {
-            const uint32_t* const all = pick(x.ids);
-            return all ? of_names(all, i.size) : part();
-        }
-        if (x.kind == part::flags) {
-            const uint8_t* const all = pick(x.truths);
-            return all ? of_flags(all, i.size) : part();
-        }
+        return with_items_of(x, pick);
     }
     const bool rows = i.kind == part::list || (i.kind == part::value && i.whole->type == TAL_LIST);
     if (rows && x.kind != part::value)

@@ -46,7 +46,7 @@ const q_node* translation::folded_bits(const q_node& n) const {
     const iteration splits = iteration_of(*folds.args[0]);
     const q_op_row* word = splits.whole && splits.count == 2 ? q_fn_row(splits.whole) : nullptr;
     const bool each = splits.iter == Q_EACH || splits.iter == Q_EACH_RIGHT;
-    if (!word || !each || std::string_view(word->name) != "vs" || !is_bit(*splits.args[0])) return nullptr;
+    if (!word || !each || !word->is("vs") || !is_bit(*splits.args[0])) return nullptr;
     const q_node& list = *splits.args[1];
     return list.run == run::list && list.count > 1 ? &list : nullptr;
 }

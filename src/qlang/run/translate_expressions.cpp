@@ -487,7 +487,7 @@ int translation::value_of(const q_node& n, int want) {
         int number;
         if (const q_quick_pair quick = kept_by_length(n, number)) {
             const int to = want < 0 ? new_register() : want, list = look(head.slot);
-            const int on = tries_pair(to, list, constant({val::i64, number}), {.node = &index, .pair = quick}),
+            const int on = tries_pair(to, list, constant({val::i64, number}), {.node = &index, .pair = quick}, attempt),
                       at = expression(index);
             if (at < 0) return at;
             item_of(head, list, at, to);

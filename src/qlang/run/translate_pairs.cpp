@@ -7,17 +7,26 @@
 
 namespace on_registers {
 
+// f(a, b) with the registers of both, which adds the steps that do the same in parts, the last one to `to`.
+template <class F>
+int translation::in_pair(const q_node* const* x, const q_node& y, const called& what, int want, F&& f, int op) {
+    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
+    const int b = kept(expression(y), x), a = b < 0 ? b : expression(**x);
+    if (a < 0) return a;
+    const int on = tries_pair(to, a, b, what, op);
+    f(a, b, to);
+    return after_pair(on, to, want, before);
+}
+
 int translation::word_on_verb(const q_node& n, q_quick_pair both, int want) {
     const q_node& verb = *n.kids[1];
-    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
-    const int b = kept(expression(*verb.kids[2]), verb.kids + 1), a = b < 0 ? b : expression(*verb.kids[1]);
-    if (a < 0) return a;
-    const int on = tries_pair(to, a, b, {.node = &n, .pair = both}, folded);
-    const size_t first = steps.size();
-    const int made = one_step(verbs + int(*verb.row->dyadic.op), -1, a, b);
-    done_by(verb, first);
-    called_word(n, made, to);
-    return after_pair(on, to, want, before);
+    const auto parts = [&](int a, int b, int to) {
+        const size_t first = steps.size();
+        const int made = one_step(verbs + int(*verb.row->dyadic.op), -1, a, b);
+        done_by(verb, first);
+        called_word(n, made, to);
+    };
+    return in_pair(verb.kids + 1, *verb.kids[2], {.node = &n, .pair = both}, want, parts, folded);
 }
 
 int translation::razes_each(const q_node& n, int want) {
@@ -26,46 +35,40 @@ int translation::razes_each(const q_node& n, int want) {
     const int a = expression(*n.kids[1]);
     razed = outside;
     if (a < 0) return a;
-    const int on = tries_pair(to, a, a, {.node = &n, .fused = registers_of::razes});
+    const int on = tries_pair(to, a, a, {.node = &n, .fused = registers_of::razes}, attempt);
     called_word(n, a, to);
     return after_pair(on, to, want, before);
 }
 
 int translation::text_behind(const q_node& n, int want) {
-    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
     const q_node& text = *n.kids[2];
-    const int y = kept(expression(*text.kids[1]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]);
-    if (x < 0) return x;
-    const int on = tries_pair(to, x, y, {.node = &n, .pair = run::text_behind});
-    const size_t first = steps.size();
-    const int made = called_word(text, y, -1);
-    done_by(text, first);
-    called_pair(n, x, made, to);
-    return after_pair(on, to, want, before);
+    const auto parts = [&](int x, int y, int to) {
+        const size_t first = steps.size();
+        const int made = called_word(text, y, -1);
+        done_by(text, first);
+        called_pair(n, x, made, to);
+    };
+    return in_pair(n.kids + 1, *text.kids[1], {.node = &n, .pair = run::text_behind}, want, parts);
 }
 
 int translation::name_of_two(const q_node& n, int want) {
-    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
     const q_node& names = *n.kids[2];
-    const int y = kept(expression(*names.kids[2]), names.kids + 1), x = y < 0 ? y : expression(*names.kids[1]);
-    if (x < 0) return x;
-    const int on = tries_pair(to, x, y, {.node = &n, .pair = run::name_of_two});
-    const size_t first = steps.size();
-    const int made = called_pair(names, x, y, -1);
-    done_by(names, first);
-    called_pair(n, constant(look_at(n.kids[1]->value)), made, to);
-    return after_pair(on, to, want, before);
+    const auto parts = [&](int x, int y, int to) {
+        const size_t first = steps.size();
+        const int made = called_pair(names, x, y, -1);
+        done_by(names, first);
+        called_pair(n, constant(look_at(n.kids[1]->value)), made, to);
+    };
+    return in_pair(names.kids + 1, *names.kids[2], {.node = &n, .pair = run::name_of_two}, want, parts);
 }
 
 int translation::put_first(const q_node& n, int want) {
-    const int before = temporary, to = want < 0 ? new_register() : want; // both ways lead there
-    const int y = kept(expression(*n.kids[2]), n.kids + 1), x = y < 0 ? y : expression(*n.kids[1]->kids[1]);
-    if (x < 0) return x;
-    const int on = tries_pair(to, x, y, {.node = &n, .fused = registers_of::puts_first});
-    const int list = one_step(collect, -1, 0, 1);
-    emit(aside, x);
-    called_pair(n, list, y, to);
-    return after_pair(on, to, want, before);
+    const auto parts = [&](int x, int y, int to) {
+        const int list = one_step(collect, -1, 0, 1);
+        emit(aside, x);
+        called_pair(n, list, y, to);
+    };
+    return in_pair(n.kids[1]->kids + 1, *n.kids[2], {.node = &n, .fused = registers_of::puts_first}, want, parts);
 }
 
 q_quick_pair translation::kept_by_length(const q_node& n, int& number) const {

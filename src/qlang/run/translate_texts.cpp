@@ -182,8 +182,7 @@ private:
             else x.word = brief::word_of(name);
             return x.word && kids(x, n.kids + 1, 1);
         }
-        if (n.count == 4 && std::string_view(n.row->name) == "ssr")
-            return ++made, x.run = brief::replace, kids(x, n.kids + 1, 3);
+        if (n.count == 4 && n.row->is("ssr")) return ++made, x.run = brief::replace, kids(x, n.kids + 1, 3);
         if (n.count != 3 || n.value != q_registry_row_value(n.row, 2)) return false;
         if (const q_quick_verb* const verb = q_quick_of(n)) {
             x.run = brief::verb_of(*n.row->dyadic.op);
@@ -229,7 +228,7 @@ private:
         tal_t* f = what.whole ? q_slot(what.whole, Q_DERIV_FN) : what.f->value;
         const q_op_row* const row = q_is_builtin(f) ? q_registry_operand_row(f) : nullptr;
         made += 2;
-        if (what.iter == Q_OVER && what.count == 3 && row && std::string_view(row->name) == "ssr")
+        if (what.iter == Q_OVER && what.count == 3 && row && row->is("ssr"))
             return x.run = brief::replace_all, kids(x, what.args, 3);
         if (const auto iterators = taken_apart(what, f); !iterators.empty()) return calls(x, what, f, iterators);
         if (what.count == 1 && what.iter == Q_EACH) {

@@ -278,7 +278,7 @@ private:
     int called_pair(const q_node& n, int x, int y, int want);
     // What is tried with two values, before steps that do the same in parts (translate_pairs.cpp): the place that says where
     // to go on behind them, and those are over.
-    int tries_pair(int to, int a, int b, const called& what, int op = attempt) {
+    int tries_pair(int to, int a, int b, const called& what, int op) {
         emit(op, to, a, b);
         emit(aside, 0, 0, call_number(what));
         return emit(aside);
@@ -288,6 +288,8 @@ private:
         if (points.back().changed < 0) temporary = want < 0 ? to + 1 : before; // nothing else has a use any more
         return to;
     }
+    template <class F>
+    int in_pair(const q_node* const* x, const q_node& y, const called& what, int want, F&& f, int op = attempt);
     int razes_each(const q_node& n, int want);                       // `raze f each x`
     int put_first(const q_node& n, int want);                        // `(enlist x),y`
     int text_behind(const q_node& n, int want);                      // `x,string y`
