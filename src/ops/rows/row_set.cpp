@@ -36,6 +36,7 @@ row_set row_set::list(ref long_vector, int64_t of) {
 
 row_set row_set::ascending_list(ref long_vector, int64_t of) {
     row_set s = list(std::move(long_vector), of);
+    if (!s.failed() && s.selected == of) return all(of);
     s.in_order = true;
     return s;
 }
@@ -158,6 +159,7 @@ row_set row_set::bits(buffer<uint64_t> words, int64_t of) {
         if (w % task_words == 0) before[w / task_words] = s.selected;
         s.selected += std::popcount(words[w]);
     }
+    if (s.selected == of) return all(of);
     s.marked = std::make_shared<const marks>(marks{std::move(words), std::move(before)});
     return s;
 }

@@ -1,5 +1,5 @@
 // Which rows of a table an operation works on: all, a stretch, those whose bits are set, or a list of
-// row numbers in any order. Loops take them block by block, so that what one step makes is still in
+// row numbers in any order, maybe some of them twice. Loops take them block by block, so that what one step makes is still in
 // the cache when the next one reads it.
 #pragma once
 
@@ -52,8 +52,8 @@ class row_set {
 public:
     static row_set all(int64_t rows) { return span(0, rows, rows); }
     static row_set span(int64_t start, int64_t end, int64_t of);
-    static row_set list(ref long_vector, int64_t of); // rows in the order of the list
-    static row_set ascending_list(ref long_vector, int64_t of);
+    static row_set list(ref long_vector, int64_t of);           // rows in the order of the list
+    static row_set ascending_list(ref long_vector, int64_t of); // no row twice
     // The words hold a bit for each row; bits from `of` on are clear.
     static row_set bits(buffer<uint64_t> words, int64_t of);
 

@@ -336,10 +336,13 @@ failure q_scope::keep(ref flags) {
     ref rows = q_index_at(numbers, places);
     if (rows.failed()) return rows;
     if (rows->type != TAL_I64) return q_err(Q_ERR_TYPE);
-    for (int64_t row : items<int64_t>(rows)) {
+    bool ascending = true;
+    for (int64_t before = -1; const int64_t row : items<int64_t>(rows)) {
         if (uint64_t(row) >= uint64_t(source.rows)) return q_err(Q_ERR_LENGTH);
+        ascending &= std::exchange(before, row) < row;
     }
-    set_rows(row_set::list(std::move(rows), source.rows));
+    set_rows(ascending ? row_set::ascending_list(std::move(rows), source.rows)
+                       : row_set::list(std::move(rows), source.rows));
     return {};
 }
 

@@ -104,7 +104,7 @@ ref one_for_each(const tal_t* phrase, ref value, q_scope& scope) {
 }
 
 ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
-    bool all = scope.count() == scope.source.rows;
+    const bool all = scope.rows().is_all();
     ref value = scope.eval(phrase);
     if (value.failed()) return value;
     const bool nowhere = scope.count() == 0 && q_is_cell(phrase, value, scope.source, 0);
@@ -118,7 +118,7 @@ ref updated_column(int64_t name, tal_t* phrase, q_scope& scope) {
 
 // The column with an item for each row in force.
 ref with_items(int64_t name, ref items, q_scope& scope) {
-    if (items.failed() || scope.count() == scope.source.rows) return items;
+    if (items.failed() || scope.rows().is_all()) return items;
     ref column = begin_column(scope.source, name, items, false);
     if (column.failed()) return column;
     ref rows = scope.rows().numbers();
@@ -128,7 +128,7 @@ ref with_items(int64_t name, ref items, q_scope& scope) {
 // Each group's value in all rows of the group.
 ref updated_by_group(int64_t name, tal_t* tree, q_scope& scope, q_groups& groups) {
     const q_source& source = scope.source;
-    bool all = scope.count() == source.rows;
+    const bool all = scope.rows().is_all();
     std::optional<ref> known = q_by_aggregate(tree, scope, groups);
     if (!known) known = q_by_neighbours(tree, scope, groups);
     if (known) return with_items(name, std::move(*known), scope);

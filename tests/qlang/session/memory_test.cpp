@@ -9,7 +9,7 @@ TEST(memory, that_ends_within_a_query_or_join_is_an_error) {
     ASSERT_FALSE(
         q_eval_text("n:1000000;t:([]k:n#til 1000;v:til n;w:n#1.5);r:([k:til 1000]x:til 1000;y:1000#2f)").failed());
     for (const std::string text :
-         {"select from t where v>=0", "select from t where v>=0,w<2,k<500", "select sum w by v from t where v>5",
+         {"select from t where v>0", "select from t where v>=0,w<2,k<500", "select sum w by v from t where v>5",
           "t lj r", "ej[`k;t;0!r]", "aj[`k`v;t;([]k:til 1000;v:0;z:til 1000)]"}) {
         SCOPED_TRACE(text);
         ASSERT_FALSE(q_eval_text("whole:" + text).failed());
