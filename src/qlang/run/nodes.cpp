@@ -482,7 +482,7 @@ private:
             if (int64_t end; run::is_end_of_query(*made, &end)) made->run = run::end_of_query, made->number = end;
         }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made)) {
-            made->run = q_is_query_of_join(*made) ? run::query_of_join : run::query;
+            made->run = q_is_query_of_part(*made, in_lambda) ? run::query_of_part : run::query;
             if (only_globals && run::has_plain_clauses(*made)) {
                 query->locals = locals;
                 query->known = store.keep(tal_vec_of_len(TAL_LIST, 3));

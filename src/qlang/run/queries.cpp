@@ -35,7 +35,7 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
     for (int i = query.count - 1; i > 0; --i) {
         const q_node& kid = *query.kids[i];
         if (kid.kind != Q_RUN_CONST) {
-            val v = q_run(kid, locals);
+            val v = i == 1 && query.run == run::query_of_part ? run::part_for(query, args, locals) : q_run(kid, locals);
             if (v.failed()) return v;
             made[i - 1] = std::move(v).box();
         }
@@ -60,9 +60,9 @@ val run::read_few(const q_node& n, tal_t* table, q_locals_now locals) {
     return items.failed() ? val() : std::move(items);
 }
 val run::ask_few(const q_node& n, tal_t* table, q_locals_now locals, int64_t* row) {
-    const query_node& query = as_query(*query_in(n));
+    const bool whole = n.run != end_of_query;
+    const query_node& query = as_query(whole ? n : *n.kids[1]);
     if (!query.known || tal_interrupted() || tal_parallel_flag) return {};
-    const bool whole = n.run == run::query;
     val answer = q_catch_full([&] {
         val some = q_ask_few(query, table, locals, whole ? q_end::none : q_end(n.number), row);
         if (whole || !some.is(val::none)) return some;
@@ -76,6 +76,7 @@ q_out run::query(const q_node& self, tal_t** locals) {
     if (self.slot >= 0 && updates_own(self, locals[self.slot], in_frame(locals))) return val::from(locals[self.slot]);
     return run_query(self, self, locals);
 }
+q_out run::query_of_part(const q_node& self, tal_t** locals) { return run_query(self, self, locals); }
 q_out run::end_of_query(const q_node& self, tal_t** locals) { return run_query(self, *self.kids[1], locals); }
 
 bool run::is_end_of_query(const q_node& n, int64_t* end) {
@@ -102,7 +103,7 @@ bool run::gives_row_of_local(const q_node& n) {
 }
 
 val run::answer_query(const q_node& n, tal_t** args) {
-    if (n.run == query) return rows_of(n, args);
+    if (n.run != end_of_query) return rows_of(n, args);
     const q_node& query = *n.kids[1];
     const ref rows = rows_of(query, args).box();
     if (rows.failed()) return val(rows.share());

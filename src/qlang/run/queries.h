@@ -25,6 +25,9 @@ q_out end_of_query(const q_node&, tal_t**); // `first select from t where id=k`:
 // Whether a call of one argument is such a node, which has the end as its number.
 bool is_end_of_query(const q_node& call, int64_t* end);
 
+// The table of a `query_of_part` for its other arguments, which are computed: with the columns and rows at least that it reads.
+val part_for(const q_node& query, tal_t** args, tal_t** locals);
+
 bool has_plain_clauses(const q_node& query); // conditions, groups and columns that are constants, and no more
 // `t:update c from t`, where nothing but the table is computed. Such a query has the slot of t.
 bool is_plain_update(const q_node& query);

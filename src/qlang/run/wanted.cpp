@@ -15,6 +15,7 @@
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/queries.h"
+#include "qlang/run/whole_numbers.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -99,9 +100,7 @@ ref only(tal_t* table, const names& wanted, bool has_others = false) {
     return out;
 }
 
-bool is_join(const q_node& n) {
-    return n.run == run::apply && n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij"));
-}
+bool is_join(const q_node& n) { return n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij")); }
 
 constexpr int64_t few_rows = 1024; // their columns are made before anybody has asked which ones are wanted
 
@@ -229,6 +228,9 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
         y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted, true));
         if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
     }
+    const q_quick_pair quick = run::quick_pair_of(n);
+    const q_out joined = quick ? quick(look_at(x), look_at(y)) : q_out();
+    if (joined.word) return val(joined);
     tal_t* args[] = {x, y};
     q_works(n);
     return val(q_apply_row(n.value, n.row, args, 2));
@@ -237,30 +239,22 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 } // namespace
 
 bool q_is_query(const q_node& n) { return calls(n, "?") || calls(n, "!"); }
-bool q_is_query_of_join(const q_node& n) {
-    return calls(n, "?") && (is_join(*n.kids[1]) || whole_rows::is(*n.kids[1]) || is_rank_of_few(n));
+bool q_is_query_of_part(const q_node& n, bool in_lambda) {
+    const q_node& source = *n.kids[1];
+    if (!calls(n, "?")) return false;
+    // Functions mostly join a few rows, and have steps for that.
+    if (is_join(source)) return !in_lambda || source.run == run::apply;
+    return whole_rows::is(source) || is_rank_of_few(n);
 }
 
-q_out run::query_of_join(const q_node& self, tal_t** locals) {
-    const int n = self.count - 1;
-    ref made[6];
-    tal_t* args[6];
-    for (int i = n; i > 1; --i) {
-        val v = q_run(*self.kids[i], locals);
-        if (v.failed()) return v;
-        made[i - 1] = std::move(v).box();
-        args[i - 1] = made[i - 1];
-    }
-    clauses query{{args + 1, size_t(n) - 1}, {}, {}};
+val run::part_for(const q_node& query, tal_t** args, tal_t** locals) {
+    const int n = query.count - 1;
+    clauses all{{args + 1, size_t(n) - 1}, {}, {}};
     // Without columns of its own the query answers them all.
-    if (!args[3] || args[3]->type == TAL_LIST || tal_is_null(args[3])) query.known = false;
-    val table = is_rank_of_few(self) ? ranked(*self.kids[1], locals, tal_items(args[1])[0], query.values)
-                                     : run_for(*self.kids[1], locals, query);
-    if (table.failed()) return table;
-    made[0] = std::move(table).box();
-    args[0] = made[0];
-    q_works(self);
-    return val(q_apply_row(self.value, self.row, args, n));
+    if (!args[3] || args[3]->type == TAL_LIST || tal_is_null(args[3])) all.known = false;
+    const q_node& source = *query.kids[1];
+    return is_rank_of_few(query) ? ranked(source, locals, tal_items(args[1])[0], all.values)
+                                 : run_for(source, locals, all);
 }
 
 // ---- the first rows of an order ----
