@@ -2,7 +2,9 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <vector>
 
+#include "mem/extremes.h"
 #include "mem/pages.h"
 #include "ops/keys/key_column.h"
 #include "ops/order/radix.h"
@@ -80,6 +82,106 @@ void restore_zeros(const tal_t* x, tal_t* sorted, bool descending) {
     });
 }
 
+// Where many rows share each of their words, as days and whole numbers up to some thousand do, the words are counted and the
+// answer is written from that. False where they don't, or without memory.
+bool sort_by_counting(const sort_key& key, int64_t rows, tal_t* answer) {
+    constexpr int64_t few = 4096, looks = 64, at_once = 1024, rows_of_a_word = 8;
+    const int64_t most = rows / rows_of_a_word;
+    if (rows < few || rows > int64_t(UINT32_MAX)) return false;
+    std::atomic<uint64_t> low = ~uint64_t{0}, high = 0;
+    const auto look_at = [&](const uint64_t* word, int64_t n) {
+        const auto [least, greatest] = std::ranges::minmax(std::span(word, size_t(n)));
+        keep_least(low, least);
+        keep_greatest(high, greatest);
+    };
+    const auto each_block = [&](auto&& f) {
+        return parallel_range(rows, [&](uint32_t worker, int64_t a, int64_t b) {
+            uint64_t word[at_once];
+            for (int64_t i = a; i < b && high - low < uint64_t(most); i += at_once) {
+                const int64_t n = std::min(at_once, b - i);
+                key.words(i, n, 0, word);
+                f(worker, word, n);
+            }
+        });
+    };
+    int64_t some[looks];
+    uint64_t seen[looks];
+    for (int64_t i = 0; i < looks; ++i) some[i] = rows / looks * i;
+    key.words(some, looks, 0, seen);
+    look_at(seen, looks);
+    if (!each_block([&](uint32_t, const uint64_t* word, int64_t n) { look_at(word, n); })) return false;
+    if (high - low >= uint64_t(most)) return false;
+
+    const int64_t kinds = int64_t(high - low) + 1;
+    std::vector<buffer<uint32_t>> counts(tal_pool_threads());
+    std::atomic<bool> full = false;
+    const bool counted = each_block([&](uint32_t worker, const uint64_t* word, int64_t n) {
+        buffer<uint32_t>& count = counts[worker];
+        if (!count) count = buffer<uint32_t>::zeroed(kinds);
+        if (!count) return full.store(true);
+        for (int64_t i = 0; i < n; ++i) ++count[int64_t(word[i] - low)];
+    });
+    buffer<uint32_t> end(kinds); // of the rows with each word
+    if (!counted || full || !end) return false;
+    uint32_t sum = 0;
+    for (int64_t k = 0; k < kinds; ++k) {
+        for (const buffer<uint32_t>& count : counts) sum += count ? count[k] : 0;
+        end[k] = sum;
+    }
+    return parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
+        uint64_t word[at_once];
+        int64_t kind = std::upper_bound(end.get(), end.get() + kinds, uint32_t(a)) - end.get();
+        for (int64_t i = a, n; i < b; i += n) {
+            n = std::min(at_once, b - i);
+            for (int64_t k = 0; k < n;) {
+                const int64_t here = std::min<int64_t>(n, end[kind] - i);
+                std::fill(word + k, word + here, low + uint64_t(kind));
+                k = here;
+                kind += k < n;
+            }
+            key.decode(word, n, answer, i);
+        }
+    });
+}
+
+// Sorted items from their words, which say all that there is: no row numbers. Nothing where they don't, or where there is no
+// memory for them.
+ref sort_words(tal_t* column, uint8_t descending, const uint8_t* nulls_first, int64_t rows) {
+    sort_key key;
+    if (tal_err_t status = sort_key::open_all(&key, &column, &descending, nulls_first, 1)) return failure(status);
+    if (!key.can_decode() || column->type == TAL_ENUM) return {};
+    ref answer = tal_vec_like(column, rows);
+    if (answer.failed()) return answer;
+    const auto finished = [&] {
+        restore_zeros(column, answer, descending);
+        if (tal_may_have_nulls(column)) tal_vec_mark_nulls(answer);
+        return std::move(answer);
+    };
+    if (sort_by_counting(key, rows, answer)) return finished();
+    const bool in_place = tal_width(answer) == sizeof(uint64_t); // sorted where the answer will be
+    const buffer<uint64_t> own = in_place ? buffer<uint64_t>() : buffer<uint64_t>(rows), other(rows);
+    uint64_t* const words = in_place ? tal_data<uint64_t>(answer) : own.get();
+    if (!words || !other) return {};
+    uint64_t first;
+    key.words(int64_t{0}, 1, 0, &first);
+    std::atomic<uint64_t> varying = 0; // bits that differ from the first row's
+    bool done = parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
+        constexpr int64_t at_once = 1024;
+        uint64_t vary = 0;
+        for (int64_t i = a; i < b; i += at_once) {
+            const int64_t n = std::min(at_once, b - i);
+            key.words(i, n, 0, &words[i]);
+            for (int64_t k = i; k < i + n; ++k) vary |= words[k] ^ first;
+        }
+        varying |= vary;
+    });
+    done = done && radix_sort(words, other.get(), rows, 0, std::bit_width(varying.load()));
+    done =
+        done && parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) { key.decode(&words[a], b - a, answer, a); });
+    if (!done) return failure(TAL_ERR_CANCEL);
+    return finished();
+}
+
 } // namespace
 
 ref sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
@@ -102,37 +204,7 @@ ref sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t
 ref sort_columns(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
                  int64_t rows) {
     if (count == 1 && rows > 0) {
-        sort_key key;
-        if (tal_err_t status = sort_key::open_all(&key, columns, descending, nulls_first, 1)) return failure(status);
-        buffer<uint64_t> words, other;
-        if (key.can_decode() && columns[0]->type != TAL_ENUM) {
-            words = buffer<uint64_t>(rows);
-            other = buffer<uint64_t>(rows);
-        }
-        if (words && other) { // the words say all that there is: no row numbers
-            ref answer = tal_vec_like(columns[0], rows);
-            if (answer.failed()) return answer;
-            uint64_t first;
-            key.words(int64_t{0}, 1, 0, &first);
-            std::atomic<uint64_t> varying = 0; // bits that differ from the first row's
-            bool done = parallel_range(rows, [&](uint32_t, int64_t a, int64_t b) {
-                constexpr int64_t at_once = 1024;
-                uint64_t vary = 0;
-                for (int64_t i = a; i < b; i += at_once) {
-                    const int64_t n = std::min(at_once, b - i);
-                    key.words(i, n, 0, &words[i]);
-                    for (int64_t k = i; k < i + n; ++k) vary |= words[k] ^ first;
-                }
-                varying |= vary;
-            });
-            done = done && radix_sort(words.get(), other.get(), rows, 0, std::bit_width(varying.load()));
-            done = done && parallel_range(
-                               rows, [&](uint32_t, int64_t a, int64_t b) { key.decode(&words[a], b - a, answer, a); });
-            if (!done) return failure(TAL_ERR_CANCEL);
-            restore_zeros(columns[0], answer, descending && descending[0]);
-            if (tal_may_have_nulls(columns[0])) tal_vec_mark_nulls(answer);
-            return answer;
-        }
+        if (ref answer = sort_words(columns[0], descending && descending[0], nulls_first, rows)) return answer;
     }
     // Nobody is to wait for an order whose items will find no room.
     constexpr int64_t many = 1 << 24;
