@@ -10,6 +10,7 @@
 
 #include "ops/items/cast.h"
 #include "ops/items/compare.h"
+#include "vec/str.h"
 
 namespace {
 
@@ -71,6 +72,12 @@ int expression::refuse(inputs operands) {
 
 ref expression::vector_of(int k, int64_t n) const {
     const step& s = steps[size_t(k)];
+    if (s.type == TAL_STR) {
+        ref texts = tal_str_vec_new(n, 0);
+        tal_t* const pool = tal_str_pool(s.column ? s.column : s.value.get()); // the long ones are shared
+        if (!texts.failed() && pool) texts->pool = share(pool).detach();
+        return texts;
+    }
     if (s.type != TAL_SYM) return tal_vec_of_len(s.type, n);
     ref out = tal_sym_vec_new(uint8_t(std::countr_zero(s.width)), n);
     if (!out.failed()) out->len = n;
@@ -226,7 +233,8 @@ int expression::choose(int flags, int yes, int no) {
 }
 
 int expression::at(tal_t* items, int positions) {
-    if (positions < 0 || !tal_is_vector(items) || !has_items(items->type) || !items->len) return refuse({positions});
+    if (positions < 0 || !tal_is_vector(items) || !items->len) return refuse({positions});
+    if (!has_items(items->type) && items->type != TAL_STR) return refuse({positions});
     if (type(positions) != TAL_I64 && type(positions) != TAL_I32 && type(positions) != TAL_ENUM)
         return refuse({positions});
     return add({.how = kind::at,

@@ -135,7 +135,7 @@ tal_t* expression_run::view(int k) {
         v->parent = within ? step.column->parent : step.column;
         v->offset = (within ? step.column->offset : 0) + now.start;
     } else if (step.type == TAL_STR) {
-        v->pool = tal_str_pool(step.column);
+        v->pool = tal_str_pool(step.column ? step.column : step.value.get());
     }
     return v;
 }

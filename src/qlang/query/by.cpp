@@ -179,16 +179,14 @@ ref key_column(tal_t* phrase, q_scope& scope, reading from, std::deque<computed_
     const bool by_word =
         step >= 0 && steps.calls_words(step) && steps.type(step) == TAL_SYM; // once for each is quicker
     if ((step < 0 || by_word) && scope.source.rows >= computed_column::many_rows && scope.rows().is_all()) {
-        std::optional<q_kinds> known = q_values_of_kinds(phrase, scope);
-        if (!known) return ref();
-        kinds = std::move(*known);
-        step = steps.at(kinds.values, steps.column(kinds.of_row));
-        if (step < 0) return gather(kinds.values, tal_data<uint32_t>(kinds.of_row), scope.source.rows); // texts
+        if (!kinds.open(phrase, scope)) return ref();
+        step = kinds.add_to(steps);
+        if (step < 0) return kinds.column();
     } else if (by_word) {
         return ref();
     }
     if (step < 0 || steps.is_constant(step)) return ref();
-    if (computed_column::suits(steps, step, scope.source.rows)) {
+    if (steps.type(step) != TAL_STR && computed_column::suits(steps, step, scope.source.rows)) {
         if (tal_t* made = column.open(steps, step, scope.source.rows)) return share(made);
     }
     return evaluate(steps, step, row_set::all(scope.source.rows));

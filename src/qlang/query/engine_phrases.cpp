@@ -5,13 +5,13 @@
 
 #include <algorithm>
 
+#include "ops/expression/computed_column.h"
 #include "ops/keys/short_texts.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
 #include "qlang/ops/til_and_fills.h"
-#include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/select.h"
 #include "qlang/query/simpler_phrases.h"
@@ -399,11 +399,21 @@ bool engine_phrases::add_in_place(const q_known_total& known, bool alone) {
     } else {
         if (scope->source.rows < q_few_rows) return false;
         step = q_add_step(*program, tree, *scope);
+        if (step < 0) step = step_of_kinds(tree);
         if (step < 0 || program->is_constant(step)) return false;
         column = items_of_step(step);
     }
     return !column.failed() && is_collection(column) && (alone || is_computable(column->type)) &&
            push(known.rule->ops[0], std::move(column), {}, step);
+}
+
+// `"J"$1_'string s`, for a table that is worth the while.
+int engine_phrases::step_of_kinds(tal_t* tree) {
+    if (scope->source.rows < computed_column::many_rows || scope->scan() || !scope->rows().is_all())
+        return expression::refused;
+    q_kinds& known = kinds.emplace_back();
+    const int step = known.open(tree, *scope) ? known.add_to(*program) : expression::refused;
+    return step < 0 || program->type(step) == TAL_STR ? expression::refused : step;
 }
 
 // A vector without items that says how they are.

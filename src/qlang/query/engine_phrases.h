@@ -2,9 +2,11 @@
 #pragma once
 
 #include <algorithm>
+#include <deque>
 
 #include "ops/groups/aggregate.h"
 #include "ops/groups/by_values.h"
+#include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/scope.h"
 
 struct q_group_rule;
@@ -99,13 +101,15 @@ private:
     bool add_beside(const tal_t* phrase);
     bool add_in_place(const q_known_total& known, bool alone);
     bool add_steps(const q_known_total& known);
+    int step_of_kinds(tal_t* tree);
     ref items_of_step(int step) const;
     bool push(agg op, ref column, ref other = {}, int step = expression::refused);
 
     q_scope* scope = nullptr;
     reading from = reading::packed;
     expression own, *program = &own;
-    std::vector<ref> taken; // by phrase, null for those that the engine does not know
+    std::deque<q_kinds> kinds; // that its steps read
+    std::vector<ref> taken;    // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
     known_distances distances;

@@ -179,34 +179,45 @@ bool q_follows_from_row(tal_t* phrase, q_scope& scope) {
     return phrase_shape(scope, true).look(phrase, &tree, true) == part::row;
 }
 
-std::optional<q_kinds> q_values_of_kinds(tal_t* phrase, q_scope& scope) {
+bool q_kinds::open(tal_t* phrase, q_scope& scope) {
     phrase_shape shape(scope);
     ref tree;
-    if (shape.look(phrase, &tree, true) != part::row) return std::nullopt;
+    if (shape.look(phrase, &tree, true) != part::row) return false;
     const int64_t n = scope.count();
-    if (n < q_few_rows) return std::nullopt;
-    const auto named = shape.columns();
-    std::vector<tal_t*> columns;
-    for (const auto& [name, column] : named) columns.push_back(column.get());
-    row_kinds kinds;
-    if (!find_kinds(columns.data(), int(columns.size()), n / rows_of_a_kind, &kinds)) return std::nullopt;
+    if (n < q_few_rows) return false;
+    std::vector<tal_t*> ends;
+    auto named = shape.columns();
+    for (const auto& [name, column] : named) ends.push_back(column.get());
+    kinds = std::make_unique<row_kinds>();
+    if (!kinds->find(ends.data(), int(ends.size()), n / rows_of_a_kind)) return false;
     ref table = tal_table_new(int64_t(named.size()));
-    for (const auto& [name, column] : named) {
-        const ref examples = gather(column, kinds.example.get(), kinds.count);
+    for (auto& [name, column] : named) {
+        const ref examples = gather(column, kinds->examples(), kinds->count());
         table = tal_table_add_col(std::move(table), name, examples);
+        columns.push_back(std::move(column));
     }
     q_source source;
-    if (table.failed() || source.open(table)) return std::nullopt;
-    q_scope examples(source, row_set::all(kinds.count));
-    ref values = q_phrase(tree).eval(examples);
-    if (!values || values.failed() || !is_collection(values) || values->len != kinds.count) return std::nullopt;
+    if (table.failed() || source.open(table)) return false;
+    q_scope examples(source, row_set::all(kinds->count()));
+    values = q_phrase(tree).eval(examples);
+    if (!values || values.failed() || !is_collection(values) || values->len != kinds->count()) return false;
     if (n >= long_texts) values = as_string_vector(std::move(values));
-    if (values.failed()) return std::nullopt;
-    return q_kinds{std::move(values), std::move(kinds.of_row)};
+    return !values.failed();
+}
+
+ref q_kinds::column() const {
+    expression e;
+    const row_set rows = row_set::all(kinds->of_rows()->len);
+    if (const int step = add_to(e); step >= 0) return evaluate(e, step, rows);
+    const ref of_row = tal_vec_of_len(TAL_I32, rows.count());
+    if (of_row.failed()) return of_row.share();
+    const bool done = rows.each_block([&](int64_t place, const row_block& b) {
+        items_in_pieces(kinds->of_rows(), b, tal_data<uint32_t>(of_row) + place);
+    });
+    return done ? gather(values, tal_data<uint32_t>(of_row), of_row->len) : tal_error("cancel", nullptr);
 }
 
 std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
-    const std::optional<q_kinds> known = q_values_of_kinds(phrase, scope);
-    if (!known) return std::nullopt;
-    return gather(known->values, tal_data<uint32_t>(known->of_row), known->of_row->len);
+    q_kinds kinds;
+    return kinds.open(phrase, scope) ? std::optional(kinds.column()) : std::nullopt;
 }

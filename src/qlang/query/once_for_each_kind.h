@@ -1,16 +1,26 @@
 // Phrases about few different values.
 #pragma once
 
+#include "ops/expression/expression.h"
+#include "ops/keys/row_kinds.h"
 #include "qlang/query/scope.h"
 
-// The value of a phrase such as `$3#'string s: where what it reads of a row are symbols or numbers of which there are few, it
-// is worked out once for each of them, and every row takes its answer from there. Nothing for other phrases.
-std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope);
-// The same, not yet taken to the rows: a value for each kind, and the kind of each row.
-struct q_kinds {
-    ref values, of_row;
+// The values of a phrase such as `$3#'string s`: where what it reads of a row are symbols or numbers of which there are few, it
+// is worked out once for each of them, and every row takes its answer from there.
+class q_kinds {
+public:
+    // For the rows in force. False for other phrases.
+    bool open(tal_t* phrase, q_scope& scope);
+    // What rows take from there, as a step that lasts as long as this; `refused` where those are no items of a vector.
+    int add_to(expression& e) const { return e.at(values, e.column(kinds->of_rows())); }
+    ref column() const;
+
+private:
+    std::vector<ref> columns; // that tell rows apart
+    std::unique_ptr<row_kinds> kinds;
+    ref values; // of each kind
 };
-std::optional<q_kinds> q_values_of_kinds(tal_t* phrase, q_scope& scope);
+std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope); // their column
 
 // Whether a phrase such as `"J"$last each"-"vs/:text` has an item for each row, which follows from that row alone.
 bool q_follows_from_row(tal_t* phrase, q_scope& scope);
