@@ -96,6 +96,7 @@ private:
         const bool chooses = n == 3 && head == q_registry_lookup_name("?", 2);
         if (!head || (n > 2 && !chooses)) return part::refused;
         if (n == 1 && head == q_registry_lookup_name("flip", 1)) return look_at_flipped(x, out);
+        if (n == 2 && head->type == TAL_LIST && q_is_hole(tal_items(x)[1])) return look_at_place(x, out);
         const q_op_row* word = chooses ? nullptr : q_registry_row_of(head, int(n));
         const bool each = n == 2 && word && word->iterator == Q_EACH; // `f each x`
         part of[3];
@@ -138,6 +139,15 @@ private:
             made = tal_list_push(std::move(made), std::move(column));
         }
         *out = tal_list_of(share(tal_items(x)[0]), std::move(made));
+        return out->failed() ? part::refused : part::row;
+    }
+
+    // `("."vs/:s)[;1]`: what stands at one place of each row's list.
+    part look_at_place(tal_t* x, ref* out) {
+        ref lists, place;
+        if (look(tal_items(x)[0], &lists) != part::row || look(tal_items(x)[2], &place) != part::atom)
+            return part::refused;
+        *out = tal_list_of(std::move(lists), share(tal_items(x)[1]), std::move(place));
         return out->failed() ? part::refused : part::row;
     }
 
