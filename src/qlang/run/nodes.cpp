@@ -466,10 +466,8 @@ private:
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);
         }
-        if (bool down; n == 2 && !made->flags && q_is_first_rows(*made, &down)) {
-            made->run = run::first_rows;
-            made->number = down;
-        }
+        if (n == 2 && !made->flags && q_is_first_rows(*made)) made->run = run::first_rows;
+        if (n == 2 && q_is_sort_of_sorted(*made)) made->run = run::sort_of_sorted;
         if (!made->flags && q_is_each_of_each(*made, in_lambda)) made->run = run::each_of_each;
         if (n == 2 && !made->flags && q_is_each_of_flipped(*made, in_lambda)) made->run = run::each_of_flipped;
         if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;

@@ -194,6 +194,7 @@ q_out plainly(const q_node&, tal_t**);         // a word written in q, its quick
 q_out part_of_local(const q_node&, tal_t**);   // `d.mm`: the local is kids[0], the part's name the node's number
 q_out restricted(const q_node&, tal_t**);      // kids[0] with a restricted client's rights
 q_out first_rows(const q_node&, tal_t**);      // of a table in an order: `10#`price xdesc t`
+q_out sort_of_sorted(const q_node&, tal_t**);  // `` `sym xasc`price xdesc t ``
 q_out query_of_part(const q_node&, tal_t**);   // of the columns that it names: `select price from t lj u`
 q_out each_of_flipped(const q_node&, tal_t**); // `","sv/:flip(a;b)`
 q_out each_of_each(const q_node&, tal_t**);    // `first each","vs/:a`
@@ -281,7 +282,8 @@ q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& 
 void q_on_bare_arguments(q_code& code, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
-bool q_is_first_rows(const q_node& call, bool* descending); // of two arguments
+bool q_is_first_rows(const q_node& call); // of two arguments
+bool q_is_sort_of_sorted(const q_node& call);
 bool q_is_query_of_part(const q_node& call, bool in_lambda);
 bool q_is_each_of_flipped(const q_node& call, bool in_lambda); // of two arguments
 bool q_is_each_of_each(const q_node& call, bool in_lambda);    // of two

@@ -1,6 +1,7 @@
 // Calls that want only a part of what their argument would make, so that the rest is not made:
 //
 //   10#`price xdesc t           the first rows of an order
+//   `sym xasc`price xdesc t     an order by two columns, without a table in the first one's
 //   select price from t lj u    some columns of a join, or of another query
 //   select from(update r:rank v by s from t)where r<3    the ranks of few rows
 #include <algorithm>
@@ -10,12 +11,14 @@
 
 #include "ops/index/topk.h"
 #include "ops/keys/key_column.h"
+#include "ops/order/sort.h"
 #include "ops/rows/collect.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/whole_numbers.h"
+#include "qlang/values/attribute.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -24,35 +27,7 @@ namespace {
 
 constexpr int64_t worth_it = 4096; // rows
 
-// The first n rows of a table ordered by columns; nothing where sorting it all is as good, or something is wrong.
-std::optional<ref> first_rows(tal_t* names, tal_t* table, bool descending, int64_t n) {
-    const bool keyed = q_type_is_keyed(table);
-    tal_t *const first = keyed ? tal_dict_keys(table) : table, *const second = keyed ? tal_dict_vals(table) : nullptr;
-    if (!q_type_is_table(first) || tal_table_nrows(first) < std::max(worth_it, 8 * n)) return std::nullopt;
-    const int64_t count = names->type == -TAL_SYM ? 1 : names->type == TAL_SYM ? names->len : 0;
-    if (count < 1 || count > key_limit) return std::nullopt;
-    tal_t* columns[key_limit];
-    uint8_t down[key_limit];
-    for (int64_t k = 0; k < count; ++k) {
-        const int64_t name = names->type < 0 ? names->i64 : tal_sym_at(names, k);
-        columns[k] = tal_table_get_col(first, name);
-        if (!columns[k] && keyed) columns[k] = tal_table_get_col(second, name);
-        down[k] = descending;
-        if (!columns[k] || !tal_is_vector(columns[k])) return std::nullopt;
-    }
-    const ref rows = topk_indices(columns, down, nullptr, int(count), tal_table_nrows(first), n);
-    if (rows.failed()) return std::nullopt;
-    if (!keyed) return q_index_at(table, rows);
-    ref keys = q_index_at(first, rows), values = q_index_at(second, rows);
-    if (keys.failed() || values.failed()) return std::nullopt;
-    return tal_dict_new(std::move(keys), std::move(values));
-}
-
-} // namespace
-
 // ---- some columns of a join ----
-
-namespace {
 
 bool calls(const q_node& n, std::string_view word) {
     return n.row && n.row->is(word) && n.value && n.value == q_registry_row_value(n.row, 2);
@@ -257,46 +232,145 @@ val run::part_for(const q_node& query, tal_t** args, tal_t** locals) {
                                  : run_for(source, locals, all);
 }
 
-// ---- the first rows of an order ----
+// ---- orders ----
 
-bool q_is_first_rows(const q_node& n, bool* descending) {
-    const q_node &count = *n.kids[1], &order = *n.kids[2];
-    if (count.kind != Q_RUN_CONST || count.value->type != -TAL_I64 || count.value->i64 <= 0) return false;
-    *descending = calls(order, "xdesc");
-    return order.run == run::apply && order.count == 3 && !order.flags && (*descending || calls(order, "xasc")) &&
-           (calls(n, "#") || calls(n, "sublist"));
+namespace {
+
+bool is_sort(const q_node& n) {
+    return (n.run == run::apply || n.run == run::sort_of_sorted) && n.count == 3 && !n.flags &&
+           (calls(n, "xasc") || calls(n, "xdesc"));
 }
 
-q_out run::first_rows(const q_node& self, tal_t** locals) {
-    const q_node& order = *self.kids[2];
-    tal_t* count = self.kids[1]->value;
-    whole_rows rows;
-    const bool selects = whole_rows::is(*order.kids[2]);
-    val table;
-    if (selects) {
-        if (failure problem = rows.open(*order.kids[2], locals)) return val(std::move(problem));
-    } else {
-        table = q_run(*order.kids[2], locals);
-        if (table.failed()) return table;
-    }
-    val names = q_run(*order.kids[1], locals);
-    if (names.failed()) return names;
-    const ref x = std::move(names).box();
-    if (selects) {
-        if (std::optional<ref> first = rows.first(x, self.number != 0, count)) {
-            if (first->failed()) return val(std::move(*first));
-            tal_t* taken[] = {count, *first}; // fewer are repeated by `#`
-            return val(q_apply_row(self.value, self.row, taken, 2));
+// One sort, or several in a row. The last one decides first: `` `a xdesc`b xasc t `` is an order by a, and by b where that
+// is the same.
+class sorts {
+public:
+    failure open(const q_node& last, tal_t** locals) {
+        for (const q_node* n = &last; n; n = n->run == run::sort_of_sorted && levels < most ? n->kids[2] : nullptr)
+            words[levels++] = n;
+        const q_node& source = *words[levels - 1]->kids[2];
+        selects = whole_rows::is(source);
+        if (selects) {
+            if (failure problem = rows.open(source, locals)) return problem;
+        } else {
+            table = q_run(source, locals).box();
+            if (table.failed()) return std::move(table);
         }
+        for (int k = levels; k-- > 0;) { // all but the first to run are constants
+            names[k] = q_run(*words[k]->kids[1], locals).box();
+            if (names[k].failed()) return std::move(names[k]);
+        }
+        return {};
     }
-    const ref y = selects ? rows.all() : std::move(table).box();
-    if (y.failed()) return val(y.share());
-    if (std::optional<ref> rows = ::first_rows(x, y, self.number != 0, count->i64)) return val(std::move(*rows));
-    tal_t* args[] = {x, y};
-    q_works(order);
-    const ref sorted = q_apply_row(order.value, order.row, args, 2);
-    if (sorted.failed()) return val(sorted.share());
-    tal_t* taken[] = {count, sorted};
+
+    // The first n rows, or all where they are fewer. Nothing where sorting all is as good, or something is wrong.
+    std::optional<ref> first(tal_t* n) {
+        if (selects && levels == 1) {
+            if (std::optional<ref> some = rows.first(names[0], is_down(0), n)) return some;
+        }
+        if (!open_keys(std::max(worth_it, 8 * n->i64))) return std::nullopt;
+        return at(topk_indices(columns, down, nullptr, count, row_count, n->i64));
+    }
+
+    ref all() {
+        if (levels > 1 && open_keys(worth_it) && !q_type_is_keyed(table)) {
+            std::optional<ref> sorted = at(sort_indices(columns, down, nullptr, count, row_count));
+            if (sorted && !is_down(0)) {
+                const tal_t* by = names[0];
+                const ref marked =
+                    q_attr_stamp_sorted(tal_table_get_col(*sorted, by->type < 0 ? by->i64 : tal_sym_at(by, 0)));
+                if (marked.failed()) return marked.share();
+            }
+            if (sorted) return std::move(*sorted);
+        }
+        if (!has_table()) return std::move(table);
+        for (int k = levels; k-- > 0 && !table.failed();) {
+            tal_t* args[] = {names[k], table};
+            q_works(*words[k]);
+            table = q_apply_row(words[k]->value, words[k]->row, args, 2);
+        }
+        return std::move(table);
+    }
+
+private:
+    bool is_down(int k) const { return calls(*words[k], "xdesc"); }
+    bool has_table() {
+        if (!table) table = rows.all();
+        return !table.failed();
+    }
+
+    // What the sorts compare, where all of that are plain columns of so many rows at least.
+    bool open_keys(int64_t fewest) {
+        if (!has_table()) return false;
+        const bool keyed = q_type_is_keyed(table);
+        tal_t *const left = keyed ? tal_dict_keys(table) : table, *const right = keyed ? tal_dict_vals(table) : nullptr;
+        row_count = q_type_is_table(left) ? tal_table_nrows(left) : 0;
+        if (row_count < fewest) return false;
+        count = 0;
+        for (int k = 0; k < levels; ++k) {
+            const tal_t* by = names[k];
+            const int64_t n = by->type == -TAL_SYM ? 1 : by->type == TAL_SYM ? by->len : 0;
+            if (n < 1 || count + n > key_limit) return false;
+            for (int64_t i = 0; i < n; ++i, ++count) {
+                const int64_t name = by->type < 0 ? by->i64 : tal_sym_at(by, i);
+                columns[count] = tal_table_get_col(left, name);
+                if (!columns[count] && keyed) columns[count] = tal_table_get_col(right, name);
+                if (!columns[count] || !tal_is_vector(columns[count])) return false;
+                down[count] = is_down(k);
+            }
+        }
+        return true;
+    }
+
+    std::optional<ref> at(const ref& order) const {
+        if (order.failed()) return std::nullopt;
+        const bool keyed = q_type_is_keyed(table);
+        ref left = q_index_at(keyed ? tal_dict_keys(table) : table.get(), order);
+        if (left.failed()) return std::nullopt;
+        if (!keyed) return left;
+        ref right = q_index_at(tal_dict_vals(table), order);
+        if (right.failed()) return std::nullopt;
+        return tal_dict_new(std::move(left), std::move(right));
+    }
+
+    static constexpr int most = 4;
+    int levels = 0;
+    const q_node* words[most]; // the last one first
+    ref names[most];           // of each one's columns
+    bool selects = false;      // the table's rows, which are only made when they are needed
+    whole_rows rows;
+    ref table;
+
+    int64_t row_count = 0;
+    int count = 0;
+    tal_t* columns[key_limit];
+    uint8_t down[key_limit];
+};
+
+} // namespace
+
+bool q_is_sort_of_sorted(const q_node& n) {
+    return is_sort(n) && n.kids[1]->kind == Q_RUN_CONST && is_sort(*n.kids[2]);
+}
+q_out run::sort_of_sorted(const q_node& self, tal_t** locals) {
+    sorts order;
+    if (failure problem = order.open(self, locals)) return val(std::move(problem));
+    return val(order.all());
+}
+
+bool q_is_first_rows(const q_node& n) {
+    const q_node& count = *n.kids[1];
+    return count.kind == Q_RUN_CONST && count.value->type == -TAL_I64 && count.value->i64 > 0 && is_sort(*n.kids[2]) &&
+           (calls(n, "#") || calls(n, "sublist"));
+}
+q_out run::first_rows(const q_node& self, tal_t** locals) {
+    tal_t* const count = self.kids[1]->value;
+    sorts order;
+    if (failure problem = order.open(*self.kids[2], locals)) return val(std::move(problem));
+    std::optional<ref> first = order.first(count);
+    const ref rows = first ? std::move(*first) : order.all();
+    if (rows.failed()) return val(rows.share());
+    tal_t* taken[] = {count, rows}; // fewer are repeated by `#`
     q_works(self);
     return val(q_apply_row(self.value, self.row, taken, 2));
 }
