@@ -28,6 +28,8 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     return ascending && table.numbers(groups.code.get(), groups.count, ascending.get());
 }
 
+static constexpr int64_t few_numbers = 1 << 16; // each in two bytes
+
 static tal_err_t start_groups(const found_groups& groups, row_groups* out) {
     const int64_t count = out->count = groups.count;
     out->start = buffer<int64_t>(count + 1);
@@ -76,27 +78,47 @@ tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set
     return status;
 }
 
-tal_err_t narrow_numbers::open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out) {
-    constexpr int64_t many_rows = 1 << 21;
-    width = groups.count <= 1 << 8 ? 1 : 2;
-    if (rows.count() < many_rows || groups.count > 1 << 16) return number_rows(keys, groups, rows, out);
-    items = buffer<char>(rows.count() * width);
+// Whether the columns are there anyway, and their codes are few enough to be looked up each time.
+bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups, const row_set& rows) {
+    if (!rows.is_all() || !all.range() || all.range() > uint64_t{few_numbers}) return false;
+    bool kept = true;
+    all.each_column([&](const tal_t* x) { kept &= !is_in_pieces(x) && x->rc > 1; });
+    if (!kept || !number.open(all, groups)) return false;
+    keys = all;
+    all.each_column([&](tal_t* x) { key_columns.push_back(share(x)); });
+    return true;
+}
+
+tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const row_set& rows, row_groups* out) {
+    if (rows.count() < many_rows || groups.count > few_numbers) return number_rows(all, groups, rows, out);
     const ref like = tal_vec_new(TAL_I32, 0);
-    if (!items || like.failed()) return TAL_ERR_OOM;
+    if (like.failed()) return TAL_ERR_OOM;
     tal_err_t status = start_groups(groups, out);
-    if (!status) {
-        status = width == 1 ? write_numbers(keys, groups, rows, reinterpret_cast<uint8_t*>(items.get()))
-                            : write_numbers(keys, groups, rows, reinterpret_cast<uint16_t*>(items.get()));
+    if (!status && !read_keys(all, groups, rows)) {
+        width = groups.count <= 1 << 8 ? 1 : 2;
+        items = buffer<char>(rows.count() * width);
+        if (!items) return TAL_ERR_OOM;
+        status = width == 1 ? write_numbers(all, groups, rows, reinterpret_cast<uint8_t*>(items.get()))
+                            : write_numbers(all, groups, rows, reinterpret_cast<uint16_t*>(items.get()));
     }
     groups.state_of_row = ref();
     column.emplace(like);
-    const auto widen = [](void* self, const row_block& block, void* to) {
+    const auto write = [](void* self, const row_block& block, void* to) {
         const auto& mine = *static_cast<const narrow_numbers*>(self);
-        const char* const from = mine.items.get() + block.start * mine.width;
-        if (mine.width == 1) std::copy_n(reinterpret_cast<const uint8_t*>(from), block.n, static_cast<uint32_t*>(to));
-        else std::copy_n(reinterpret_cast<const uint16_t*>(from), block.n, static_cast<uint32_t*>(to));
+        auto* const out = static_cast<uint32_t*>(to);
+        if (!mine.width) {
+            uint32_t code[block_rows];
+            mine.keys.codes(block, code);
+            return mine.number.look_up(code, block.n, out);
+        }
+        const auto copy = [&]<class Number>(type_tag<Number>) {
+            const auto* const from = reinterpret_cast<const Number*>(mine.items.get());
+            if (!block.rows) return void(std::copy_n(from + block.start, block.n, out));
+            for (int64_t i = 0; i < block.n; ++i) out[i] = from[block.rows[i]];
+        };
+        mine.width == 1 ? copy(type_tag<uint8_t>()) : copy(type_tag<uint16_t>());
     };
-    out->group = share(column->close(rows.count(), false, widen, this));
+    out->group = share(column->close(rows.count(), false, write, this));
     return status;
 }
 
@@ -351,11 +373,16 @@ ref likely_extremes(const tal_t* column, const row_groups& numbers, const extrem
             if (!best || !found || !kept->start) return tal_oom();
             const bool ran = in_order<T>(wanted.largest, [&](auto before) {
                 return parallel_each(chunks, [&, before](uint32_t, int64_t c) {
-                    const item* const x = tal_data<item>(column);
-                    const uint32_t* const group = numbers.numbers();
-                    for (int64_t i = c * chunk; i < std::min(column->len, (c + 1) * chunk); ++i) {
-                        const int64_t at = c * count + group[i];
-                        keep_first(x[i], &best[at * most], found[at], most, before);
+                    uint32_t scratch[block_rows];
+                    for (int64_t at = c * chunk, end = std::min(column->len, at + chunk); at < end; at += block_rows) {
+                        const row_block some{at, std::min(block_rows, end - at)};
+                        const item* const x = tal_data<item>(column) + at;
+                        const auto* const group =
+                            static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+                        for (int64_t i = 0; i < some.n; ++i) {
+                            const int64_t mine = c * count + group[i];
+                            keep_first(x[i], &best[mine * most], found[mine], most, before);
+                        }
                     }
                 });
             });

@@ -18,7 +18,12 @@ public:
     bool open(const key_codes& keys, const found_groups& groups); // false without memory
     void find(const uint64_t* codes, int64_t n, uint32_t* out) const {
         if (!number) return table.find(codes, n, out);
-        for (int64_t i = 0; i < n; ++i) out[i] = number[int64_t(codes[i])];
+        look_up(codes, n, out);
+    }
+    template <class Code>
+    void look_up(const Code* codes, int64_t n, uint32_t* out) const { // where they are places
+        const uint32_t* const of_code = number.get();
+        for (int64_t i = 0; i < n; ++i) out[i] = of_code[codes[i]];
     }
 
 private:
@@ -28,15 +33,21 @@ private:
 
 // Fills in `group`, by row in force, and `start`.
 tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
-// The same for many rows, in one or two bytes each where groups are few: `group` is a column that is read in blocks, as long as
-// this is there.
+// The same for many rows in less memory, where groups are few: `group` is a column that is read in blocks, as long as this is
+// there. Keys that somebody has anyway tell their numbers whenever they are read, others leave one or two bytes for each row.
 class narrow_numbers {
 public:
+    static inline int64_t many_rows = 1 << 21; // fewer in tests
     tal_err_t open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
 
 private:
-    uint32_t width = 0;
+    bool read_keys(const key_codes& keys, const found_groups& groups, const row_set& rows);
+
+    uint32_t width = 0; // of the items; 0 where the keys are read
     buffer<char> items;
+    key_codes keys;
+    std::vector<ref> key_columns;
+    code_numbers number;
     std::optional<column_in_pieces> column;
 };
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them. Without

@@ -34,9 +34,11 @@ void with_number(uint32_t width, F&& f) {
 
 } // namespace
 
-group_part::group_part(std::span<const ref> whole, const row_groups& numbers)
-    : group(numbers.count > 1 ? numbers.numbers() : nullptr), group_width(sizeof(uint32_t)) {
+group_part::group_part(std::span<const ref> whole, const row_groups& numbers) : group_width(sizeof(uint32_t)) {
     groups.count = numbers.count;
+    if (numbers.count > 1) groups.group = row_set::all(numbers.group->len).column(numbers.group);
+    if (groups.group.failed()) return;
+    if (groups.group) group = groups.numbers();
     groups.start = buffer<int64_t>(numbers.count + 1);
     if (groups.start) std::copy_n(numbers.start.get(), numbers.count + 1, groups.start.get());
     columns.reserve(whole.size());

@@ -53,15 +53,16 @@ tal_err_t find_most_frequent(tal_t* column, const row_groups& numbers, buffer<in
         for (int64_t v = 0; v < values; ++v) mine[v] = mine[v] == most;
     }
     std::fill_n(out->get(), numbers.count, -1);
-    const uint32_t* const group = numbers.numbers();
     int64_t scratch[block_rows];
+    uint32_t number_scratch[block_rows];
     for (int64_t at = 0, open = numbers.count; at < n && open; at += block_rows) {
         if (tal_interrupted()) return TAL_ERR_CANCEL;
         const row_block b = rows.block(at, n, scratch);
         uint32_t code[block_rows];
         if (!keys.codes(b, code)) return TAL_ERR_TYPE;
+        const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, b, number_scratch));
         for (int64_t i = 0; i < b.n; ++i) {
-            int64_t& row = (*out)[group[at + i]];
+            int64_t& row = (*out)[group[i]];
             if (!count[code[i]] || row >= 0) continue;
             row = at + i;
             --open;

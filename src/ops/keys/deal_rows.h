@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "ops/keys/row_groups.h"
+#include "ops/rows/row_set.h"
 #include "runtime/pool.h"
 
 struct row_number { // in the place of items
@@ -18,7 +19,6 @@ template <class Item, class From>
 tal_err_t deal_rows(From from, const row_groups& numbers, Item* to) {
     constexpr int64_t most_parts = 256, few_groups = 1 << 14; // for which the cache has a line each
     int64_t n = numbers.start[numbers.count], shift = 0;
-    const uint32_t* const number = numbers.numbers();
     int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items),
             chunks = (n + chunk - 1) / chunk;
     while (numbers.count > few_groups && (numbers.count - 1) >> shift >= most_parts) ++shift;
@@ -27,9 +27,17 @@ tal_err_t deal_rows(From from, const row_groups& numbers, Item* to) {
     buffer<Item> dealt(shift ? n : 0);
     buffer<uint32_t> group(shift ? n : 0);
     if (!place || !dealt || !group) return TAL_ERR_OOM;
+    // f(row, number) for the rows of a chunk, whose numbers may be worked out as they are read.
+    const auto each_row = [&](int64_t c, auto f) {
+        uint32_t scratch[block_rows];
+        for (int64_t at = c * chunk, end = std::min(n, at + chunk); at < end; at += block_rows) {
+            const row_block some{at, std::min(block_rows, end - at)};
+            const auto* const number = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+            for (int64_t i = 0; i < some.n; ++i) f(at + i, number[i]);
+        }
+    };
     bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-        int64_t* count = &place[c * parts];
-        for (int64_t i = c * chunk; i < std::min(n, (c + 1) * chunk); ++i) ++count[number[i] >> shift];
+        each_row(c, [count = &place[c * parts], shift](int64_t, uint32_t g) { ++count[g >> shift]; });
     });
     if (!ran) return TAL_ERR_CANCEL;
     for (int64_t p = 0, sum = 0; p < parts; ++p) {
@@ -37,20 +45,20 @@ tal_err_t deal_rows(From from, const row_groups& numbers, Item* to) {
     }
     constexpr int64_t line = 64 / sizeof(Item); // where a part goes on soon is fetched beforehand
     ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
-        int64_t* next = &place[c * parts];
-        const int64_t end = std::min(n, (c + 1) * chunk);
-        for (int64_t i = c * chunk; !shift && i < end; ++i) {
-            const int64_t at = next[number[i]]++;
-            to[at] = Item(from[i]);
-            __builtin_prefetch(to + at + line, 1);
+        int64_t* const next = &place[c * parts];
+        if (!shift) {
+            return each_row(c, [next, from, to](int64_t i, uint32_t g) {
+                const int64_t at = next[g]++;
+                to[at] = Item(from[i]);
+                __builtin_prefetch(to + at + line, 1);
+            });
         }
-        for (int64_t i = c * chunk; shift && i < end; ++i) {
-            const uint32_t g = number[i];
+        each_row(c, [next, from, shift, items = dealt.get(), group = group.get()](int64_t i, uint32_t g) {
             const int64_t at = next[g >> shift]++;
-            dealt[at] = Item(from[i]), group[at] = g;
-            __builtin_prefetch(&dealt[at] + line, 1);
-            __builtin_prefetch(&group[at] + 16, 1);
-        }
+            items[at] = Item(from[i]), group[at] = g;
+            __builtin_prefetch(items + at + line, 1);
+            __builtin_prefetch(group + at + 16, 1);
+        });
     });
     if (!ran || !shift) return ran ? TAL_OK : TAL_ERR_CANCEL;
     ran = parallel_each(parts, [&](uint32_t, int64_t p) {

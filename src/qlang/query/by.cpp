@@ -42,7 +42,8 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool on
         if (q_count(columns.back()) != n) return q_err(Q_ERR_LENGTH);
         by.push_back(columns.back());
     }
-    tal_err_t status = q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers);
+    tal_err_t status =
+        q_query_plain ? TAL_ERR_TYPE : number_groups(by.data(), int(by.size()), n, &keys, &numbers, &narrow);
     if (status != TAL_ERR_TYPE) return status;
 
     // Keys that are no numbers: strings, lists, GUIDs.
@@ -68,6 +69,10 @@ failure q_groups::open(const q_phrases& phrases, q_scope& rows_in_force, bool on
             return {};
         },
         only_count, &numbers);
+}
+
+tal_err_t q_groups::open(const std::vector<tal_t*>& key_columns, int64_t rows) {
+    return number_groups(key_columns.data(), int(key_columns.size()), rows, nullptr, &numbers, &narrow);
 }
 
 // What a column has in the rows of one group.

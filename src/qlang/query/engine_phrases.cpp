@@ -279,9 +279,11 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, tal_t* group) c
             used = 0;
         }
         if (!column) {
+            const ref number = group ? row_set::all(group->len).column(group) : ref(); // they may lie nowhere
+            if (number.failed()) return number.share();
             column = with_values(taken[k], scope->source, [&](const q_group_rule& rule) {
                 ref one = total(rule);
-                return group && !one.failed() ? gather(one, tal_data<uint32_t>(group), group->len) : std::move(one);
+                return group && !one.failed() ? gather(one, tal_data<uint32_t>(number), group->len) : std::move(one);
             });
             if (!column.failed() && !alone) column = scope->eval(column);
         }

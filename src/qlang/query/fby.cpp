@@ -36,7 +36,7 @@ std::optional<ref> for_all_groups(tal_t* f, tal_t* values, tal_t* keys) {
     if (table.failed() || source.open(table)) return std::nullopt;
     q_scope scope(source, row_set::all(n));
     q_groups groups;
-    if (number_groups(columns.data(), int(columns.size()), n, nullptr, &groups.numbers)) return std::nullopt;
+    if (groups.open(columns, n)) return std::nullopt;
     std::optional<ref> known = q_by_aggregate(phrase, scope, groups);
     if (!known) known = q_by_neighbours(phrase, scope, groups);
     return known && known->failed() && !q_err_is(*known, Q_ERR_STOP) ? std::nullopt : std::move(known);

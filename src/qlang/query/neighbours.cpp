@@ -47,11 +47,13 @@ neighbour_word word_in(const tal_t* call, const q_source& source) {
 
 // Small groups are not sorted one by one: in the order of all rows, those of a group are in theirs.
 ref ranks_by_group(tal_t* column, const row_groups& groups) {
-    const ref order = q_iasc(column), ranks = tal_vec_of_len(TAL_I64, column->len);
+    const ref order = q_iasc(column), ranks = tal_vec_of_len(TAL_I64, column->len),
+              numbers = row_set::all(column->len).column(groups.group);
     auto next = buffer<int64_t>::zeroed(groups.count);
-    if (order.failed() || ranks.failed() || !next) return order.failed() ? order.share() : tal_oom();
+    if (order.failed()) return order.share();
+    if (ranks.failed() || numbers.failed() || !next) return tal_oom();
     const bool ran =
-        each_step(column->len, [row = tal_data<int64_t>(order), group = groups.numbers(), next = next.get(),
+        each_step(column->len, [row = tal_data<int64_t>(order), group = tal_data<uint32_t>(numbers), next = next.get(),
                                 rank = tal_data<int64_t>(ranks)](int64_t i) { rank[row[i]] = next[group[row[i]]]++; });
     return ran ? ranks.share() : q_err(Q_ERR_STOP);
 }
@@ -139,8 +141,9 @@ private:
                       chunks = count > n / threads / 4 ? 1 : threads, chunk = (n + chunks - 1) / chunks;
         buffer<int64_t> next(n), last(chunks * count);
         place = buffer<int64_t>(n);
-        if (!place || !next || !last) return false;
-        const uint32_t* const group = groups.numbers.numbers();
+        const ref numbers = row_set::all(n).column(groups.numbers.group);
+        if (!place || !next || !last || numbers.failed()) return false;
+        const uint32_t* const group = tal_data<uint32_t>(numbers);
         std::fill_n(last.get(), chunks * count, -1);
         const auto each_row = [&](int64_t c, auto f) {
             const int64_t start = c * chunk, end = std::min(n, start + chunk);

@@ -108,9 +108,10 @@ extern int64_t q_few_rows;
 // The groups of the rows in force, in ascending order of their keys.
 struct q_groups {
     std::vector<ref> keys; // a column for each group phrase
-    row_groups numbers;
+    row_groups numbers;    // `group` may be worked out as it is read
 
     failure open(const q_phrases& by, q_scope& scope, bool only_count = false); // how many rows each group has
+    tal_err_t open(const std::vector<tal_t*>& key_columns, int64_t rows);       // in any order, without their keys
     int64_t count() const { return numbers.count; }
 
     row_set rows(int64_t group);
@@ -125,6 +126,7 @@ private:
     tal_t* found_in(int64_t name, int64_t group) const; // null for any other name
     std::vector<std::pair<int64_t, ref>> found;         // by name: a list with an item for each group
     q_scope* scope = nullptr;
+    narrow_numbers narrow;
     ref row_numbers;
     named_columns columns; // with the rows of each group together
 };

@@ -314,7 +314,9 @@ struct queries : testing::Test {
 };
 
 TEST_F(queries, are_the_same_phrase_by_phrase) {
+    const int64_t many = std::exchange(narrow_numbers::many_rows, 10'000);
     for (int rows : {0, 1, 30'000}) compare_queries(rows);
+    narrow_numbers::many_rows = many;
 }
 
 TEST_F(queries, of_any_phrases_are_the_same) {
