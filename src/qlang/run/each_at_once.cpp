@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "ops/expression/expression.h"
+#include "ops/items/glob.h"
 #include "ops/items/text_words.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
@@ -32,21 +33,26 @@ struct part {
         letters, // for each text a list: what `of` says of its letters
         places,  // `where` of such a list
         pieces,  // each text between separators, which `of` has
+        matches, // where each text has a pattern, `of`
+        asked,   // items again, which `ask` tells of the texts
         list,    // (x;y;z): `parts`
     };
     kind is = unknown;
-    ref value; // of letters, places and pieces the texts
+    ref value; // of all that follows from texts, these
     ref of;
+    text_question ask;
     std::vector<part> parts;
 
     part() = default;
     part(kind k, ref v, ref o = {})
         : is(v && !v.failed() && !o.failed() ? k : unknown), value(std::move(v)), of(std::move(o)) {}
     part(std::optional<ref> all) : part(items, all ? std::move(*all) : ref()) {}
+    part(ref texts, text_question f) : part(asked, std::move(texts)) { ask = std::move(f); }
     explicit operator bool() const { return is != unknown; }
     explicit part(std::vector<part> all) : is(list), parts(std::move(all)) {}
     part copy() const {
         part made(is, value.share(), of.share());
+        made.ask = ask;
         for (const part& x : parts) made.parts.push_back(x.copy());
         made.is = is;
         return made;
@@ -58,6 +64,11 @@ struct part {
     bool is_text() const { return is == items && value->type == TAL_STR; }
     bool has_letters() const { return is == letters || is_text(); }
     bool has_flags() const { return is == letters && of->type == TAL_B8; }
+    std::string text() const { // the separator, or the pattern
+        std::string_view chars;
+        q_text_of(of, &chars);
+        return std::string(chars);
+    }
     bool is_place() const { return is == same && value->type == -TAL_I64 && value->i64 >= 0; }
 };
 
@@ -83,6 +94,7 @@ struct word {
     bool is_quiet() const {
         return row->deterministic && !row->side_effect && row->iterator == Q_NO_ITER && name != ":" && name != "!";
     }
+    bool is_told_by_matches() const { return name == "first" || name == "last" || name == "count"; }
     bool is_atomic(int64_t n) const { return is_quiet() && row->form(n).spread == q_spread::atomic; }
 
     // Of whole columns: an item for each row, where any of them has one.
@@ -108,16 +120,20 @@ struct word {
     }
 };
 
+// What was asked is worked out before anything else is made of it.
+part told(part x) { return x.is == part::asked ? part(part::items, x.ask(x.value)) : std::move(x); }
+
 part as_items(part x) {
     if (x.is == part::list) return {};
     if (x.is == part::letters && x.of->type == TAL_CHARV)
         return {part::items, letters_changed(x.value, tal_data<char>(x.of))};
-    if (x.is == part::pieces) {
-        const word vs(q_registry_lookup_name("vs", 2), 2);
-        tal_t* args[] = {x.of, x.value};
-        return q_each_text(vs.f, vs.row, args, 2, 1);
+    if (x.is == part::pieces || x.is == part::matches) {
+        const bool between = x.is == part::pieces;
+        const word f(q_registry_lookup_name(between ? "vs" : "ss", 2), 2);
+        tal_t* args[] = {between ? x.of : x.value, between ? x.value : x.of};
+        return q_each_text(f.f, f.row, args, 2, between);
     }
-    return x.is == part::letters || x.is == part::places ? part() : std::move(x);
+    return x.is == part::letters || x.is == part::places ? part() : told(std::move(x));
 }
 
 // ---- words -------------------------------------------------------------------------------------
@@ -136,6 +152,14 @@ part joined(const part& list, const tal_t* separator) {
     return any ? part(part::items, joined_by_row(columns, between)) : part();
 }
 
+part piece(const part& pieces, int64_t at) {
+    return {pieces.value.share(), [at, by = pieces.text()](tal_t* texts) { return piece_of_each(texts, by, at); }};
+}
+
+part character(const part& x, int64_t at) {
+    return {x.value.share(), [at](tal_t* texts) { return q_str_characters(texts, at); }};
+}
+
 part of_one(const word& f, part x) {
     if (x.is == part::list) {
         const ref nothing = tal_charv("");
@@ -145,16 +169,22 @@ part of_one(const word& f, part x) {
     }
     const bool atomic = f.is_atomic(1);
     if (x.is == part::same || x.is_vector()) return atomic ? f(x) : part();
+    const bool first = f.name == "first", end = first || f.name == "last";
     if (x.is == part::pieces) {
-        std::string_view separator;
-        q_text_of(x.of, &separator);
-        if (f.name == "count") return {part::items, pieces_counted(x.value, separator)};
-        if (f.name == "first" || f.name == "last")
-            return {part::items, piece_of_each(x.value, separator, f.name == "first" ? 0 : -1)};
+        if (end) return piece(x, first ? 0 : -1);
+        if (f.name == "count")
+            return {std::move(x.value), [by = x.text()](tal_t* texts) { return pieces_counted(texts, by); }};
     }
+    if (x.is == part::matches && f.is_told_by_matches()) {
+        const auto what = first ? matches_ask::first : end ? matches_ask::last : matches_ask::number;
+        return {std::move(x.value), [what, of = x.text()](tal_t* texts) { return matches_asked(what, texts, of); }};
+    }
+    if (x.is_text() && f.name == "count") return {std::move(x.value), lengths_of};
+    if (x.is_text() && end) return character(x, first ? 0 : -1);
     if (x.has_flags() || x.is == part::places) {
         const auto asked = [&](letters_ask what) {
-            return part(part::items, letters_asked(what, x.value, marks_of(x)));
+            return part(x.value.share(),
+                        [what, marks = marks_of(x)](tal_t* texts) { return letters_asked(what, texts, marks); });
         };
         if (x.is == part::places) return f.name == "count" ? asked(letters_ask::number) : part();
         if (f.name == "any") return asked(letters_ask::any);
@@ -192,6 +222,11 @@ part of_two(const word& f, part x, part y) {
         return f.of_letters(x, &y);
     if (f.name == "vs" && is_chars(x) && q_count(x.value) && y.is_text())
         return {part::pieces, std::move(y.value), std::move(x.value)};
+    if (f.name == "ss" && x.is_text() && is_chars(y)) {
+        part matches(part::matches, std::move(x.value), std::move(y.value));
+        const std::string pattern = matches.text();
+        return pattern.empty() || !is_plain_pattern(pattern) ? as_items(std::move(matches)) : std::move(matches);
+    }
 
     x = as_items(std::move(x)), y = as_items(std::move(y));
     if (!x || !y) return {};
@@ -222,12 +257,8 @@ part index(const part& list, const part& at) {
                                                                           : part();
     if (list.is_text() && at.is == part::places && at.value == list.value)
         return {part::items, letters_kept(list.value, marks_of(at))};
-    if (list.is_text() && at.is_place()) return {part::items, q_str_characters(list.value, at.value->i64)};
-    if (list.is == part::pieces && at.is_place()) {
-        std::string_view separator;
-        q_text_of(list.of, &separator);
-        return {part::items, piece_of_each(list.value, separator, at.value->i64)};
-    }
+    if (list.is_text() && at.is_place()) return character(list, at.value->i64);
+    if (list.is == part::pieces && at.is_place()) return piece(list, at.value->i64);
     if (list.is != part::same || list.value->type <= 0 || list.value->type >= TAL_LAMBDA) return {};
     if (at.has_letters()) { // `codes x`
         if (list.value->type != TAL_DICT || tal_dict_keys(list.value)->type != TAL_CHARV) return {};
@@ -271,7 +302,7 @@ private:
     part assigned(const tal_t* tree) {
         if (!tree || tree->type != TAL_LIST || tree->len != 3 || !is_named(tal_items(tree)[0], ":")) return {};
         const tal_t* name = tal_items(tree)[1];
-        part value = q_is_name(name) && is_local(name->i64) ? look(tal_items(tree)[2]) : part();
+        part value = q_is_name(name) && is_local(name->i64) ? told(look(tal_items(tree)[2])) : part();
         if (value) known.emplace_back(name->i64, value.copy());
         return value;
     }
@@ -304,14 +335,14 @@ private:
         if (n > 2 && !lists) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n) : part();
         std::vector<part> args(static_cast<size_t>(n));
         for (size_t i = args.size(); i-- > 0;) {
-            args[i] = look(item[i + 1]);
+            args[i] = told(look(item[i + 1]));
             if (!args[i]) return {};
         }
         if (lists) return part(std::move(args));
         if (const word f(head, n); f.row)
             return n == 1 ? of_one(f, std::move(args[0])) : of_two(f, std::move(args[0]), std::move(args[1]));
         if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1).answer();
-        const part list = n == 1 && !q_is_fn(head) ? look(head) : part();
+        const part list = n == 1 && !q_is_fn(head) ? told(look(head)) : part();
         return list ? index(list, args[0]) : part();
     }
 
@@ -374,13 +405,14 @@ std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
         of_two(g, part(left ? part::items : part::same, share(x)), part(left ? part::same : part::items, share(y)));
     if (!made || made.is == part::same) return std::nullopt;
     const bool is_place = f->type == -TAL_I64;
+    const word of_made(f, 1);
+    if (made.is == part::matches && !of_made.is_told_by_matches()) made = as_items(std::move(made));
     if (made.is == part::items) { // there they are
         tal_t *items = made.value, *path[] = {nullptr, f};
         ref answers = is_place ? q_index_at(items, path, 2) : q_each(f, q_registry_row_of(f, 1), &items, 1);
         return answers && !answers.failed() ? std::optional(std::move(answers)) : std::nullopt;
     }
     if (is_place) return as_column(index(made, part(part::same, share(f))));
-    const word of_made(f, 1);
     const q_hidden_locals top_level;
     if (of_made.row) made = of_one(of_made, std::move(made));
     else made = q_carrier(f) == Q_LAMBDA ? function_at_once(f, {&made, 1}, 0).answer() : part();

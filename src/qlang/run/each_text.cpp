@@ -71,17 +71,6 @@ struct text_call {
     }
 };
 
-ref lengths(tal_t* strings) {
-    ref out = tal_vec_of_len(TAL_I64, strings->len);
-    if (out.failed()) return out;
-    const tal_str_t* from = tal_data<tal_str_t>(strings);
-    const bool done =
-        parallel_range(strings->len, [from, to = tal_data<int64_t>(out)](uint32_t, int64_t start, int64_t end) {
-            for (int64_t i = start; i < end; ++i) to[i] = from[i].len;
-        });
-    return done ? std::move(out) : q_err(Q_ERR_STOP);
-}
-
 // `2#'texts` and `-1_'texts`.
 std::optional<ref> parts(const q_op_row* word, const tal_t* count, const tal_t* strings) {
     const std::string_view name = word ? word->name : "";
@@ -176,7 +165,7 @@ ref q_match_texts(const tal_t* x, const tal_t* y) {
 std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
-    if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths(strings);
+    if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths_of(strings);
     if (word && word->monadic.by_group.count && strings->len >= long_texts) {
         const agg end = word->monadic.by_group.ops[0];
         if (end == agg::first || end == agg::last) return q_str_characters(strings, end == agg::first ? 0 : -1);

@@ -80,6 +80,13 @@ auto by_row(const tal_t* v) {
 
 } // namespace
 
+ref lengths_of(const tal_t* strings) {
+    return make_items(TAL_I64, strings->len, [from = tal_data<tal_str_t>(strings)](char* out, int64_t i, int64_t end) {
+        for (; i < end; ++i) reinterpret_cast<int64_t*>(out)[i] = from[i].len;
+        return false;
+    });
+}
+
 ref letters_kept(const tal_t* strings, const letter_marks& kept) {
     return build_texts(strings->len, [&kept, all = texts(strings)](text_builder& to, int64_t i) {
         const std::string_view text = all[i];
@@ -185,6 +192,25 @@ std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separa
 
 ref pieces_counted(const tal_t* strings, std::string_view separator) {
     return ask_each<int64_t>(TAL_I64, strings, [=](auto text) { return count_pieces(text, separator); });
+}
+
+ref matches_asked(matches_ask what, const tal_t* strings, std::string_view wanted) {
+    return make_items(TAL_I64, strings->len, [=, all = texts(strings)](char* out, int64_t i, int64_t end) {
+        bool nulls = false;
+        for (; i < end; ++i) {
+            const std::string_view text = all[i];
+            size_t found = find_bytes(text, 0, wanted);
+            int64_t answer = found == text.npos ? type_row<TAL_I64>::null() : int64_t(found), number = 0;
+            for (; what != matches_ask::first && found != text.npos; ++number) { // they do not overlap
+                answer = int64_t(found);
+                found = find_bytes(text, found + wanted.size(), wanted);
+            }
+            if (what == matches_ask::number) answer = number;
+            nulls |= answer == type_row<TAL_I64>::null();
+            reinterpret_cast<int64_t*>(out)[i] = answer;
+        }
+        return nulls;
+    });
 }
 
 // A text that is too short begins again.

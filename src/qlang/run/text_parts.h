@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
@@ -12,6 +13,10 @@
 
 using letter_marks = std::array<uint8_t, 256>;
 
+// What is asked of each text of such a vector, on any thread.
+using text_question = std::function<ref(tal_t* strings)>;
+
+ref lengths_of(const tal_t* strings);
 ref letters_kept(const tal_t* strings, const letter_marks& kept);
 enum class letters_ask : uint8_t { any, all, number, sum }; // of those that are marked; a sum is an int
 ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks);
@@ -25,6 +30,9 @@ ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
 // All pieces, as a column for each place. Nothing where texts have more of them than others, or very many.
 std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator);
 ref pieces_counted(const tal_t* strings, std::string_view separator);
+
+enum class matches_ask : uint8_t { first, last, number }; // the places of two, null where there is none
+ref matches_asked(matches_ask what, const tal_t* strings, std::string_view wanted); // which is not empty
 
 // `n#'texts` and `n _'texts` for one number or one for each text. Nothing for numbers that are null or very large.
 std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers);
