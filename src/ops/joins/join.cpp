@@ -95,7 +95,7 @@ static bool pair_by_index(const join_keys& keys, bool keep_left, row_pairs* out)
 }
 
 // With `keep_left` a left row without a partner has -1.
-static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) {
+static failure pair_rows(const join_keys& keys, bool keep_left, const pair_reader* reader, row_pairs* out) {
     row_groups left_keys, right_keys;
     if (failure problem = check_count(keys)) return problem;
     const tal_t* index = keys.count == 1 ? index_of_kind(keys.right[0], index_kind::hash) : nullptr;
@@ -111,6 +111,7 @@ static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) 
     const uint32_t* left_key = left_keys.numbers();
     key_runs right; // the right rows of each key together, in ascending order
     if (tal_err_t status = right.open(right_keys, keys.right_rows)) return status;
+    right_keys = {};
 
     const int64_t tasks = (keys.left_rows + tal_task_items - 1) / tal_task_items;
     buffer<int64_t> before(tasks + 1);
@@ -134,23 +135,50 @@ static failure pair_rows(const join_keys& keys, bool keep_left, row_pairs* out) 
     }
     if (!ran) return TAL_ERR_CANCEL;
     if (total > INT64_MAX / 32) return TAL_ERR_OOM;
-    out->left = tal_vec_of_len(TAL_I64, total);
-    out->right = tal_vec_of_len(TAL_I64, total);
-    if (out->left.failed() || out->right.failed()) return tal_oom();
+
+    constexpr int64_t many = 1 << 16;
+    const bool lists = !reader || total < many;
+    if (lists) {
+        out->left = tal_vec_of_len(TAL_I64, total);
+        out->right = tal_vec_of_len(TAL_I64, total);
+        if (out->left.failed() || out->right.failed()) return tal_oom();
+    } else if (failure problem = reader->open(total)) {
+        return problem;
+    }
     const int64_t* row = right.rows ? tal_data<int64_t>(right.rows) : nullptr;
     ran = parallel_each(tasks, [&](uint32_t, int64_t task) {
-        int64_t *left_row = tal_data<int64_t>(out->left) + before[task],
-                *right_row = tal_data<int64_t>(out->right) + before[task];
-        each_left(task, [&](int64_t i, int64_t start, int64_t n) {
-            if (!n && keep_left) *left_row++ = i, *right_row++ = -1;
-            left_row = std::fill_n(left_row, n, i);
-            for (int64_t place = start; place < start + n; ++place) *right_row++ = row ? row[place] : place;
+        int64_t left_row[join_block], right_row[join_block], place = before[task], n = 0;
+        const auto pass_on = [&] {
+            if (lists) {
+                std::copy_n(left_row, n, tal_data<int64_t>(out->left) + place);
+                std::copy_n(right_row, n, tal_data<int64_t>(out->right) + place);
+            } else {
+                reader->read(place, {left_row, size_t(n)}, {right_row, size_t(n)});
+            }
+            place += std::exchange(n, 0);
+        };
+        each_left(task, [&](int64_t i, int64_t start, int64_t partners) {
+            if (!partners && keep_left) {
+                left_row[n] = i, right_row[n] = -1;
+                if (++n == join_block) pass_on();
+            }
+            for (int64_t at = start, end = start + partners; at < end;) {
+                const int64_t some = std::min(join_block - n, end - at);
+                std::fill_n(left_row + n, some, i);
+                for (int64_t k = 0; k < some; ++k) right_row[n + k] = row ? row[at + k] : at + k;
+                at += some, n += some;
+                if (n == join_block) pass_on();
+            }
         });
+        if (n) pass_on();
     });
     return ran ? TAL_OK : TAL_ERR_CANCEL;
 }
 
-failure join_pairs(const join_keys& keys, row_pairs* out) { return pair_rows(keys, false, out); }
+failure join_pairs(const join_keys& keys, row_pairs* out) { return pair_rows(keys, false, nullptr, out); }
+failure join_pairs(const join_keys& keys, const pair_reader& reader, row_pairs* out) {
+    return pair_rows(keys, false, &reader, out);
+}
 
 bool has_room_for_pairs(const join_keys& keys, int64_t width) {
     constexpr int64_t looks = 16, at_once = 256; // of files no more is expanded than lies around so few rows
@@ -184,7 +212,7 @@ bool has_room_for_pairs(const join_keys& keys, int64_t width) {
 }
 
 failure join_outer(const join_keys& keys, bool right_rows_too, row_pairs* out) {
-    if (failure problem = pair_rows(keys, true, out)) return problem;
+    if (failure problem = pair_rows(keys, true, nullptr, out)) return problem;
     if (!right_rows_too) return {};
     auto alone = buffer<uint8_t>(keys.right_rows + 1);
     if (!alone) return tal_oom();

@@ -5,6 +5,9 @@
 // right rows, whatever the number of threads and the sizes. No right row is a negative number.
 #pragma once
 
+#include <functional>
+#include <span>
+
 #include "mem/error.h"
 #include "ops/rows/row_set.h"
 
@@ -24,6 +27,14 @@ struct row_pairs {
     ref left, right;
 };
 failure join_pairs(const join_keys& keys, row_pairs* out);
+// For those who need no lists of many pairs: they hear how many there are, and then of some at a time, on all threads, with
+// the place of the first one.
+struct pair_reader {
+    std::function<failure(int64_t count)> open;
+    std::function<void(int64_t place, std::span<const int64_t> left, std::span<const int64_t> right)> read;
+};
+// Without the lists where the reader was given all pairs.
+failure join_pairs(const join_keys& keys, const pair_reader& reader, row_pairs* out);
 // Whether there is memory for so many bytes of each pair, as far as a few rows all over the left side can tell.
 bool has_room_for_pairs(const join_keys& keys, int64_t width);
 // The same with the left rows that have none, each in its place, and in the end the right rows that have none, if they

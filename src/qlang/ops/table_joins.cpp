@@ -1,18 +1,17 @@
 // Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
 // columns that both tables have; one routine then builds the result.
 #include <algorithm>
-#include <atomic>
 #include <numeric>
 #include <vector>
 
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
+#include "ops/joins/taken_columns.h"
 #include "ops/joins/window.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
-#include "ops/rows/item_source.h"
 #include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
@@ -262,40 +261,25 @@ ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, co
     return out;
 }
 
-// Many rows beside few right ones take what stands there as soon as that is found: a list of partners would need as much
-// memory as a column. Null where the tables share other columns than the keys, or their items are lists.
+// Many rows beside few right ones. Null where the tables share other columns than the keys, or their items are lists.
 ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys) {
     constexpr int64_t many = 1 << 20;
     const int64_t n = keys.left_rows;
     if (n < many || keys.right_rows > n / 16 || keys.count > key_limit) return ref();
-    struct taken {
-        item_source from;
-        ref column;
-    };
-    std::vector<taken> all;
+    taken_columns right;
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
-        tal_t* const column = tal_table_get_col_idx(y, i);
-        const bool plain = tal_is_vector(column) && column->type <= TAL_ENUM && tal_mmod(column) == TAL_MMOD_HEAP;
-        if (!plain || tal_is_slice(column) || tal_table_get_col(x, tal_table_col_name(y, i))) return ref();
-        all.push_back({item_source(column), tal_vec_like(column, n)});
-        if (all.back().column.failed()) return std::move(all.back().column);
+        const int64_t name = tal_table_col_name(y, i);
+        if (tal_table_get_col(x, name) || !right.add(name, tal_table_get_col_idx(y, i), true)) return ref();
     }
-    std::atomic<bool> absent = false;
+    if (failure problem = right.open(n)) return problem;
     const tal_err_t status =
-        each_partner(keys.right, keys.left, keys.count, n, [&](int64_t start, std::span<const int64_t> partner) {
-            for (const taken& t : all)
-                t.from.pick(partner.data(), int64_t(partner.size()), tal_data<char>(t.column) + start * t.from.width());
-            if (std::ranges::min(partner) < 0) absent.store(true, std::memory_order_relaxed);
-        });
+        each_partner(keys.right, keys.left, keys.count, n,
+                     [&](int64_t start, std::span<const int64_t> partner) { right.take(start, {}, partner); });
     if (status) return failure(status);
     ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
     for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i)
         out = tal_table_add_col(std::move(out), tal_table_col_name(x, i), tal_table_get_col_idx(x, i));
-    for (size_t i = 0; i < all.size() && !out.failed(); ++i) {
-        all[i].from.note_nulls(all[i].column, absent);
-        out = tal_table_add_col(std::move(out), tal_table_col_name(y, int64_t(i)), all[i].column);
-    }
-    return out;
+    return right.behind(std::move(out));
 }
 
 ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
@@ -525,9 +509,25 @@ ref q_ej(tal_t** args, int64_t n) {
         return q_err(Q_ERR_TYPE);
     }
     if (!has_room_for_pairs(columns.pairs, width_of_both(x, y))) return tal_oom();
+    taken_columns taken;
+    bool plain = true;
+    for (int64_t i = 0; i < tal_table_ncols(x) && plain; ++i) {
+        const int64_t name = tal_table_col_name(x, i);
+        tal_t* const theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
+        plain = taken.add(name, theirs ? theirs : tal_table_get_col_idx(x, i), theirs != nullptr);
+    }
+    for (int64_t i = 0; i < tal_table_ncols(y) && plain; ++i) {
+        const int64_t name = tal_table_col_name(y, i);
+        plain =
+            contains(keys, name) || tal_table_get_col(x, name) || taken.add(name, tal_table_get_col_idx(y, i), true);
+    }
+    const pair_reader reader = {[&](int64_t n) { return taken.open(n); },
+                                [&](auto place, auto left, auto right) { taken.take(place, left, right); }};
     row_pairs pairs;
-    if (failure problem = join_pairs(columns.pairs, &pairs)) return problem;
-    return build(x, y, keys, std::move(pairs), shared::right);
+    if (failure problem = plain ? join_pairs(columns.pairs, reader, &pairs) : join_pairs(columns.pairs, &pairs))
+        return problem;
+    if (pairs.right) return build(x, y, keys, std::move(pairs), shared::right);
+    return taken.behind(tal_table_new(tal_table_ncols(x) + tal_table_ncols(y)));
 }
 
 ref q_uj(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }

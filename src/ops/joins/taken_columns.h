@@ -1,0 +1,31 @@
+// Columns of a join that are written as soon as their rows are found: a list of those rows would need as much memory as a
+// column.
+#pragma once
+
+#include <atomic>
+#include <span>
+#include <vector>
+
+#include "mem/error.h"
+#include "ops/rows/item_source.h"
+
+class taken_columns {
+public:
+    // A column of the answer, and the one that it is taken from. False where that one's items are lists, or lie in a file or
+    // in pieces.
+    bool add(int64_t name, tal_t* column, bool of_right);
+    failure open(int64_t n); // rows of the answer
+    // The rows of both tables that stand together from this place on; -1 for none on the right. On any thread.
+    void take(int64_t place, std::span<const int64_t> left, std::span<const int64_t> right);
+    ref behind(ref table) const; // the table with these columns behind its own
+
+private:
+    struct taken {
+        int64_t name;
+        bool of_right;
+        item_source from;
+        ref column;
+    };
+    std::vector<taken> all;
+    std::atomic<bool> absent = false;
+};
