@@ -11,6 +11,7 @@
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/binary_search.h"
 #include "qlang/behaviour/entry.h"
+#include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
@@ -413,12 +414,25 @@ q_out call_quick(const q_node& self, tal_t** locals) {
 
 } // namespace
 
+// Whether the call is `x,y` with a long table that nobody else has, such as another query's answer: the rows of y come behind
+// its own.
+static bool extends_table(const q_node& call, const tal_t* x) {
+    constexpr int64_t many = 1 << 16;
+    return x->type == TAL_TABLE && !tal_is_shared(x) && tal_table_nrows(x) >= many && call.row &&
+           call.row->calls(q_join);
+}
+
 q_out finish_pair(const q_node& call, val x, val y) {
     if (__builtin_expect(!call.value, 0)) {
         q_out given[] = {std::move(x), std::move(y)};
         return call_by_name(call, given, 2);
     }
-    const ref left = std::move(x).box(), right = std::move(y).box();
+    ref left = std::move(x).box();
+    const ref right = std::move(y).box();
+    if (extends_table(call, left)) {
+        ref longer = q_catch_full([&] { return q_join_grow(std::move(left), right); });
+        if (!longer.failed()) return val(std::move(longer));
+    }
     tal_t* args[] = {left, right};
     if (call.value->type == TAL_BINARY) return answer_of<2>(call, args);
     q_works(call);
