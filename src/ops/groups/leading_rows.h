@@ -10,6 +10,11 @@ struct leading_rows {
     int64_t count = 1;                  // of each group
     bool descending = false, nulls_first = true;
 
+    // Whether their negatives have the same order from the greatest item on, with the nulls where they were.
+    static bool negative_turns(const tal_t* column) {
+        return tal_is_vector(column) && (column->type == TAL_I64 || column->type == TAL_I32 ||
+                                         column->type == TAL_I16 || column->type == TAL_F64 || column->type == TAL_F32);
+    }
     // Whether so many are few enough to be kept for each group.
     bool are_few(int64_t rows, int64_t groups) const { return count <= most && groups * count <= rows / 4; }
     // `count` places for each group, -1 behind its last row. Of equal items the earlier stands first. The groups need no

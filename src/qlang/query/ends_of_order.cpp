@@ -10,6 +10,7 @@
 #include "ops/totals/real_reader.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/sort.h"
+#include "qlang/ops/arithmetic.h"
 #include "qlang/ops/group_items.h"
 #include "qlang/ops/meta.h"
 #include "qlang/ops/plain_library.h"
@@ -371,13 +372,20 @@ ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
         source.open(update[0]))
         return ref();
     const tal_t* const phrase = tal_items(tal_dict_vals(columns))[0];
-    const leading_rows wanted{end_of_ranks(condition, tal_sym_at(names, 0), source)};
+    leading_rows wanted{end_of_ranks(condition, tal_sym_at(names, 0), source)};
     const q_op_row* word = q_word_of(phrase, source);
     if (!wanted.count || !word || word->monadic.plain1 != plain_rank) return ref();
 
     q_scope scope(source, row_set::all(source.rows));
     q_phrases read = q_phrases_of(tal_dict_vals(by));
-    read.push_back(share(tal_items(phrase)[1]));
+    tal_t* ranked = tal_items(phrase)[1];
+    if (const q_op_row* sign = q_word_of(ranked, source); sign && sign->calls(q_neg) && ranked->len == 2) {
+        tal_t* const items = tal_items(ranked)[1]; // those are ranked from the greatest on
+        const ref column = q_is_column(items, source) ? *source.column(items->i64) : ref();
+        wanted.descending = column && leading_rows::negative_turns(column);
+        if (wanted.descending) ranked = items;
+    }
+    read.push_back(share(ranked));
     std::vector<tal_t*> keys;
     for (ref& x : read) {
         bool reads = false;
