@@ -130,10 +130,11 @@ void map_letters(const letters& map, const char* from, int64_t n, char* to) {
 }
 
 // The texts keep their lengths, so the elements keep their places, and the pool changes as a whole.
-ref with_letters(const letters& map, const ref& x) {
+ref with_letters(const letters& map, const ref& x, bool here = false) {
     if (x.failed()) return x.share();
     const tal_t* pool = tal_str_pool(x);
-    ref out = tal_str_vec_new(x->len, pool ? pool->len : 0);
+    here = here && !(pool && tal_is_shared(pool));
+    ref out = here ? x.share() : tal_str_vec_new(x->len, pool ? pool->len : 0);
     if (out.failed()) return out;
     const tal_str_t* from = tal_data<tal_str_t>(x);
     tal_str_t* to = tal_data<tal_str_t>(out);
@@ -222,10 +223,11 @@ std::string_view part_of(std::string_view text, int64_t start, int64_t length) {
 
 ref upper_fn(tal_t* x) { return in_case("upper", to_upper, x); }
 ref lower_fn(tal_t* x) { return in_case("lower", to_lower, x); }
-ref letters_changed(tal_t* strings, const char* to) {
+ref letters_changed(tal_t* strings, const char* to, const tal_t* spent) {
     letters map;
     std::copy_n(to, map.size(), map.begin());
-    return with_letters(map, texts_apart(share(strings)));
+    const ref own = texts_apart(share(strings));
+    return with_letters(map, own, own.get() != strings || strings == spent);
 }
 
 ref trim_fn(tal_t* x) {

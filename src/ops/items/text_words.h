@@ -6,8 +6,9 @@
 
 ref upper_fn(tal_t* x); // letters of ASCII; all other bytes stay as they are
 ref lower_fn(tal_t* x);
-ref letters_changed(tal_t* strings, const char* to); // of a string vector: to[c] in the place of each byte c
-ref trim_fn(tal_t* x);                               // without the blanks at both ends
+// Of a string vector: to[c] in the place of each byte c. Written over it if it is `spent` (ops/rows/texts.h).
+ref letters_changed(tal_t* strings, const char* to, const tal_t* spent = nullptr);
+ref trim_fn(tal_t* x); // without the blanks at both ends
 ref strlen_fn(tal_t* x);
 
 ref like_fn(tal_t* x, tal_t* pattern);  // a glob of the engine's dialect

@@ -88,12 +88,23 @@ template <class F>
 ref make_texts(int64_t n, F&& text_at);
 
 // A column of n texts that are made one by one: add(builder, i) adds text i, on any thread; in a long column some are made
-// twice. From 0 on it is always a string vector.
+// twice. From 0 on it is always a string vector. It may take the place of a `spent` one.
 template <class F>
-ref build_texts(int64_t n, F&& add, int64_t vector_from = long_texts);
+ref build_texts(int64_t n, F&& add, int64_t vector_from = long_texts, tal_t* spent = nullptr);
 // The same where a task has something in common: add(builder, start, end).
 template <class F>
-ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from = long_texts);
+ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from = long_texts,
+                         tal_t* spent = nullptr);
+
+// A long string vector among the arguments of a call that only the call holds. What makes a text for each of its texts, and
+// then looks at none of them again, may write over it: texts of texts need no second column.
+inline tal_t* spent_texts(std::span<tal_t* const> args) {
+    for (tal_t* x : args) {
+        const bool texts = x && x->type == TAL_STR && x->len >= long_texts;
+        if (texts && !(x->attrs & ~TAL_ATTR_HAS_NULLS) && !tal_is_shared(x)) return x;
+    }
+    return nullptr;
+}
 
 // The two ways to keep a list of strings.
 ref texts_as_list(tal_t* strings);     // the char vectors of a string vector; other values as they are
@@ -200,15 +211,19 @@ failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref>
 // A task's texts go to their place as soon as they are there. Long ones do in rounds, so that beside the column there is never
 // more than one of those.
 template <class F>
-ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from) {
-    if (!has_room_for_texts(n) || !has_room_for_texts(n, least_long_bytes(n, add))) return tal_oom();
+ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from, tal_t* spent) {
+    if (spent && (spent->len != n || n <= per_task)) spent = nullptr;
+    if (!has_room_for_texts(spent ? 0 : n) || !has_room_for_texts(spent ? 0 : n, least_long_bytes(n, add)))
+        return tal_oom();
     if (n <= per_task) {
         text_builder all;
         const bool done = parallel_each(n > 0, [&](uint32_t, int64_t) { add(all, 0, n); });
         return done ? text_builder::join({&all, 1}, vector_from) : tal_error("cancel", nullptr);
     }
-    ref out = tal_str_vec_new(n, 0);
+    ref out = spent ? share(spent) : tal_str_vec_new(n, 0);
     if (out.failed()) return out;
+    const ref read = std::move(owner(out->pool)); // the long texts of a spent one, which are still looked at
+    out->attrs = 0;
     const int64_t in_round = std::max<int64_t>(1, (1 << 20) / per_task) * per_task;
     for (int64_t begin = 0; begin < n; begin += in_round) {
         const int64_t stop = std::min(n, begin + in_round);
@@ -219,18 +234,18 @@ ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_fr
             add(part, start, end);
             pools[size_t(task)] = part.place(tal_data<tal_str_t>(out) + start, end - start);
         });
-        if (!done) return tal_error("cancel", nullptr);
-        if (failure problem = add_pools(out, begin, per_task, pools)) return problem;
+        failure problem = done ? add_pools(out, begin, per_task, pools) : failure(tal_error("cancel", nullptr));
+        if (problem) return out->len = 0, std::move(problem); // a spent one is half made, and may be shown
     }
     return n < vector_from ? texts_as_list(out) : std::move(out);
 }
 
 template <class F>
-ref build_texts(int64_t n, F&& add, int64_t vector_from) {
+ref build_texts(int64_t n, F&& add, int64_t vector_from, tal_t* spent) {
     const auto add_some = [&](text_builder& to, int64_t i, int64_t end) {
         for (; i < end; ++i) add(to, i);
     };
-    return build_texts_in_parts(n, 1 << 14, add_some, vector_from);
+    return build_texts_in_parts(n, 1 << 14, add_some, vector_from, spent);
 }
 
 template <class F>

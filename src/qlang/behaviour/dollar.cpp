@@ -208,10 +208,30 @@ ref q_dollar_tok(int8_t type, tal_t* y) {
     return q_text_of(y, &text, Q_TEXT_SYMBOLS) ? q_tok(type, text) : q_err(Q_ERR_TYPE);
 }
 
+static ref q_dollar_pad(int64_t width, tal_t* y);
+
+// The beginning of a text, or with a negative width its end, among blanks.
+static void write_padded(char* to, int64_t width, std::string_view text) {
+    const size_t size = size_t(width < 0 ? -width : width), kept = std::min(size, text.size());
+    memset(to, ' ', size);
+    if (width < 0) memcpy(to + size - kept, text.data() + text.size() - kept, kept);
+    else memcpy(to, text.data(), kept);
+}
+
+ref q_padded(int64_t width, tal_t* strings, tal_t* spent) {
+    constexpr int64_t widest = 256;
+    if (width < -widest || width > widest)
+        return q_str_map(strings, [width](tal_t* text) { return q_dollar_pad(width, text); });
+    const auto pad = [width, all = texts(strings)](text_builder& to, int64_t i) {
+        char padded[widest];
+        write_padded(padded, width, all[i]);
+        to.add({padded, size_t(width < 0 ? -width : width)});
+    };
+    return build_texts(strings->len, pad, long_texts, spent);
+}
+
 static ref q_dollar_pad(int64_t width, tal_t* y) {
-    if (y->type == TAL_STR) {
-        return q_str_map(y, [width](tal_t* text) { return q_dollar_pad(width, text); });
-    }
+    if (y->type == TAL_STR) return q_padded(width, y);
     if (y->type == TAL_LIST) {
         nesting level;
         if (level.too_deep()) return q_err(Q_ERR_STACK);
@@ -224,13 +244,9 @@ static ref q_dollar_pad(int64_t width, tal_t* y) {
     std::string_view text;
     if (!q_text_of(y, &text, Q_TEXT_SYMBOLS)) return q_err(Q_ERR_TYPE);
     if (width == INT64_MIN) return q_err(Q_ERR_LIMIT);
-    uint64_t size = uint64_t(width < 0 ? -width : width), kept = std::min<uint64_t>(size, text.size());
-    ref out = tal_vec_of_len(TAL_CHARV, int64_t(size));
+    ref out = tal_vec_of_len(TAL_CHARV, width < 0 ? -width : width);
     if (out.failed()) return q_err(Q_ERR_WSFULL);
-    char* to = tal_data<char>(out);
-    memset(to, ' ', size);
-    if (width < 0) memcpy(to + size - kept, text.data() + text.size() - kept, kept);
-    else memcpy(to, text.data(), kept);
+    write_padded(tal_data<char>(out), width, text);
     return out;
 }
 

@@ -11,3 +11,5 @@ inline bool q_cast_on_store(int to, int from) {
 ref q_dollar_tok(int8_t type, tal_t* text);
 
 ref q_dollar(tal_t* x, tal_t* y); // `x$y`
+// `-8$texts`, written over them if they are `spent` (ops/rows/texts.h).
+ref q_padded(int64_t width, tal_t* strings, tal_t* spent = nullptr);

@@ -7,6 +7,7 @@
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/run/function_values.h"
 #include "qlang/run/iterators.h"
 #include "qlang/run/lambda.h"
@@ -442,6 +443,12 @@ ref q_call_native(tal_t* f, tal_t** args, int64_t n) {
 
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return watched(q_catch_full([&] { return dispatch(f, row, args, n); }), f, args, n);
+}
+
+ref q_apply_last(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    tal_t* const spent = spent_texts({args, size_t(n)});
+    std::optional<ref> over = spent ? q_catch_full([&] { return q_over_texts(f, args, n, spent); }) : std::nullopt;
+    return over ? watched(std::move(*over), f, args, n) : q_apply_row(f, row, args, n);
 }
 
 ref q_apply(tal_t* f, tal_t** args, int64_t n) {

@@ -72,7 +72,7 @@ ref head_of(const q_node& self, tal_t** locals, const q_op_row** row) {
     q_works(self);
     if ((self.flags & Q_NODE_NO_RIGHT) && !args[n - 1]) return val(q_apply_row(f, row, args, n - 1));
     if ((self.flags & Q_NODE_OPEN) && args[n - 1]) return val(q_apply_train(f, row, args, n));
-    return q_unboxed(q_apply_row(f, row, args, n));
+    return q_unboxed(q_apply_last(f, row, args, n));
 }
 
 } // namespace
@@ -112,7 +112,7 @@ static q_out call_built_in(const q_node& self, tal_t* f, q_out* given, int n) {
     tal_t* args[q_bare_arguments::most];
     for (int i = n - 1; i >= 0; --i) args[i] = items[i] = val(given[i]).box();
     const q_op_row* row = self.value == f ? self.row : q_registry_row_of(f, n == 1 ? 1 : 2);
-    return q_unboxed(q_apply_row(f, row, args, n));
+    return q_unboxed(q_apply_last(f, row, args, n));
 }
 
 [[gnu::noinline]] q_out call_other(const q_node& self, tal_t* f, q_out* given, int n) {

@@ -340,11 +340,11 @@ q_out borrowed(tal_t* x) {
     return {uintptr_t(x), 0};
 }
 
-template <int N>
+template <int N, bool Last = false> // `Last`: the arguments end with the call
 q_out answer_of(tal_t* f, const q_op_row* row, tal_t** args) {
     bool plain = !tal_interrupted();
     for (int i = 0; i < N; ++i) plain = plain && is_plain(args[i]);
-    if (__builtin_expect(!plain, 0)) return val(q_apply_row(f, row, args, N));
+    if (__builtin_expect(!plain, 0)) return val((Last ? q_apply_last : q_apply_row)(f, row, args, N));
     ref answer = q_catch_full([&] {
         if constexpr (N == 1) return tal_fn_body1(f)(args[0]);
         else return tal_fn_body2(f)(args[0], args[1]);
@@ -357,7 +357,7 @@ q_out answer_of(tal_t* f, const q_op_row* row, tal_t** args) {
 template <int N>
 q_out answer_of(const q_node& self, tal_t** args) {
     q_works(self);
-    return answer_of<N>(self.value, self.row, args);
+    return answer_of<N, true>(self.value, self.row, args);
 }
 
 template <int N>

@@ -9,6 +9,7 @@
 #include "ops/items/glob.h"
 #include "ops/items/text_words.h"
 #include "ops/rows/texts.h"
+#include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/iterators.h"
@@ -123,10 +124,10 @@ struct word {
 // What was asked is worked out before anything else is made of it.
 part told(part x) { return x.is == part::asked ? part(part::items, x.ask(x.value)) : std::move(x); }
 
-part as_items(part x) {
+part as_items(part x, tal_t* spent = nullptr) {
     if (x.is == part::list) return {};
     if (x.is == part::letters && x.of->type == TAL_CHARV)
-        return {part::items, letters_changed(x.value, tal_data<char>(x.of))};
+        return {part::items, letters_changed(x.value, tal_data<char>(x.of), spent)};
     if (x.is == part::pieces || x.is == part::matches) {
         const bool between = x.is == part::pieces;
         const word f(q_registry_lookup_name(between ? "vs" : "ss", 2), 2);
@@ -140,7 +141,7 @@ part as_items(part x) {
 
 bool is_text(const part& x) { return x.is_text() || (x.is == part::same && x.value->type == TAL_CHARV); }
 
-part joined(const part& list, const tal_t* separator) {
+part joined(const part& list, const tal_t* separator, tal_t* spent) {
     std::vector<const tal_t*> columns;
     for (const part& x : list.parts) {
         if (!is_text(x)) return {};
@@ -149,7 +150,7 @@ part joined(const part& list, const tal_t* separator) {
     const bool any = std::ranges::any_of(list.parts, [](const part& x) { return x.is_text(); });
     std::string_view between;
     q_text_of(separator, &between);
-    return any ? part(part::items, joined_by_row(columns, between)) : part();
+    return any ? part(part::items, joined_by_row(columns, between, spent)) : part();
 }
 
 part piece(const part& pieces, int64_t at) {
@@ -160,12 +161,13 @@ part character(const part& x, int64_t at) {
     return {x.value.share(), [at](tal_t* texts) { return q_str_characters(texts, at); }};
 }
 
-part of_one(const word& f, part x) {
+// `spent` is a column that nobody reads after this word (ops/rows/texts.h).
+part of_one(const word& f, part x, tal_t* spent = nullptr) {
     if (x.is == part::list) {
         const ref nothing = tal_charv("");
         if (f.name == "first") return std::move(x.parts.front());
         if (f.name == "last") return std::move(x.parts.back());
-        return f.name == "raze" ? joined(x, nothing) : part();
+        return f.name == "raze" ? joined(x, nothing, spent) : part();
     }
     const bool atomic = f.is_atomic(1);
     if (x.is == part::same || x.is_vector()) return atomic ? f(x) : part();
@@ -198,10 +200,10 @@ part of_one(const word& f, part x) {
     x = as_items(std::move(x));
     if (!x || !f.is_quiet()) return {};
     tal_t* items = x.value;
-    return x.is_text() ? q_each_text(f.f, f.row, &items, 1, 0) : q_total_of_each(f.f, items);
+    return x.is_text() ? q_each_text(f.f, f.row, &items, 1, 0, spent) : q_total_of_each(f.f, items);
 }
 
-part of_two(const word& f, part x, part y) {
+part of_two(const word& f, part x, part y, tal_t* spent = nullptr) {
     if (f.name == "!") { // -27! knows decimals
         const bool decimals = x.is_atom() && x.value->type == -TAL_I64 && x.value->i64 == -27 && y.parts.size() == 2 &&
                               y.parts[0].is_atom() && y.parts[1].is_vector();
@@ -213,7 +215,7 @@ part of_two(const word& f, part x, part y) {
     if (!f.is_quiet() && !seeks) return {};
     if (x.is == part::same && y.is == part::same) return atomic || f.name == "," ? f(x, &y) : part();
     const auto is_chars = [](const part& v) { return v.is == part::same && std::abs(v.value->type) == TAL_CHARV; };
-    if (y.is == part::list) return f.name == "sv" && is_chars(x) ? joined(y, x.value) : part();
+    if (y.is == part::list) return f.name == "sv" && is_chars(x) ? joined(y, x.value, spent) : part();
     if (x.is == part::list) return {};
     const bool in_letters = ((f.name == "in" || f.name == "within") && x.has_letters() && is_chars(y)) ||
                             (f.name == "?" && is_chars(x) && x.value->type > 0 && y.has_letters());
@@ -243,12 +245,13 @@ part of_two(const word& f, part x, part y) {
     if (x.is == part::same || y.is == part::same) {
         tal_t* args[] = {x.value, y.value};
         const part& column = x.is == part::same ? y : x;
-        return column.is_text() ? q_each_text(f.f, f.row, args, 2, &column == &y) : std::nullopt;
+        return column.is_text() ? q_each_text(f.f, f.row, args, 2, &column == &y, spent) : std::nullopt;
     }
     if (!y.is_text()) return {};
-    if (f.name == "#") return taken_of_each(y.value, x.value);
+    if (f.name == "#") return taken_of_each(y.value, x.value, spent);
     if (f.name == "_") return dropped_of_each(y.value, x.value);
-    return x.is_text() && f.name == "," ? part(part::items, joined_by_row({x.value.get(), y.value.get()})) : part();
+    const bool joins = x.is_text() && f.name == ",";
+    return joins ? part(part::items, joined_by_row({x.value.get(), y.value.get()}, spent)) : part();
 }
 
 part index(const part& list, const part& at) {
@@ -275,8 +278,8 @@ part index(const part& list, const part& at) {
 
 class function_at_once {
 public:
-    function_at_once(const tal_t* lambda, std::span<const part> args, int level)
-        : f(lambda), names(q_slot(lambda, Q_LAM_LOCALS)), level(level) {
+    function_at_once(const tal_t* lambda, std::span<const part> args, int level, tal_t* spent = nullptr)
+        : f(lambda), names(q_slot(lambda, Q_LAM_LOCALS)), level(level), spent(spent) {
         const tal_t* params = q_slot(f, Q_LAM_PARAMS);
         fits = level < most_levels && !q_fn_is_restricted(f) && !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) &&
                params && params->len == int64_t(args.size());
@@ -288,8 +291,8 @@ public:
         const tal_t* body = q_slot(f, Q_LAM_BODY);
         part last;
         for (int64_t i = 0; i < body->len && fits; ++i) {
-            last = i + 1 < body->len ? assigned(tal_items(body)[i]) : look(tal_items(body)[i]);
-            if (!last) return {};
+            last = i + 1 < body->len ? assigned(tal_items(body)[i]) : look(tal_items(body)[i], spent);
+            if (!last) break;
         }
         return last;
     }
@@ -314,7 +317,8 @@ private:
         return value && value->type < TAL_TABLE ? part(part::same, share(value)) : part();
     }
 
-    part look(tal_t* tree) const {
+    // What is last of all may write over what is spent.
+    part look(tal_t* tree, tal_t* spent = nullptr) const {
         if (!tree || q_is_hole(tree)) return {};
         if (q_is_name(tree)) return variable(tree->i64);
         if (tree->type == TAL_SYM && tree->len == 1 && !(tree->attrs & Q_SYM_LIST))
@@ -322,17 +326,17 @@ private:
         if (tree->type != TAL_LIST) return {part::same, share(tree)};
         tal_t* const* const item = tal_items(tree);
         if (tree->len == 1 && item[0]) return {part::same, share(item[0])};
-        return tree->len < 2 || !item[0] ? part() : called(item, tree->len - 1);
+        return tree->len < 2 || !item[0] ? part() : called(item, tree->len - 1, spent);
     }
 
-    part called(tal_t* const* item, int64_t n) const {
+    part called(tal_t* const* item, int64_t n, tal_t* spent) const {
         tal_t* head = item[0];
         if (q_is_name(head) && !is_local(head->i64)) {
             tal_t* const value = q_registry_row(head->i64) ? q_env_dotq(head->i64) : q_env_peek(head->i64);
             if (value && (q_is_builtin(value) || q_carrier(value) == Q_LAMBDA)) head = value;
         }
         const bool lists = head == q_registry_list_value();
-        if (n > 2 && !lists) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n) : part();
+        if (n > 2 && !lists) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n, spent) : part();
         std::vector<part> args(static_cast<size_t>(n));
         for (size_t i = args.size(); i-- > 0;) {
             args[i] = told(look(item[i + 1]));
@@ -340,20 +344,21 @@ private:
         }
         if (lists) return part(std::move(args));
         if (const word f(head, n); f.row)
-            return n == 1 ? of_one(f, std::move(args[0])) : of_two(f, std::move(args[0]), std::move(args[1]));
-        if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1).answer();
+            return n == 1 ? of_one(f, std::move(args[0]), spent)
+                          : of_two(f, std::move(args[0]), std::move(args[1]), spent);
+        if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1, spent).answer();
         const part list = n == 1 && !q_is_fn(head) ? told(look(head)) : part();
         return list ? index(list, args[0]) : part();
     }
 
     // `$[x>5;a;b]`, and so on behind it.
-    part chosen(tal_t* const* item, int64_t n) const {
+    part chosen(tal_t* const* item, int64_t n, tal_t* spent) const {
         if (n == 1) return look(item[0]);
         const part flags = look(item[0]);
         if (flags.is != part::items || flags.value->type != TAL_B8) return {};
-        const part yes = as_items(look(item[1])), no = as_items(chosen(item + 2, n - 2));
+        const part yes = as_items(look(item[1])), no = as_items(chosen(item + 2, n - 2, nullptr));
         if (!yes || !no) return {};
-        if (is_text(yes) && is_text(no)) return {part::items, chosen_by_row(flags.value, yes.value, no.value)};
+        if (is_text(yes) && is_text(no)) return {part::items, chosen_by_row(flags.value, yes.value, no.value, spent)};
         const auto side = [](expression& e, const part& x) {
             return x.is_atom() ? e.constant(x.value) : e.column(x.value);
         };
@@ -366,6 +371,7 @@ private:
     const tal_t* const f;
     tal_t* const names;
     const int level;
+    tal_t* const spent;
     bool fits;
     std::vector<std::pair<int64_t, part>> known; // the last of a name counts
 };
@@ -382,18 +388,36 @@ std::optional<ref> as_column(part x) {
     column->attrs &= uint8_t(~TAL_ATTR_SORTED);
     return column;
 }
+// The error that left a spent column half made, or the answer.
+std::optional<ref> as_last_column(part answer, const tal_t* spent) {
+    if (spent && !spent->len) return std::move(answer.value);
+    return as_column(std::move(answer));
+}
 
 } // namespace
 
-std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y) {
+std::optional<ref> q_letter_by_letter(tal_t* f, tal_t* x, tal_t* y, tal_t* spent) {
     const auto side = [](tal_t* v) { return part(v->type == TAL_STR ? part::items : part::same, share(v)); };
-    const word verb(f, 2);
-    if (!verb.row || !verb.is_atomic(2) || (x->type != TAL_STR && x->type != -TAL_CHARV) ||
-        (y->type != TAL_STR && y->type != -TAL_CHARV))
-        return std::nullopt;
-    const part left = side(x), right = side(y);
-    part answer = as_items(verb.of_letters(left, &right));
+    const auto fits = [](const tal_t* v) { return v->type == TAL_STR || v->type == -TAL_CHARV; };
+    const int64_t n = y ? 2 : 1;
+    const word verb(f, n);
+    if (!verb.row || !verb.is_atomic(n) || !fits(x) || (y && !fits(y))) return std::nullopt;
+    const part left = side(x), right = y ? side(y) : part();
+    part answer = as_items(verb.of_letters(left, y ? &right : nullptr), spent);
     return answer.is == part::items ? std::optional(std::move(answer.value)) : std::nullopt;
+}
+
+std::optional<ref> q_over_texts(tal_t* f, tal_t* const* args, int64_t n, tal_t* spent) {
+    if (std::any_of(args, args + n, [](const tal_t* x) { return !x; })) return std::nullopt;
+    if (n == 3 && f == q_registry_lookup_name("?", 2)) {
+        const bool fits = args[0]->type == TAL_B8 && args[1]->type == TAL_STR && args[2]->type == TAL_STR &&
+                          args[0]->len == args[1]->len && args[0]->len == args[2]->len;
+        return fits ? std::optional(chosen_by_row(args[0], args[1], args[2], spent)) : std::nullopt;
+    }
+    if (n == 1) return q_letter_by_letter(f, args[0], nullptr, spent);
+    if (n != 2) return std::nullopt;
+    if (f == q_registry_lookup_name("$", 2) && args[0]->type == -TAL_I64) return q_padded(args[0]->i64, args[1], spent);
+    return q_letter_by_letter(f, args[0], args[1], spent);
 }
 
 std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
@@ -419,7 +443,7 @@ std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
     return as_column(std::move(made));
 }
 
-std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns) {
+std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns, tal_t* spent) {
     const int64_t n = columns->type == TAL_LIST && columns->len ? q_count(tal_items(columns)[0]) : 0;
     if (n < long_texts) return std::nullopt;
     std::vector<part> all;
@@ -430,16 +454,16 @@ std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns) {
     }
     part row(std::move(all));
     const q_hidden_locals top_level;
-    if (q_carrier(f) == Q_LAMBDA) return as_column(function_at_once(f, {&row, 1}, 0).answer());
-    if (const word one(f, 1); one.row) return as_column(of_one(one, std::move(row)));
+    if (q_carrier(f) == Q_LAMBDA) return as_last_column(function_at_once(f, {&row, 1}, 0, spent).answer(), spent);
+    if (const word one(f, 1); one.row) return as_last_column(of_one(one, std::move(row), spent), spent);
     if (q_carrier(f) != Q_PROJECTION) return std::nullopt; // `("."sv)`
     const word two(q_slot(f, Q_PROJ_FN), 2);
     tal_t* const held = q_slot(f, Q_PROJ_ARGS);
     if (!two.row || !held || q_is_hole(held)) return std::nullopt;
-    return as_column(of_two(two, part(part::same, share(held)), std::move(row)));
+    return as_last_column(of_two(two, part(part::same, share(held)), std::move(row), spent), spent);
 }
 
-std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint64_t mask) {
+std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint64_t mask, tal_t* spent) {
     std::vector<part> args;
     const auto add = [&](tal_t* x, bool each) {
         const bool column = each && is_collection(x);
@@ -458,5 +482,5 @@ std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* given, int64_t n, uint
     for (; next < n; ++next) add(given[next], mask >> next & 1);
     if (!std::ranges::all_of(args, [](const part& x) { return bool(x); })) return std::nullopt;
     const q_hidden_locals top_level;
-    return as_column(function_at_once(lambda, args, 0).answer());
+    return as_last_column(function_at_once(lambda, args, 0, spent).answer(), spent);
 }

@@ -72,14 +72,17 @@ struct text_call {
 };
 
 // `2#'texts` and `-1_'texts`.
-std::optional<ref> parts(const q_op_row* word, const tal_t* count, const tal_t* strings) {
+std::optional<ref> parts(const q_op_row* word, const tal_t* count, const tal_t* strings, tal_t* spent) {
     const std::string_view name = word ? word->name : "";
     if (count->type != -TAL_I64) return std::nullopt;
-    return name == "#" ? taken_of_each(strings, count) : name == "_" ? dropped_of_each(strings, count) : std::nullopt;
+    return name == "#"   ? taken_of_each(strings, count, spent)
+           : name == "_" ? dropped_of_each(strings, count)
+                         : std::nullopt;
 }
 
 // `texts except\:" "` and `texts inter\:"0123456789"`; `texts?\:"@"` and `"@"in/:texts`.
-std::optional<ref> by_letters(const q_op_row* word, const tal_t* given, tal_t* strings, bool texts_first) {
+std::optional<ref> by_letters(const q_op_row* word, const tal_t* given, tal_t* strings, bool texts_first,
+                              tal_t* spent) {
     const std::string_view name = word->name;
     std::string_view letters;
     if (!given || std::abs(given->type) != TAL_CHARV || !q_text_of(given, &letters)) return std::nullopt;
@@ -87,7 +90,7 @@ std::optional<ref> by_letters(const q_op_row* word, const tal_t* given, tal_t* s
         letter_marks stays;
         stays.fill(name == "except");
         for (const char c : letters) stays[uint8_t(c)] = name == "inter";
-        return letters_kept(strings, stays);
+        return letters_kept(strings, stays, spent);
     }
     const bool place = texts_first && name == "?", found = !texts_first && name == "in";
     if (given->type > 0 || (!place && !found)) return std::nullopt;
@@ -162,7 +165,8 @@ ref q_match_texts(const tal_t* x, const tal_t* y) {
     });
 }
 
-std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at) {
+std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args, int64_t n, int64_t text_at,
+                               tal_t* spent) {
     tal_t* strings = args[text_at];
     const q_op_row* word = n == 1 ? q_registry_row_of(f, 1) : nullptr;
     if (word && word->monadic.by_group.count && word->monadic.by_group.ops[0] == agg::count) return lengths_of(strings);
@@ -170,14 +174,14 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
         const agg end = word->monadic.by_group.ops[0];
         if (end == agg::first || end == agg::last) return q_str_characters(strings, end == agg::first ? 0 : -1);
     }
-    if (word && word->calls(reverse_fn) && strings->len >= long_texts) return reversed_texts(strings);
+    if (word && word->calls(reverse_fn) && strings->len >= long_texts) return reversed_texts(strings, spent);
     if (n == 2 && text_at == 1 && strings->len >= long_texts) {
-        if (std::optional<ref> out = parts(row, args[0], strings)) return std::move(*out);
+        if (std::optional<ref> out = parts(row, args[0], strings, spent)) return std::move(*out);
         ref cast = casts_all(row, args[0]) ? row->dyadic.f2(args[0], strings) : ref();
         if (cast && !cast.failed()) return cast;
     }
     if (n == 2 && row && strings->len >= long_texts) {
-        if (std::optional<ref> out = by_letters(row, args[1 - text_at], strings, text_at == 0)) return out;
+        if (std::optional<ref> out = by_letters(row, args[1 - text_at], strings, text_at == 0, spent)) return out;
     }
     if (n == 2 && row && row->calls(q_match)) {
         const tal_t* other = args[1 - text_at];
@@ -187,7 +191,7 @@ std::optional<ref> q_each_text(tal_t* f, const q_op_row* row, tal_t* const* args
     if (n == 2 && row && row->calls(q_join) && strings->len >= long_texts) {
         const tal_t* other = args[1 - text_at];
         if (other && std::abs(other->type) == TAL_CHARV && !(other->attrs & ~TAL_ATTR_NOREF))
-            return text_at ? joined_by_row({other, strings}) : joined_by_row({strings, other});
+            return text_at ? joined_by_row({other, strings}, spent) : joined_by_row({strings, other}, spent);
     }
     text_call call;
     if (strings->len < long_texts || !call.open(f, row, args, n, text_at)) return std::nullopt;

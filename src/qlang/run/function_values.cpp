@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ops/rows/texts.h"
 #include "qlang/run/call.h"
 #include "qlang/run/caller.h"
 #include "qlang/run/debugger.h"
@@ -183,7 +184,7 @@ bool q_call_iterated(const q_iterated& what, q_out* given, int n, q_out* answer)
         out = q_over(what.f, what.row, args, n, what.iter == Q_SCAN);
     } else {
         q_box(args, n, now);
-        out = q_unboxed(q_iterate(what.iter, what.f, what.row, now, n));
+        out = q_unboxed(q_iterate(what.iter, what.f, what.row, now, n, spent_texts({now, size_t(n)})));
     }
     if (out.failed()) {
         q_box(args, n, now);

@@ -167,7 +167,7 @@ bool goes_in_step(const q_op_row* row, tal_t* const* sides, int64_t n, uint64_t 
 }
 
 // Bit i of `mask` says that argument i is taken item by item.
-ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
+ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask, tal_t* spent = nullptr) {
     tal_t* from[max_args];
     tal_t* dict = nullptr;
     int64_t count = -1;
@@ -201,7 +201,7 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
         return with_keys(dict, std::move(*ends));
     if (std::optional<ref> all = n == 1 && q_carrier(f) == Q_LAMBDA ? q_query_of_each(f, from[0]) : std::nullopt)
         return with_keys(dict, std::move(*all));
-    if (std::optional<ref> all = count < long_texts ? std::nullopt : q_each_at_once(f, from, n, mask))
+    if (std::optional<ref> all = count < long_texts ? std::nullopt : q_each_at_once(f, from, n, mask, spent))
         return with_keys(dict, std::move(*all));
     int64_t text_at = -1, taken_apart = 0;
     for (int64_t i = 0; i < n; ++i) {
@@ -210,11 +210,12 @@ ref map(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, uint64_t mask) {
         if (from[i]->type == TAL_STR) text_at = i;
     }
     if (taken_apart == 1 && text_at >= 0) {
-        if (std::optional<ref> out = q_each_text(f, row, from, n, text_at)) return with_keys(dict, std::move(*out));
+        if (std::optional<ref> out = q_each_text(f, row, from, n, text_at, spent))
+            return with_keys(dict, std::move(*out));
     }
     if (taken_apart == 2 && n == 2 && from[0]->type == TAL_STR && from[1]->type == TAL_STR && row) {
         if (row->calls(q_match)) return with_keys(dict, q_match_texts(from[0], from[1]));
-        if (row->calls(q_join)) return with_keys(dict, joined_by_row({from[0], from[1]}));
+        if (row->calls(q_join)) return with_keys(dict, joined_by_row({from[0], from[1]}, spent));
     }
     const q_iter_id iter = mask == 1 && n == 2 ? Q_EACH_LEFT : mask == 2 ? Q_EACH_RIGHT : Q_EACH;
     if (val answer; on_steps(
@@ -360,12 +361,12 @@ val q_over(tal_t* f, const q_op_row* row, val* args, int64_t n, bool scan) {
     return val(q_err(Q_ERR_RANK));
 }
 
-ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+ref q_each(tal_t* f, const q_op_row* row, tal_t** args, int64_t n, tal_t* spent) {
     if (n < 1 || n > max_args) return q_err(Q_ERR_RANK);
-    return map(f, row, args, n, ~uint64_t{0});
+    return map(f, row, args, n, ~uint64_t{0}, spent);
 }
 
-ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64_t n, tal_t* spent) {
     if (!f) return q_err(Q_ERR_TYPE);
     if (n == 0) return q_err(iter == Q_EACH_RIGHT || iter == Q_EACH_LEFT ? Q_ERR_NYI : Q_ERR_RANK);
     if (n > max_args) return q_err(Q_ERR_RANK);
@@ -374,7 +375,7 @@ ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64
         return derived.failed() ? std::move(derived) : q_projection_new(derived, nullptr, args, n, n);
     }
     switch (iter) {
-    case Q_EACH: return q_type_is_int_vec(f) ? choose(f, args, n) : q_each(f, row, args, n);
+    case Q_EACH: return q_type_is_int_vec(f) ? choose(f, args, n) : q_each(f, row, args, n, spent);
     case Q_OVER:
     case Q_SCAN: {
         q_call_args given(n);
@@ -386,8 +387,8 @@ ref q_iterate(q_iter_id iter, tal_t* f, const q_op_row* row, tal_t** args, int64
         return n == 1   ? prior_each(f, row, nullptr, args[0])
                : n == 2 ? prior_each(f, row, args[0], args[1])
                         : q_err(Q_ERR_RANK);
-    case Q_EACH_RIGHT: return n == 2 ? map(f, row, args, 2, 2) : q_err(Q_ERR_NYI);
-    case Q_EACH_LEFT: return n == 2 ? map(f, row, args, 2, 1) : q_err(Q_ERR_NYI);
+    case Q_EACH_RIGHT: return n == 2 ? map(f, row, args, 2, 2, spent) : q_err(Q_ERR_NYI);
+    case Q_EACH_LEFT: return n == 2 ? map(f, row, args, 2, 1, spent) : q_err(Q_ERR_NYI);
     case Q_NO_ITER: break;
     }
     return q_err(Q_ERR_TYPE);

@@ -143,17 +143,18 @@ q_out run::each_of_flipped(const q_node& self, tal_t** locals) {
     if (list.failed()) return list;
     const ref columns = std::move(list).box(), f = q_run(*self.kids[1], locals).box();
     if (f.failed()) return val(f.share());
+    const std::span all(tal_items(columns), columns->type == TAL_LIST ? size_t(columns->len) : 0);
+    tal_t* const spent = tal_is_shared(columns) ? nullptr : spent_texts(all);
     if (calls(self, "each", 2)) {
-        if (std::optional<ref> answers = q_each_of_flipped(f, columns)) return val(std::move(*answers));
+        if (std::optional<ref> answers = q_each_of_flipped(f, columns, spent)) return val(std::move(*answers));
         return call_both(self, f, rows, {columns});
     }
     std::string_view separator;
-    const std::span all(tal_items(columns), columns->type == TAL_LIST ? size_t(columns->len) : 0);
     const bool texts_only = !all.empty() && std::ranges::all_of(all, [&](const tal_t* x) {
         return x && x->type == TAL_STR && x->len && x->len == all[0]->len;
     });
     if (texts_only && std::abs(f->type) == TAL_CHARV && q_text_of(f, &separator))
-        return val(joined_by_row(all, separator));
+        return val(joined_by_row(all, separator, spent));
     return call_both(self, f, rows, {columns});
 }
 

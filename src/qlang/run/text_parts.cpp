@@ -23,6 +23,11 @@ void add_written(text_builder& to, size_t most, F&& write) {
     to.add({room, size_t(write(room) - room)});
 }
 
+template <class F>
+ref texts_of(int64_t n, tal_t* spent, F&& add) {
+    return build_texts(n, add, long_texts, spent);
+}
+
 // cut(text, i) is a part of text i. Long ones stay where the texts are.
 template <class F>
 ref parts_of_each(const tal_t* strings, F&& cut) {
@@ -87,8 +92,8 @@ ref lengths_of(const tal_t* strings) {
     });
 }
 
-ref letters_kept(const tal_t* strings, const letter_marks& kept) {
-    return build_texts(strings->len, [&kept, all = texts(strings)](text_builder& to, int64_t i) {
+ref letters_kept(const tal_t* strings, const letter_marks& kept, tal_t* spent) {
+    return texts_of(strings->len, spent, [&kept, all = texts(strings)](text_builder& to, int64_t i) {
         const std::string_view text = all[i];
         add_written(to, text.size(), [&](char* end) {
             for (const char c : text) *end = c, end += kept[uint8_t(c)];
@@ -214,9 +219,9 @@ ref matches_asked(matches_ask what, const tal_t* strings, std::string_view wante
 }
 
 // A text that is too short begins again.
-std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers) {
+std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers, tal_t* spent) {
     if (!row_numbers::are_below(most_repeated, numbers)) return std::nullopt;
-    return build_texts(strings->len, [all = texts(strings), count = row_numbers(numbers)](text_builder& to, int64_t i) {
+    const auto take = [all = texts(strings), count = row_numbers(numbers)](text_builder& to, int64_t i) {
         const std::string_view text = all[i];
         const int64_t n = count[i];
         const size_t size = size_t(n < 0 ? -n : n), length = text.size();
@@ -225,7 +230,8 @@ std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers) {
         const size_t first = n < 0 && length ? length - size % length : 0;
         for (size_t k = 0; k < size; ++k) taken[k] = length ? text[(first + k) % length] : ' ';
         to.add({taken, size});
-    });
+    };
+    return texts_of(strings->len, spent, take);
 }
 
 std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers) {
@@ -237,21 +243,21 @@ std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers) {
     });
 }
 
-ref reversed_texts(const tal_t* strings) {
-    return build_texts(strings->len, [all = texts(strings)](text_builder& to, int64_t i) {
+ref reversed_texts(const tal_t* strings, tal_t* spent) {
+    return texts_of(strings->len, spent, [all = texts(strings)](text_builder& to, int64_t i) {
         const std::string_view text = all[i];
         add_written(to, text.size(), [&](char* room) { return std::reverse_copy(text.begin(), text.end(), room); });
     });
 }
 
-ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator) {
+ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator, tal_t* spent) {
     std::vector<decltype(by_row(nullptr))> all;
     int64_t n = 0;
     for (const tal_t* x : columns) {
         all.push_back(by_row(x));
         if (x->type == TAL_STR) n = x->len;
     }
-    return build_texts(n, [&, separator](text_builder& to, int64_t i) {
+    return texts_of(n, spent, [&, separator](text_builder& to, int64_t i) {
         size_t size = separator.size() * (all.size() - 1);
         for (const auto& text_at : all) size += text_at(i).size();
         add_written(to, size, [&](char* end) {
@@ -265,9 +271,9 @@ ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separa
     });
 }
 
-ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y) {
+ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y, tal_t* spent) {
     const uint8_t* flag = tal_data<uint8_t>(flags);
-    return build_texts(flags->len, [flag, yes = by_row(x), no = by_row(y)](text_builder& to, int64_t i) {
+    return texts_of(flags->len, spent, [flag, yes = by_row(x), no = by_row(y)](text_builder& to, int64_t i) {
         to.add(flag[i] ? yes(i) : no(i));
     });
 }

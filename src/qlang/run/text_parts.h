@@ -1,5 +1,6 @@
 // What words make of each text of a long string vector (ops/rows/texts.h), without a value for any of them. Of a word that
-// looks at letters one by one it is enough to know what it says of each of the 256.
+// looks at letters one by one it is enough to know what it says of each of the 256. New texts are written over those of a
+// `spent` vector where there is one, which may be the one that is read.
 #pragma once
 
 #include <array>
@@ -17,7 +18,7 @@ using letter_marks = std::array<uint8_t, 256>;
 using text_question = std::function<ref(tal_t* strings)>;
 
 ref lengths_of(const tal_t* strings);
-ref letters_kept(const tal_t* strings, const letter_marks& kept);
+ref letters_kept(const tal_t* strings, const letter_marks& kept, tal_t* spent = nullptr);
 enum class letters_ask : uint8_t { any, all, number, sum }; // of those that are marked; a sum is an int
 ref letters_asked(letters_ask what, const tal_t* strings, const letter_marks& marks);
 ref letters_added_up(const tal_t* strings, const int64_t* value); // value[c] for each c; nulls count nothing
@@ -35,13 +36,13 @@ enum class matches_ask : uint8_t { first, last, number }; // the places of two, 
 ref matches_asked(matches_ask what, const tal_t* strings, std::string_view wanted); // which is not empty
 
 // `n#'texts` and `n _'texts` for one number or one for each text. Nothing for numbers that are null or very large.
-std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers);
+std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers, tal_t* spent = nullptr);
 std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers);
 
-ref reversed_texts(const tal_t* strings);
+ref reversed_texts(const tal_t* strings, tal_t* spent = nullptr);
 // `x,'y` and `?[flags;x;y]`, of string vectors or of one text that stands in all rows.
-ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator = {});
-inline ref joined_by_row(std::initializer_list<const tal_t*> columns) {
-    return joined_by_row(std::span(columns.begin(), columns.size()));
+ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator = {}, tal_t* spent = nullptr);
+inline ref joined_by_row(std::initializer_list<const tal_t*> columns, tal_t* spent = nullptr) {
+    return joined_by_row(std::span(columns.begin(), columns.size()), {}, spent);
 }
-ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y);
+ref chosen_by_row(const tal_t* flags, const tal_t* x, const tal_t* y, tal_t* spent = nullptr);
