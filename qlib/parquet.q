@@ -17,8 +17,10 @@
 .parquet.write:{[file;table;opts]
   if[.parquet.i.typed table;:.parquet.i.by_way[file;table;opts]];
   if[not -11h=type file;'`type];
-  several:`partition_by`per_thread_output`file_size_bytes`row_groups_per_file;
-  if[(count string[file]ss"://")|any several in $[99h=type opts;lower key opts;()];:.parquet.i.write[file;table;opts;0b]];
+  given:$[99h=type opts;lower key opts;()];far:0<count string[file]ss"://";
+  if[any`per_thread_output`file_size_bytes`row_groups_per_file in given;
+    :.parquet.i.write[file;table;opts,enlist[`return_files]!enlist 1b;not far]]; / they are named, to be removed
+  if[far|`partition_by in given;:.parquet.i.write[file;table;opts;0b]];
   .Q.c.beside[file;.parquet.i.into[;table;opts]]}
 / Into a file of our own
 .parquet.i.into:{[file;table;opts]

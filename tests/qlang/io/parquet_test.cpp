@@ -66,3 +66,26 @@ TEST(parquet, files_are_old_or_new_after_ctrl_c) {
         EXPECT_FALSE(std::filesystem::exists(begun));
     }
 }
+
+TEST(parquet, several_files_are_whole_or_gone_after_ctrl_c) {
+    const folder_to_work_in folder;
+    for (const std::string option :
+         {"per_thread_output)!enlist 1b", "file_size_bytes)!enlist 9000000", "partition_by)!enlist`k"}) {
+        const std::string rows = "([]k:5000000#til 3;b:5000000?1f)", files = "several";
+        terminal_session user({VORLEN_PROGRAM});
+        user.until("q)");
+        user.type(".parquet.write[`:" + files + ";" + rows + ";(enlist`" + option + "]\r");
+        becomes([&] { return std::filesystem::exists(files); });
+        user.send(SIGINT);
+        user.type("\"at \",\"end\"\r");
+        EXPECT_NE(user.until("at end").find("at end"), std::string::npos) << option;
+        int left = 0;
+        if (std::filesystem::exists(files))
+            for (const auto& at : std::filesystem::recursive_directory_iterator(files)) left += at.is_regular_file();
+        const std::string count = "count .parquet.read[`:several/**/*.parquet;();()]\n";
+        if (left) {
+            EXPECT_EQ(run_process({VORLEN_PROGRAM, "-q"}, count).output, "5000000\n") << option;
+        }
+        std::filesystem::remove_all(files);
+    }
+}

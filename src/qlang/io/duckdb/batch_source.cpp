@@ -1,9 +1,11 @@
 #include "qlang/io/duckdb/batch_source.h"
 
 #include <algorithm>
+#include <unistd.h>
 
 #include "mem/heap.h"
 #include "qlang/values/error_kinds.h"
+#include "qlang/values/items.h"
 #include "runtime/interrupt.h"
 
 namespace {
@@ -121,10 +123,17 @@ qd_source::~qd_source() { current = before; }
 ref qd_source::run(const std::string& sql, const qd_take& take) {
     return run([&] { return qd_run_on_rows(slot, sql, take); });
 }
-ref qd_source::run_to_own_file(const std::string& sql) {
+ref qd_source::run_to_own_files(const std::string& sql) {
     ends_early = true;
-    ref answer = run([&] { return qd_run_to_own_file(slot, sql); });
-    return cut ? q_err(Q_ERR_STOP) : std::move(answer);
+    const ref answer = run([&] { return qd_run_to_own_files(slot, sql, q_duckdb_codec_result_to_table); });
+    if (!cut) return answer.share();
+    tal_t* const several = answer->type == TAL_TABLE ? tal_table_get_col(answer, tal_sym_intern("Files")) : nullptr;
+    const ref files = several ? q_item(several, 0) : tal_list_new(0);
+    for (int64_t i = 0; i < q_count(files); ++i) {
+        const ref name = q_item(files, i);
+        if (std::string_view file; q_text_of(name, &file)) unlink(std::string(file).c_str());
+    }
+    return q_err(Q_ERR_STOP);
 }
 ref qd_source::run(const std::function<ref()>& statement) {
     if (untyped) return share(const_cast<tal_t*>(untyped.get()));

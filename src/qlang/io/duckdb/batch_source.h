@@ -25,7 +25,7 @@ public:
 
     // Runs SQL that reads the rows. When a value cannot be written it fails with the first such value's reason.
     ref run(const std::string& sql, const qd_take& take = {});
-    ref run_to_own_file(const std::string& sql);
+    ref run_to_own_files(const std::string& sql);
 
 private:
     friend struct qd_source_scan;

@@ -68,8 +68,8 @@ using qd_take = std::function<ref(qd_result&)>;
 ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters = nullptr, const qd_take& take = {});
 // The same for SQL of ours that changes rows at most, so that what is known of tables stays true.
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take = {});
-// The same where rows go into a file that is removed unless it is whole: Ctrl-C ends the rows (qd_source), not the writer.
-ref qd_run_to_own_file(qd_slot& slot, std::string_view sql);
+// The same where rows go into files that are removed unless they are whole: Ctrl-C ends the rows (qd_source), not the writer.
+ref qd_run_to_own_files(qd_slot& slot, std::string_view sql, const qd_take& take);
 void qd_undo(qd_slot& slot, std::string_view sql); // which Ctrl-C does not end
 
 // .duckdb.onsql may run SQL itself, which must not become a part of a transaction of ours: it is told afterwards.

@@ -22,10 +22,20 @@ namespace {
 struct {
     std::mutex lock;
     std::condition_variable changed;
-    duck busy = nullptr; // the connection that works
+    duck busy = nullptr;  // the connection that works
+    std::string_view sql; // on this
     bool sleeps = false, ends = false;
     tal_thread* thread = nullptr;
 } watch;
+
+// DuckDB may fall, and the process with it, when it is stopped while it writes several Parquet files.
+bool must_go_on(std::string_view sql) {
+    const auto has = [&](std::string_view word) {
+        const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c | ' ') : c; };
+        return !std::ranges::search(sql, word, {}, lower).empty();
+    };
+    return has("parquet") && (has("per_thread_output") || has("file_size_bytes") || has("row_groups_per_file"));
+}
 
 void watch_connection(void*) {
     std::unique_lock guard(watch.lock);
@@ -33,16 +43,18 @@ void watch_connection(void*) {
         watch.sleeps = !watch.busy;
         if (watch.sleeps) watch.changed.wait(guard);
         else watch.changed.wait_for(guard, std::chrono::milliseconds(50));
-        if (watch.busy && tal_interrupted()) duck_ask(duckdb.connection_interrupt, watch.busy);
+        if (watch.busy && tal_interrupted() && !must_go_on(watch.sql))
+            duck_ask(duckdb.connection_interrupt, watch.busy);
     }
 }
 
 class at_work {
 public:
-    explicit at_work(duck connection) {
+    at_work(duck connection, std::string_view sql) {
         const std::lock_guard guard(watch.lock);
         if (!watch.thread) watch.thread = tal_thread_start(watch_connection, nullptr);
         watch.busy = connection;
+        watch.sql = sql;
         if (watch.sleeps) watch.changed.notify_one(); // short statements in a row need not wake it each time
     }
     ~at_work() {
@@ -248,12 +260,12 @@ void take_note(qd_slot& slot, duck statement) {
 }
 
 // What DuckDB or a parameter refused; what `take` refused is its answer.
-enum class kind { any, on_rows, to_own_file, undo };
+enum class kind { any, on_rows, to_own_files, undo };
 failure run_all(qd_slot& slot, const std::string& sql, tal_t* parameters, const qd_take& take, kind does,
                 qd_result* result, ref* answer) {
     if (sql.find('\0') != sql.npos) return q_duckdb_fail("sql: a text cannot hold a zero byte");
     // What Ctrl-C ended is undone to the end. A file's writer that is stopped may wait for ever for its own threads.
-    const at_work now(does == kind::undo || does == kind::to_own_file ? nullptr : slot.connection.get());
+    const at_work now(does == kind::undo || does == kind::to_own_files ? nullptr : slot.connection.get(), sql);
     duck_statements statements;
     duck_statement statement, next;
     if (failure why = duck_call(duckdb.parse_sql, slot.connection, sql.c_str(), statements.out())) return why;
@@ -300,7 +312,9 @@ ref qd_run(qd_slot& slot, std::string_view sql, tal_t* parameters, const qd_take
 ref qd_run_on_rows(qd_slot& slot, std::string_view sql, const qd_take& take) {
     return run(slot, sql, nullptr, take, kind::on_rows);
 }
-ref qd_run_to_own_file(qd_slot& slot, std::string_view sql) { return run(slot, sql, nullptr, {}, kind::to_own_file); }
+ref qd_run_to_own_files(qd_slot& slot, std::string_view sql, const qd_take& take) {
+    return run(slot, sql, nullptr, take, kind::to_own_files);
+}
 void qd_undo(qd_slot& slot, std::string_view sql) { const failure ignored = run(slot, sql, nullptr, {}, kind::undo); }
 
 void q_duckdb_watch_end() {

@@ -77,7 +77,7 @@ public:
     }
 
     // The rows as a SELECT within another statement, with the columns of what is there.
-    failure pass(tal_t* x, std::string_view before, std::string_view behind, bool to_own_file) {
+    failure pass(tal_t* x, std::string_view before, std::string_view behind, bool to_own_files) {
         if (failure why = take_table(x, false)) return why;
         if (!there->columns.empty())
             if (failure why = agree()) return why;
@@ -87,7 +87,7 @@ public:
             sql += (i ? ", " : "SELECT ") + stored_value(i) + " AS " + sql_name(columns[i].name);
         sql.append(" FROM _q_batch()").append(behind);
         qd_source source(slot, batch(), rows);
-        return to_own_file ? source.run_to_own_file(sql) : source.run(sql);
+        return to_own_files ? source.run_to_own_files(sql) : source.run(sql);
     }
 
     ref kinds(tal_t* x) {
@@ -511,11 +511,11 @@ ref q_duckdb_store(qd_slot& slot, tal_t* name, tal_t* table, qd_write how) {
 }
 
 ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind, tal_t* types,
-                  bool to_own_file) {
+                  bool to_own_files) {
     const auto there = std::make_shared<qd_bound>();
     if (types)
         if (failure why = qd_read_notes(types, &there->notes, &there->columns)) return why;
-    if (failure why = table_writer(slot, there).pass(x, before, behind, to_own_file)) return why;
+    if (failure why = table_writer(slot, there).pass(x, before, behind, to_own_files)) return why;
     return tal_null();
 }
 ref q_duckdb_kinds(qd_slot& slot, tal_t* x) { return table_writer(slot).kinds(x); }

@@ -19,7 +19,7 @@ ref q_duckdb_query(qd_slot& slot, std::string_view sql, tal_t* parameters, tal_t
 // A q table as part of a statement, which stands before and behind it; `types` describes the columns that the rows are
 // for, if there are some already. And a table's description.
 ref q_duckdb_pass(qd_slot& slot, tal_t* x, std::string_view before, std::string_view behind, tal_t* types = nullptr,
-                  bool to_own_file = false);
+                  bool to_own_files = false);
 ref q_duckdb_kinds(qd_slot& slot, tal_t* x);
 ref q_duckdb_remove(qd_slot& slot, tal_t* name); // a table or view
 ref q_duckdb_quoted_name(tal_t* name);           // as SQL has it
