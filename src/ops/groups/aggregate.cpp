@@ -14,6 +14,7 @@
 #include "ops/groups/group_parts.h"
 #include "ops/groups/linear_sums.h"
 #include "ops/groups/moments_by_group.h"
+#include "ops/groups/ordered_items.h"
 #include "ops/rows/fill.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/totals.h"

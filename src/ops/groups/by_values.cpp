@@ -143,28 +143,6 @@ tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<
 
 namespace {
 
-// f(g) for each group on the pool: they may be few and large, or small and many.
-template <class F>
-bool each_group(int64_t groups, F&& f) {
-    int64_t step = std::max<int64_t>(1, groups / (64 * tal_pool_threads()));
-    return parallel_each((groups + step - 1) / step, [&](uint32_t, int64_t k) {
-        for (int64_t g = k * step; g < std::min(groups, (k + 1) * step); ++g) f(g);
-    });
-}
-
-// f(type, g, start, end) with the items of each group of an arranged column; guids, which have no order, have none.
-template <class F>
-bool each_stretch(const tal_t* arranged, const row_groups& numbers, F&& f) {
-    return with_type(arranged->type, [&]<class T>(type_tag<T> type) {
-        if constexpr (T::cls == type_class::guid) return true;
-        else {
-            auto* const items = tal_data<typename T::item>(arranged);
-            return each_group(numbers.count,
-                              [&](int64_t g) { f(type, g, items + numbers.start[g], items + numbers.start[g + 1]); });
-        }
-    });
-}
-
 // Fills a float vector with f(g) for each group.
 template <class F>
 ref floats(int64_t groups, F&& f) {
@@ -221,34 +199,6 @@ ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls
             });
         }
     });
-}
-
-std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbers, const int64_t* places,
-                                  bool descending) {
-    ref out = tal_vec_like(arranged, numbers.count);
-    if (out.failed()) return out;
-    std::atomic<bool> zeros_differ = false;
-    const bool ran = each_stretch(arranged, numbers, [&]<class T>(type_tag<T>, int64_t g, auto* start, auto* end) {
-        using item = typename T::item;
-        item& found = tal_data<item>(out)[g] = T::null();
-        const int64_t n = end - start, place = descending && places[g] >= 0 ? n - 1 - places[g] : places[g];
-        if (place < 0 || place >= n) return;
-        item* const at = start + place;
-        if constexpr (T::is_float) {
-            start = std::partition(start, end, [](item x) { return x != x; }); // nulls are the least
-            if (at < start) return;
-        }
-        std::nth_element(start, at, end);
-        found = *at;
-        if constexpr (T::is_float) {
-            const auto other_zero = [&](item x) { return x == 0 && std::signbit(x) != std::signbit(found); };
-            if (found == 0 && std::any_of(start, end, other_zero)) zeros_differ = true;
-        }
-    });
-    if (!ran) return tal_error("cancel", nullptr);
-    if (zeros_differ) return std::nullopt;
-    tal_vec_mark_nulls(out);
-    return out;
 }
 
 tal_t stretch_of(const tal_t* column, int64_t start, int64_t end) {
@@ -322,107 +272,6 @@ ref measured_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
             value(measure_reals(left + start, right ? right + start : nullptr, numbers.size(g), nulls));
         return found == found ? found : type_row<TAL_F64>::null();
     });
-}
-
-namespace {
-
-constexpr int64_t few_extremes = 32; // held in order while the others pass by
-
-template <class Item, class Before>
-inline void keep_first(Item x, Item* out, int64_t& kept, int64_t wanted, Before before) {
-    if (kept == wanted && !before(x, out[kept - 1])) return;
-    int64_t at = kept < wanted ? kept++ : kept - 1;
-    for (; at && before(x, out[at - 1]); --at) out[at] = out[at - 1];
-    out[at] = x;
-}
-
-// The first items in a stable order, into `out`.
-template <class Item, class Before>
-void take_first(Item* start, Item* end, Item* out, int64_t wanted, Before before) {
-    if (wanted > few_extremes) {
-        std::stable_sort(start, end, before);
-        std::copy_n(start, wanted, out);
-        return;
-    }
-    int64_t kept = 0;
-    for (const Item* x = start; x < end && wanted; ++x) keep_first(*x, out, kept, wanted, before);
-}
-
-// f(before) with the order in which extremes come; nulls are the least.
-template <class T, class F>
-auto in_order(bool largest, F&& f) {
-    using item = typename T::item;
-    const auto less = [](item a, item b) { return a < b || (T::is_float && T::is_null(a) && !T::is_null(b)); };
-    return largest ? f([=](item a, item b) { return less(b, a); }) : f(less);
-}
-
-} // namespace
-
-ref likely_extremes(const tal_t* column, const row_groups& numbers, const extremes& wanted, row_groups* kept) {
-    const int64_t chunks = tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1, count = numbers.count,
-                  most = wanted.count, chunk = (column->len + chunks - 1) / chunks;
-    if (most < 1 || most > few_extremes || count > column->len / (16 * chunks * most)) return ref();
-    return with_type(column->type, [&]<class T>(type_tag<T>) -> ref {
-        using item = typename T::item;
-        if constexpr (T::cls == type_class::guid) {
-            return ref();
-        } else {
-            buffer<item> best(chunks * count * most);
-            auto found = buffer<int64_t>::zeroed(chunks * count);
-            kept->start = buffer<int64_t>(count + 1);
-            if (!best || !found || !kept->start) return tal_oom();
-            const bool ran = in_order<T>(wanted.largest, [&](auto before) {
-                return parallel_each(chunks, [&, before](uint32_t, int64_t c) {
-                    uint32_t scratch[block_rows];
-                    for (int64_t at = c * chunk, end = std::min(column->len, at + chunk); at < end; at += block_rows) {
-                        const row_block some{at, std::min(block_rows, end - at)};
-                        const item* const x = tal_data<item>(column) + at;
-                        const auto* const group =
-                            static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
-                        for (int64_t i = 0; i < some.n; ++i) {
-                            const int64_t mine = c * count + group[i];
-                            keep_first(x[i], &best[mine * most], found[mine], most, before);
-                        }
-                    }
-                });
-            });
-            if (!ran) return tal_error("cancel", nullptr);
-            int64_t all = 0;
-            for (int64_t at = 0; at < chunks * count; ++at) all += found[at];
-            ref out = tal_vec_of_len(column->type, all);
-            if (out.failed()) return out;
-            item* to = tal_data<item>(out);
-            kept->count = count;
-            for (int64_t g = 0; g < count; ++g) {
-                kept->start[g] = to - tal_data<item>(out);
-                for (int64_t at = g; at < chunks * count; at += count)
-                    to = std::copy_n(&best[at * most], found[at], to);
-            }
-            kept->start[count] = all;
-            return out;
-        }
-    });
-}
-
-ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const extremes& wanted) {
-    ref out = tal_vec_of_len(TAL_LIST, numbers.count);
-    if (out.failed()) return out;
-    std::atomic<bool> oom = false;
-    const bool ran = each_stretch(arranged, numbers, [&]<class T>(type_tag<T>, int64_t g, auto* start, auto* end) {
-        using item = typename T::item;
-        if (wanted.without_nulls && T::is_number)
-            end = std::remove_if(start, end, [](item x) { return T::is_null(x); });
-        const int64_t kept = std::min<int64_t>(wanted.count, end - start);
-        ref best = tal_vec_of_len(T::code, wanted.repeated ? wanted.count : kept);
-        if (best.failed()) return oom.store(true, std::memory_order_relaxed);
-        item* const to = tal_data<item>(best);
-        in_order<T>(wanted.largest, [&](auto before) { take_first(start, end, to, kept, before); });
-        for (int64_t i = kept; i < best->len; ++i) to[i] = to[i - kept];
-        tal_vec_mark_nulls(best);
-        tal_items(out)[g] = best.detach();
-    });
-    if (!ran) return tal_error("cancel", nullptr);
-    return oom ? tal_oom() : std::move(out);
 }
 
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest) {

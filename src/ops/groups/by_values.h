@@ -11,6 +11,7 @@
 #include "ops/keys/row_groups.h"
 #include "ops/rows/pieces.h"
 #include "ops/totals/moments.h"
+#include "runtime/pool.h"
 
 // From the code of a key to the number of its group.
 class code_numbers {
@@ -55,15 +56,20 @@ private:
 tal_err_t number_groups(tal_t* const* columns, int n, int64_t rows, std::vector<ref>* values, row_groups* out,
                         narrow_numbers* narrow = nullptr);
 
+// f(g) for each group on the pool: they may be few and large, or small and many.
+template <class F>
+bool each_group(int64_t groups, F&& f) {
+    int64_t step = std::max<int64_t>(1, groups / (64 * tal_pool_threads()));
+    return parallel_each((groups + step - 1) / step, [&](uint32_t, int64_t k) {
+        for (int64_t g = k * step; g < std::min(groups, (k + 1) * step); ++g) f(g);
+    });
+}
+
 // The items of a vector with one for each row in force, group after group; within a group they keep their order.
 ref arrange(const tal_t* column, const row_groups& numbers);
 
 // The median of each group of an arranged column, whose items it reorders. Nulls are the smallest items, or left out.
 ref median_by_group(const tal_t* arranged, const row_groups& numbers, bool nulls_count);
-// The item at a place of its own in the ascending order of each group, or null where there is none. Reorders the items of an
-// arranged column. Nothing where 0 and -0 stand at one place.
-std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbers, const int64_t* places,
-                                  bool descending);
 // What a word answers for the values of each group: an atom of one type. Nothing when there is another answer.
 std::optional<ref> values_by_group(ref (*word)(tal_t* x), const tal_t* arranged, const row_groups& numbers);
 std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t* left, const tal_t* right,
@@ -71,17 +77,6 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
 // value(m) of the moments of each group, for floats, or for pairs of them where there is a `y`.
 ref measured_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
                       const std::function<double(const moments& m)>& value);
-// The first values of each group when they are sorted: a list of vectors. Reorders the items of an arranged column.
-struct extremes {
-    int64_t count;
-    bool largest;               // from the largest on, else from the smallest
-    bool without_nulls = false; // leaves out those of numbers
-    bool repeated = false;      // begins again in groups that have fewer
-};
-ref extremes_by_group(const tal_t* arranged, const row_groups& numbers, const extremes& wanted);
-// An arranged column of only those rows that can be among them, for `kept`, which has no numbers of rows. Null where it is
-// no quicker than to arrange them all.
-ref likely_extremes(const tal_t* column, const row_groups& numbers, const extremes& wanted, row_groups* kept);
 // The greatest text of each group, or the least.
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest);
 

@@ -6,6 +6,7 @@
 
 #include "ops/groups/aggregate.h"
 #include "ops/groups/by_values.h"
+#include "ops/groups/ordered_items.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/scope.h"
 

@@ -6,6 +6,7 @@
 
 #include "ops/groups/group.h"
 #include "ops/groups/group_parts.h"
+#include "ops/groups/ordered_items.h"
 #include "ops/rows/texts.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
@@ -20,7 +21,7 @@ struct group_word {
     tal_unary_fn f;
     tal_t* dropped = nullptr; // `-1_`; else null
     q_sorts sorts = q_sorts::no;
-    bool adds_up = false; // in any order
+    std::optional<agg> total; // that adds up, in any order
 };
 
 // The words around a column, the innermost first: those that look at nothing but its items. None where there are others.
@@ -40,8 +41,9 @@ std::vector<group_word> words_around(const tal_t** phrase, const q_source& sourc
         const bool plain = form.sorts != q_sorts::no || (total.count && words.empty()); // a total is the last
         const tal_unary_fn f = form.any_thread ? form.f1 : !plain ? nullptr : form.f1 ? form.f1 : form.plain1;
         if (!f) return {};
-        const bool adds_up = total.count && !total.columns && (total.ops[0] == agg::sum || total.ops[0] == agg::avg);
-        words.push_back({f, nullptr, form.sorts, adds_up});
+        words.push_back({f, nullptr, form.sorts});
+        if (total.count && !total.columns && (total.ops[0] == agg::sum || total.ops[0] == agg::avg))
+            words.back().total = total.ops[0];
     }
     std::ranges::reverse(words);
     return words;
@@ -49,7 +51,7 @@ std::vector<group_word> words_around(const tal_t** phrase, const q_source& sourc
 
 // Whether the order of the items is only there to drop some at its ends, before what is left adds up.
 bool only_trims(std::span<const group_word> words) {
-    return words.size() > 2 && words.front().sorts != q_sorts::no && words.back().adds_up &&
+    return words.size() > 2 && words.front().sorts != q_sorts::no && words.back().total &&
            std::all_of(words.begin() + 1, words.end() - 1, [](const group_word& w) { return w.dropped; });
 }
 
@@ -75,16 +77,22 @@ void bring_first(std::span<Item> all, int64_t k, Order before) {
     for (int64_t i = 0; i < k; ++i) std::swap(all[size_t(i)], *first_of(all.subspan(size_t(i)), before));
 }
 
-// The items without those that such words drop, in any order. False, and all are there, where they have to be sorted.
-bool trim(tal_t* items, std::span<const group_word> words) {
-    int64_t from = 0, end = items->len; // of what stays, when they are in order
+// How many of the least and of the greatest of n items such words drop.
+trimming dropped(int64_t n, std::span<const group_word> words) {
+    int64_t from = 0, end = n; // of what stays, when they are in order
     for (const group_word& word : words.subspan(1, words.size() - 2)) {
-        const int64_t n = word.dropped->i64;
-        if (n >= 0) from += std::min(n, end - from);
-        else end -= n < from - end ? end - from : -n;
+        const int64_t more = word.dropped->i64;
+        if (more >= 0) from += std::min(more, end - from);
+        else end -= more < from - end ? end - from : -more;
     }
-    int64_t least = from, greatest = items->len - end;
-    if (words.front().sorts == q_sorts::downwards) std::swap(least, greatest);
+    const bool down = words.front().sorts == q_sorts::downwards;
+    return {down ? n - end : from, down ? from : n - end, words.back().total == agg::avg};
+}
+
+// The items without those, in any order. False, and all are there, where they have to be sorted.
+bool trim(tal_t* items, std::span<const group_word> words) {
+    const auto [least, greatest, mean] = dropped(items->len, words);
+    const int64_t left = items->len - least - greatest;
     return with_type(items->type, [&]<class T>(type_tag<T>) {
         if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) {
             return false;
@@ -98,7 +106,7 @@ bool trim(tal_t* items, std::span<const group_word> words) {
             const std::span<item> others = all.subspan(size_t(least));
             bring_first(others, greatest, std::greater<item>());
             std::move(others.begin() + greatest, others.end(), all.begin());
-            items->len = end - from;
+            items->len = left;
             return true;
         }
     });
@@ -141,6 +149,10 @@ std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_group
     const ref column = words.empty() ? ref() : *scope.column(phrase->i64);
     if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
     const bool trims = only_trims(words);
+    if (trims) {
+        if (std::optional<ref> totals = trimmed_totals(column, groups.numbers, dropped(column->len, words)))
+            return totals;
+    }
     // Of each group of a part, in the order of the groups.
     const auto answers_of = [&](tal_t* arranged, const row_groups& numbers) {
         const int64_t* const start = numbers.start.get();
