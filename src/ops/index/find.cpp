@@ -16,6 +16,7 @@
 #include "ops/order/sort.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/row_set.h"
 #include "runtime/pool.h"
 #include "vec/dict.h"
 #include "vec/str.h"
@@ -500,6 +501,18 @@ static bool has_room_for_distinct(const tal_t* table, const key_rows& keys) {
     return tal_vm_has_room_for(keys.len() * width) || tal_vm_has_room_for(surely_different(keys) * width);
 }
 
+// All rows of a table, which share its columns as far as these say nothing of an order or an index.
+static ref same_rows(const tal_t* table) {
+    ref rows;
+    return map_columns(table, [&](tal_t* column) {
+        const int marks = TAL_ATTR_HAS_NULLS | (column->type == TAL_SYM ? TAL_ATTR_SYM_WIDTH : 0);
+        const bool plain = column->type <= TAL_STR && column->type != TAL_ENUM && !(column->attrs & ~marks);
+        if (plain && tal_mmod(column) == TAL_MMOD_HEAP) return share(column);
+        if (!rows) rows = row_set::all(column->len).numbers();
+        return rows.failed() ? rows.share() : gather(column, tal_data<int64_t>(rows), rows->len);
+    });
+}
+
 ref distinct_rows(tal_t* x, equality same) {
     if (const tal_t* index = index_of_rows(x); index && mark_of_index(index) == index_mark::unique) {
         index_asked(index_route::distinct, true);
@@ -516,9 +529,11 @@ ref distinct_rows(tal_t* x, equality same) {
     row_groups groups;
     tal_err_t status = open_rows(keys, x, same);
     if (!status && x->type == TAL_TABLE && !has_room_for_distinct(x, keys)) return tal_oom();
-    if (!status) keys.pack(), status = find_first_rows(keys, &groups);
+    bool all_differ = false;
+    if (!status) keys.pack(), status = find_first_rows(keys, &groups, &all_differ);
     if (status) return failure(status);
-    return groups.count == x->len && x->type != TAL_TABLE ? share(x) : gather(x, groups.first.get(), groups.count);
+    if (x->type == TAL_TABLE) return all_differ ? same_rows(x) : gather(x, groups.first.get(), groups.count);
+    return groups.count == x->len ? share(x) : gather(x, groups.first.get(), groups.count);
 }
 
 ref count_distinct_rows(tal_t* x, equality same) {

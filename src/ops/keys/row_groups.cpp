@@ -171,8 +171,9 @@ static tal_err_t count_seen(const key_rows& keys, uint64_t low, uint64_t range, 
     return TAL_OK;
 }
 
-tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
-    if (const int64_t n = keys.len(); n >= worth_a_look && keys.exact()) {
+tal_err_t find_first_rows(const key_rows& keys, row_groups* out, bool* all_differ) {
+    const int64_t n = keys.len();
+    if (n >= worth_a_look && keys.exact()) {
         int64_t low, high;
         if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
         // The bits take no more memory than a table would.
@@ -181,8 +182,11 @@ tal_err_t find_first_rows(const key_rows& keys, row_groups* out) {
             return first_rows().list_seen(keys, uint64_t(low), range, out);
     }
     row_table table;
-    const tal_err_t status = table.build(keys);
-    return status ? status : first_rows().list(table, keys.len(), out);
+    if (const tal_err_t status = table.build(keys)) return status;
+    if (!all_differ || !table.all_differ()) return first_rows().list(table, n, out);
+    *all_differ = true;
+    out->count = n;
+    return TAL_OK;
 }
 
 tal_err_t count_close_groups(const key_rows& keys, int64_t* count) {

@@ -22,8 +22,9 @@ struct row_groups {
 tal_err_t count_groups(const key_rows& keys, int64_t* count);
 // The same for keys that are numbers close together, which need no table; TAL_ERR_LIMIT for others.
 tal_err_t count_close_groups(const key_rows& keys, int64_t* count);
-// Equal rows are a group; groups are numbered in the order in which they first occur. Fills in `first`.
-tal_err_t find_first_rows(const key_rows& keys, row_groups* out);
+// Equal rows are a group; groups are numbered in the order in which they first occur. Fills in `first`, which whoever asks
+// whether all rows differ may not get where they do.
+tal_err_t find_first_rows(const key_rows& keys, row_groups* out, bool* all_differ = nullptr);
 // Fills in `first` and `group`.
 tal_err_t group_rows(const key_rows& keys, row_groups* out);
 // The same, and leaves a table in which so many rows will be looked up.

@@ -103,6 +103,7 @@ tal_err_t row_table::build(const key_rows& rows, int64_t searches, uint32_t* slo
 }
 
 tal_err_t row_table::fill(int64_t n, uint64_t capacity) {
+    slots = {}; // of a table that was too small
     // an empty one more, for what lies outside of a direct table
     if (direct && n < int64_t(UINT32_MAX)) short_slots = buffer<uint32_t>::zeroed(int64_t(capacity) + 1);
     else slots = buffer<uint64_t>::zeroed(int64_t(capacity) + 1);
