@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "ops/expression/member_set.h"
+#include "ops/index/find.h"
 #include "vec/dict.h"
 
 bool taken_columns::add(int64_t name, tal_t* column, bool of_right) {
@@ -34,4 +36,17 @@ ref taken_columns::behind(ref table) const {
         table = tal_table_add_col(std::move(table), t.name, t.column);
     }
     return table;
+}
+
+ref values_beside(tal_t* keys, tal_t* values, tal_t* probes) {
+    taken_columns beside;
+    if (keys->type != probes->type || !member_set::admits(keys->type) || tal_has_index(keys) ||
+        !taken_columns::suits(probes->len, keys->len) || values->type == TAL_ENUM || !beside.add(0, values, true))
+        return ref();
+    if (failure problem = beside.open(probes->len)) return problem;
+    const tal_err_t status = each_partner(&keys, &probes, 1, probes->len,
+                                          [&](int64_t at, std::span<const int64_t> key) { beside.take(at, {}, key); });
+    if (status) return failure(status);
+    const ref table = beside.behind(tal_table_new(1));
+    return table.failed() ? table.share() : share(tal_table_get_col_idx(table, 0));
 }

@@ -19,6 +19,12 @@ public:
     void take(int64_t place, std::span<const int64_t> left, std::span<const int64_t> right);
     ref behind(ref table) const; // the table with these columns behind its own
 
+    // Whether so few right rows stand beside so many left ones that this is the quicker way, too.
+    static bool suits(int64_t left_rows, int64_t right_rows) {
+        constexpr int64_t many = 1 << 20;
+        return left_rows >= many && right_rows <= left_rows / 16;
+    }
+
 private:
     struct taken {
         int64_t name;
@@ -29,3 +35,6 @@ private:
     std::vector<taken> all;
     std::atomic<bool> absent = false;
 };
+
+// For each probe the value beside the first key that equals it. Null where that needs the numbers of the keys.
+ref values_beside(tal_t* keys, tal_t* values, tal_t* probes);

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "ops/index/index.h"
+#include "ops/joins/taken_columns.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
@@ -147,6 +148,9 @@ ref values_to_read(tal_t* dict, q_path rest) {
 }
 
 ref dict_read(tal_t* dict, tal_t* keys, q_path rest) {
+    if (rest.empty() && !is_step(dict)) {
+        if (ref values = values_beside(tal_dict_keys(dict), tal_dict_vals(dict), keys)) return values;
+    }
     ref positions = q_dict_positions(dict, keys);
     if (positions.failed()) return positions;
     if (is_step(dict)) {

@@ -263,9 +263,8 @@ ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, co
 
 // Many rows beside few right ones. Null where the tables share other columns than the keys, or their items are lists.
 ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys) {
-    constexpr int64_t many = 1 << 20;
     const int64_t n = keys.left_rows;
-    if (n < many || keys.right_rows > n / 16 || keys.count > key_limit) return ref();
+    if (!taken_columns::suits(n, keys.right_rows) || keys.count > key_limit) return ref();
     taken_columns right;
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
         const int64_t name = tal_table_col_name(y, i);
