@@ -95,6 +95,7 @@ struct q_growing::kept {
                                      : q_checksum(f.sum, more.data(), more.size());
                 f.size += int64_t(more.size());
                 f.attribute = files[i].attribute;
+                f.to_come = uint64_t(files[i].to_come);
             }
             ++now.turn;
             note->write(note_t::NOW, now);

@@ -19,6 +19,7 @@ public:
         byte_span more;                   // what is added
         uint8_t attribute = 0;            // afterwards
         std::optional<uint32_t> sum = {}; // of what is added, where that was taken while it was written
+        int64_t to_come = 0; // so much more will be added next. Texts say so first, as no header tells what counts
     };
     explicit q_growing(std::string note = "")
         : note(std::move(note)) {} // of a table; a file that grows by itself has its own

@@ -31,10 +31,10 @@ struct q_growing_file {
     int64_t synced = 0, size = 0; // bytes: so many are on the disk, so many there are
     uint32_t sum = 0;             // of those between
     uint32_t last = 0;            // of the last that were synced, where a record is about those
-    uint16_t head_at = no_head;   // the 16 bytes that tell type and count
-    uint8_t attribute = 0;        // as the header will have it, which the disk may not know yet
-    uint8_t unused[5] = {};
     static constexpr uint16_t no_head = 0xffff;
+    uint64_t head_at : 16 = no_head; // the 16 bytes that tell type and count
+    uint64_t attribute : 8 = 0;      // as the header will have it, which the disk may not know yet
+    uint64_t to_come : 40 = 0; // bytes that are about to follow a text, and don't count until all of them are there
     bool see_last(const tal_file& file); // false when the file is shorter
 };
 
@@ -94,6 +94,8 @@ public:
     // What counts of the files, after the machine has started anew. Nothing where one of them is another by now. `only` is
     // a file that grows by itself, which may have another name. When it has a second file, that comes first.
     std::optional<q_growth_record> proven(const std::string& folder, const tal_file* only = nullptr) const;
+    // What counts of a text whose writer is about to add to it, or was when it was killed.
+    std::optional<q_growing_file> unfinished(const tal_file& text) const;
     // Nothing where one of them is another.
     std::vector<tal_file> open_files(const std::string& folder, int flags, const tal_file* only = nullptr) const;
 
@@ -109,6 +111,7 @@ private:
     size_t records_at = 0;
     bool copied = false;
     int64_t changed_at = 0; // seconds from 1970
+    bool is_changed_later(const struct stat& file) const;
 };
 
 uint32_t q_checksum(uint32_t before, const void* bytes, size_t n);
@@ -116,7 +119,7 @@ uint32_t q_checksum(uint32_t before, const void* bytes, size_t n);
 uint32_t q_checksum_joined(uint32_t first, uint32_t last, int64_t n);
 inline uint32_t q_checksum_behind(uint32_t first, uint32_t all, int64_t n) { return q_checksum_joined(first, all, n); }
 
-// After the machine has started anew, how much of a file counts; nothing when all of it does.
+// After the machine has started anew, or while a text grows, how much of a file counts; nothing when all of it does.
 std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file);
 int64_t q_growth_synced(const tal_file& file); // how much of it is on the disk for sure; 0 where nobody knows
 // Files under a note stand by themselves again: what does not count is cut off, the rest is on the disk, the note goes.

@@ -47,7 +47,12 @@ bool is_written_whole(const tal_file& file, int64_t from) {
     q_data_file f;
     f.file = tal_file_open_again(file, TAL_FILE_READ);
     q_mapped_file all;
-    if (!f.file || f.open("") || f.zipped || !all.open(f.file)) return false;
+    if (!f.file || !all.open(f.file)) return false;
+    if (f.open("")) { // a text
+        const byte_span more = all.bytes.subspan(size_t(from));
+        return more.back() == '\n' && std::ranges::find(more, 0) == more.end();
+    }
+    if (f.zipped) return false;
     constexpr int64_t sector = 512; // what a disk writes whole
     const bool symbols = f.kind == q_data_file::object && f.type == TAL_SYM;
     int64_t items = 0, last = 16; // bytes of a sector, of which one must not be zero
@@ -84,6 +89,23 @@ std::string own_note(const tal_file& file, const std::string& path, bool left = 
 
 } // namespace
 
+// The writer and its note change a file within a second or two. Who changed it long after knew nothing of the note; and by
+// then the system had brought what was there to the disk.
+bool q_growth_note::is_changed_later(const struct stat& file) const {
+    constexpr int64_t long_after = 60;
+    return !copied && file.st_ctim.tv_sec > changed_at + long_after;
+}
+
+std::optional<q_growing_file> q_growth_note::unfinished(const tal_file& text) const {
+    q_growth_record now;
+    struct stat about;
+    if (state() & ENDED || !read(NOW, &now) || fstat(text.get(), &about) != 0 || is_changed_later(about))
+        return std::nullopt;
+    const q_growing_file& f = now.files.back();
+    const bool is_begun = about.st_size > f.size && about.st_size <= f.size + int64_t(f.to_come);
+    return is_begun ? std::optional(f) : std::nullopt;
+}
+
 std::optional<q_growth_record> q_growth_note::proven(const std::string& folder, const tal_file* only) const {
     q_growth_record synced;
     const std::vector<tal_file> files = open_files(folder, TAL_FILE_READ, only);
@@ -92,11 +114,8 @@ std::optional<q_growth_record> q_growth_note::proven(const std::string& folder, 
     for (size_t i = 0; i < files.size(); ++i) {
         struct stat about;
         q_growing_file now = synced.files[i];
-        // The writer and its note change a file within a second or two. Who changed it long after knew nothing of the note;
-        // and by then the system had brought what was there to the disk.
-        constexpr int64_t long_after = 60;
         if (!now.see_last(files[i]) || now.last != synced.files[i].last || fstat(files[i].get(), &about) != 0 ||
-            about.st_size < now.size || (!copied && about.st_ctim.tv_sec > changed_at + long_after))
+            about.st_size < now.size || is_changed_later(about))
             return std::nullopt;
         sizes.push_back(about.st_size);
     }
@@ -126,8 +145,9 @@ std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal
     if (name.starts_with('.')) return std::nullopt; // nothing is added to those
     if (const std::string place = own_note(file, path); !place.empty()) {
         q_growth_note note;
-        const std::optional<q_growth_record> proven =
-            note.open(place) && !note.is_of_this_start() ? note.proven(folder, &file) : std::nullopt;
+        if (!note.open(place)) return std::nullopt;
+        if (note.is_of_this_start()) return note.unfinished(file);
+        const std::optional<q_growth_record> proven = note.proven(folder, &file);
         return proven ? std::optional(proven->files.back()) : std::nullopt;
     }
     // All columns of a table ask for the same note.

@@ -9,6 +9,7 @@
 
 #include "ops/rows/texts.h"
 #include "qlang/io/files/compressed.h"
+#include "qlang/io/files/growth_note.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/values/globals.h"
 #include "runtime/interrupt.h"
@@ -69,7 +70,8 @@ failure q_text_source::open_path(const std::string& path) {
     struct stat about;
     if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
         q_io_zip_length(path) < 0) {
-        whole_size = size_t(about.st_size);
+        const std::optional<q_growing_file> proven = q_growth_proven(path, file);
+        whole_size = size_t(proven ? proven->size : about.st_size);
         char head[q_text_head];
         const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(head), sizeof head, 0);
         return q_text_refused(path, {head, size_t(std::max<int64_t>(got, 0))});
@@ -97,6 +99,8 @@ failure q_text_source::read_file(size_t n, size_t used) {
     window.wrote(std::copy_n(begin + used, left, begin));
 
     constexpr size_t slice = 1 << 20;
+    const size_t wanted = n;
+    n = std::min(n, whole_size - std::min(whole_size, size_t(offset)));
     char* to = window.room(n);
     std::vector<int64_t> got((n + slice - 1) / slice, 0);
     const bool done = parallel_each(int64_t(got.size()), [&](uint32_t, int64_t i) {
@@ -113,7 +117,7 @@ failure q_text_source::read_file(size_t n, size_t used) {
     }
     offset += int64_t(all);
     window.wrote(to + all);
-    at_end = all < n;
+    at_end = all < wanted;
     now = window.view();
     return {};
 }

@@ -4,19 +4,25 @@
 #include <unistd.h>
 
 #include "ops/rows/collect.h"
+#include "qlang/io/files/growing_files.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/text_source.h"
 #include "qlang/io/formats/csv_text.h"
 #include "qlang/io/formats/loader.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/damage.h"
+#include "runtime/interrupt.h"
 
 failure text_file::open(const std::string& at) {
     path = at;
     if (failure refused = q_io_write_refused(path)) return refused;
     file = tal_file_open_locked(path.c_str(), TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR);
+    if (!file) return q_io_error(path);
+    if (failure problem = q_growth_recover(file, path)) return problem;
+    const std::optional<q_growing_file> unfinished = q_growth_proven(path, file);
     struct stat about;
-    if (!file || fstat(file.get(), &about) != 0) return q_io_error(path);
+    if ((unfinished && ftruncate(file.get(), unfinished->size) != 0) || fstat(file.get(), &about) != 0)
+        return q_io_error(path);
     size = about.st_size;
     std::string head;
     if (failure problem = read(0, q_text_head, &head)) return problem;
@@ -30,18 +36,39 @@ failure text_file::read(int64_t from, int64_t n, std::string* out) const {
     return got == int64_t(out->size()) ? failure() : failure(q_io_error(path));
 }
 
-// What lies within the old file comes last: until then the file only has to be cut to be what it was.
-failure text_file::write(int64_t at, std::string_view text) const {
+// On the disk a second later, as whatever else grows.
+failure text_file::add(std::string_view text) const {
     if (failure damage = q_damage()) return damage;
-    std::string old;
-    if (failure problem = read(at, size - at, &old)) return problem;
-    const std::string_view inside = text.substr(0, old.size()), behind = text.substr(inside.size());
-    if (!tal_file_write_at(file, behind.data(), behind.size(), size) &&
-        !tal_file_write_at(file, inside.data(), inside.size(), at))
-        return {};
-    const ref why = q_io_error(path);
-    tal_file_write_at(file, old.data(), old.size(), at);
-    return ftruncate(file.get(), size) == 0 ? failure(why.share()) : failure(q_err(Q_ERR_CORRUPT));
+    q_growing growing;
+    q_growing::file grown[] = {
+        {.open = &file, .who = q_growth_note::member::of(file), .is = {.size = size}, .more = {}}};
+    grown[0].to_come = int64_t(text.size());
+    if (failure problem = growing.begin(grown)) return problem;
+    if (failure problem = growing.added(grown)) return problem;
+    grown[0].to_come = 0;
+    ref why;
+    if (tal_file_fill(file, text.data(), text.size(), size)) {
+        why = tal_interrupted() ? q_err(Q_ERR_STOP) : q_io_error(path);
+        if (ftruncate(file.get(), size) != 0) return q_err(Q_ERR_CORRUPT);
+    } else {
+        grown[0].more = q_bytes(text);
+    }
+    failure problem = growing.added(grown);
+    return why ? failure(std::move(why)) : std::move(problem);
+}
+
+failure text_file::replace_end(int64_t at, std::string_view text) const {
+    if (failure damage = q_damage()) return damage;
+    constexpr int64_t part = 4 << 20;
+    q_io_batch batch;
+    std::string some;
+    failure problem = batch.write(path, {});
+    for (int64_t from = 0; !problem && from < at; from += part) {
+        problem = read(from, std::min(part, at - from), &some);
+        if (!problem) problem = batch.add(q_bytes(some));
+    }
+    if (!problem) problem = batch.add(q_bytes(text));
+    return problem ? std::move(problem) : batch.commit();
 }
 
 failure text_file::add_lines(std::string text, std::string_view line_end) const {
@@ -50,7 +77,7 @@ failure text_file::add_lines(std::string text, std::string_view line_end) const 
     if (failure problem = read(size - 3, 3, &last)) return problem;
     const bool has_rows = size > 3 || !tal_text_after_mark(last).empty();
     if (has_rows && !is_line_end(last.back())) text.insert(0, line_end);
-    return write(size, text);
+    return add(text);
 }
 
 namespace {

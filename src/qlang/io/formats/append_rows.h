@@ -17,19 +17,20 @@
 failure q_csv_append(const std::string& path, tal_t* rows);
 failure q_json_append(const std::string& path, tal_t* rows); // lines, or one array
 
-// A file that none of us changes meanwhile.
+// A file that none of us changes meanwhile. What was begun when a process was killed or the power went does not count.
 class text_file {
 public:
     failure open(const std::string& path);
-    failure read(int64_t from, int64_t n, std::string* out) const; // fewer at the end
-    // Puts the text in place of what stands from `at` on.
-    failure write(int64_t at, std::string_view text) const;
+    failure read(int64_t from, int64_t n, std::string* out) const;        // fewer at the end
     failure add_lines(std::string text, std::string_view line_end) const; // behind the last one, which may lack its end
+    // A new file takes its place, with the text in place of what stands from `at` on.
+    failure replace_end(int64_t at, std::string_view text) const;
 
     std::string path;
     int64_t size = 0;
 
 private:
+    failure add(std::string_view text) const;
     tal_file file;
 };
 

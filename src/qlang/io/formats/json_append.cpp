@@ -105,5 +105,5 @@ failure q_json_append(const std::string& path, tal_t* rows) {
     const size_t last = bracket && bracket != tail.npos ? tail.find_last_not_of(blanks, bracket - 1) : tail.npos;
     if (last == tail.npos || tail[bracket] != ']') return tal_error("parse", "%s ends within its array", path.c_str());
     if (tail[last] == '[') text.erase(0, 1);
-    return file.write(from + int64_t(last) + 1, text + tail.substr(last + 1));
+    return file.replace_end(from + int64_t(last) + 1, text + tail.substr(last + 1));
 }

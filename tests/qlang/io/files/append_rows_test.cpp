@@ -49,4 +49,21 @@ TEST(append_rows, a_full_disk_changes_nothing) {
     EXPECT_EQ(content(directory + "/t.json"), json);
 }
 
+TEST(append_rows, a_killed_writer_leaves_no_half_of_them) {
+    const temporary_folder directory;
+    const process_options here{.directory = directory};
+    for (const std::string name : {"t.csv", "t.jsonl"}) {
+        const std::string path = directory + "/" + name;
+        run_code("`:" + name + " set([]a:1 2)", here);
+        const auto before = std::filesystem::file_size(path);
+        running_process writer({VORLEN_PROGRAM, "-q", "-eval", "`:" + name + " upsert([]a:3+til 5000000)"}, here);
+        while (std::filesystem::file_size(path) == before) usleep(10);
+        writer.kill_all();
+        EXPECT_EQ(writer.wait(), 128 + SIGKILL);
+        EXPECT_GT(std::filesystem::file_size(path), before);
+        EXPECT_EQ(run_code("get[`:" + name + "]`a\n`:" + name + " upsert 3;get[`:" + name + "]`a", here),
+                  "1 2\n1 2 3\n");
+    }
+}
+
 } // namespace

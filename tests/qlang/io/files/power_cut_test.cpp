@@ -43,16 +43,18 @@ rows:{i:x+til y;([]id:i;s:`$"s",/:string i div 7;n:{(x mod 7)#string x}each i;m:
 entry:{(`upd;x;(x mod 40)#x)}
 name:{`$"name",string x}
 text:{(1+x mod 7)#string x}
-look:{(count t:get`:db/t/;count get`:v;-11!(-2;`:j);count get`:own;count get`:one/w)}
+lines:{([]id:x;t:{(1+x mod 70)#"a,\"\n"}each x)}
+look:{(count t:get`:db/t/;count get`:v;-11!(-2;`:j);count get`:own;count get`:one/w;count get`:l.csv)}
 whole:{[n]t:get`:db/t/;(t~rows[0;n 0];`s=attr t`id;(get`:v)~.5*til n 1;(get`:j)~entry each til n 2;
-  (get`:own)~name each til n 3;(get`:one/w)~text each til n 4)}
+  (get`:own)~name each til n 3;(get`:one/w)~text each til n 4;(get`:l.csv)~lines til n 5)}
 more:{[n;k]`:db/t/ upsert rows[n 0;k];`:v upsert .5*n[1]+til k;{`:j upsert enlist entry x}each n[2]+til k;
-  .[`:own;();,;name each n[3]+til k];`:one/w upsert text each n[4]+til k;n+k}
+  .[`:own;();,;name each n[3]+til k];`:one/w upsert text each n[4]+til k;`:l.csv upsert lines n[5]+til k;n+k}
 `:db/t/ set update`s#id from rows[0;600];
 `:v set .5*til 600;
 `:j set entry each til 60;
 `:own set name each til 60;
 `:one/ set([]w:text each til 60);
+`:l.csv set lines til 60;
 n:look[];
 )";
 
@@ -115,14 +117,14 @@ TEST_F(power_cut, leaves_whole_rows_and_takes_more) {
             q_growth_restart();
             const std::string found = answer("n:look[]");
             ASSERT_EQ(answer("all(n>=" + least + ")&n<=" + most), "1b") << found << " of " << least << " to " << most;
-            ASSERT_EQ(answer("whole n"), "111111b") << found;
+            ASSERT_EQ(answer("whole n"), "1111111b") << found;
             if (cut == 0) {
                 ASSERT_EQ(found, most);
             }
         }
         answer("n:more[n;3]");
         ASSERT_EQ(answer("n~look[]"), "1b");
-        ASSERT_EQ(answer("whole n"), "111111b");
+        ASSERT_EQ(answer("whole n"), "1111111b");
     }
     q_growth_finish();
     for (const auto& [path, content] : all_files()) EXPECT_FALSE(path.ends_with(".growing")) << path;
