@@ -9,10 +9,12 @@ bool computed_column::suits(const expression& e, int step, int64_t rows) {
     return rows >= many_rows && e.cost(step) <= soon;
 }
 
-tal_t* computed_column::open(const expression& e, int wanted, int64_t rows) {
+tal_t* computed_column::open(tal_t* x, const row_set& wanted) { return open(own.column(x), wanted); }
+
+tal_t* computed_column::open(const expression& e, int wanted, const row_set& at) {
     const ref like = e.vector_of(wanted, 0);
     if (like.failed()) return nullptr;
-    program = &e, step = wanted, width = tal_width(like);
+    program = &e, step = wanted, width = tal_width(like), rows = at.share();
     workers = std::vector<worker>(tal_pool_threads());
     for (worker& w : workers) {
         if (!w.run.open(e, &step, 1)) return nullptr;
@@ -21,7 +23,7 @@ tal_t* computed_column::open(const expression& e, int wanted, int64_t rows) {
     const auto make_block = [](void* self, const row_block& block, void* to) {
         static_cast<computed_column*>(self)->make(block, to);
     };
-    return column->close(rows, e.may_have_nulls(step), make_block, this);
+    return column->close(rows.count(), e.may_have_nulls(step), make_block, this);
 }
 
 void computed_column::make(const row_block& block, void* to) {
@@ -31,7 +33,8 @@ void computed_column::make(const row_block& block, void* to) {
     last = free;
     expression_run& run = workers[free].run;
     run.begin({}); // what it knows of the same block was written elsewhere
-    run.begin(block);
+    int64_t scratch[block_rows];
+    run.begin(rows.at(block, scratch));
     run.write_to(step, to);
     const void* const items = run.items(step);
     if (!items) memset(to, 0, size_t(block.n) * width), lost = true;

@@ -57,12 +57,20 @@ public:
     ref at(const aggregate& a, const row_set& rows) const {
         return a.step >= 0 ? evaluate(*program, a.step, rows) : rows.column(a.column);
     }
-    // The same, computed when they are read in blocks, if nothing can go wrong then.
+    // The same, made when they are read in blocks, if nothing can go wrong then.
     ref when_read(const aggregate& a, const row_set& rows, std::deque<computed_column>* computed) const {
-        const bool later = a.step >= 0 && a.column->type != TAL_SYM && rows.is_all() && !program->calls_words(a.step) &&
+        if (a.step < 0) return when_read(a.column, rows, computed);
+        const bool later = a.column->type != TAL_SYM && !program->calls_words(a.step) &&
                            computed_column::suits(*program, a.step, rows.count());
-        tal_t* const column = later ? computed->emplace_back().open(*program, a.step, rows.count()) : nullptr;
+        tal_t* const column = later ? computed->emplace_back().open(*program, a.step, rows) : nullptr;
         return column ? share(column) : at(a, rows);
+    }
+    static ref when_read(tal_t* column, const row_set& rows, std::deque<computed_column>* computed) {
+        int64_t start;
+        const bool later = !rows.is_span(&start) && rows.count() >= computed_column::many_rows &&
+                           tal_is_vector(column) && column->type <= TAL_TIME && column->type != TAL_SYM;
+        tal_t* const some = later ? computed->emplace_back().open(column, rows) : nullptr;
+        return some ? share(some) : rows.column(column);
     }
 
 private:
@@ -418,7 +426,9 @@ failure find_moments(const aggregate& a, std::span<const aggregate> wanted, cons
     }
     const auto at = known->pairs.find({a.other, a.column});
     if (pairs && a.step < 0 && at != known->pairs.end()) return *out = at->second, failure();
-    const ref x = pairs ? rows.column(a.other) : source.at(a, rows), y = pairs ? source.at(a, rows) : ref();
+    std::deque<computed_column> computed;
+    const ref x = pairs ? source.when_read(a.other, rows, &computed) : source.when_read(a, rows, &computed),
+              y = pairs ? source.when_read(a, rows, &computed) : ref();
     if (x.failed() || y.failed()) return x.failed() ? x.share() : y.share();
     *out = moments_by_group(x, y, numbers, &known->chunks);
     if (pairs && a.step < 0) known->pairs.emplace(std::pair(a.other, a.column), *out);
@@ -531,7 +541,7 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
             }
             left.push_back({k, int(columns.size())});
             columns.push_back(source.when_read(a, rows, &computed));
-            if (a.other) left.back().y = int(columns.size()), columns.push_back(rows.column(a.other));
+            if (a.other) left.back().y = int(columns.size()), columns.push_back(source.when_read(a.other, rows, &computed));
         }
     }
     if (left.empty()) return {};

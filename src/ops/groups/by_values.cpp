@@ -21,7 +21,11 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     uint64_t range = keys.range();
     if (range && range <= uint64_t(16 * groups.count + (1 << 20))) {
         number = buffer<uint32_t>(int64_t(range));
-        for (int64_t g = 0; number && g < groups.count; ++g) number[int64_t(groups.code[g])] = uint32_t(g);
+        first = groups.count ? groups.code[0] : 0, follow = true;
+        for (int64_t g = 0; number && g < groups.count; ++g) {
+            number[int64_t(groups.code[g])] = uint32_t(g);
+            follow &= groups.code[g] == first + uint64_t(g);
+        }
         return bool(number);
     }
     buffer<uint32_t> ascending(groups.count);
@@ -79,12 +83,13 @@ tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set
 }
 
 // Whether the columns are there anyway, and their codes are few enough to be looked up each time.
-bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups, const row_set& rows) {
-    if (!rows.is_all() || !all.range() || all.range() > uint64_t{few_numbers}) return false;
+bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups, const row_set& wanted) {
+    constexpr uint64_t in_cache = 1 << 20;
+    if (!all.range() || all.range() > in_cache) return false;
     bool kept = true;
     all.each_column([&](const tal_t* x) { kept &= !is_in_pieces(x) && x->rc > 1; });
     if (!kept || !number.open(all, groups)) return false;
-    keys = all;
+    keys = all, rows = wanted.share();
     all.each_column([&](tal_t* x) { key_columns.push_back(share(x)); });
     return true;
 }
@@ -107,8 +112,9 @@ tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const
         const auto& mine = *static_cast<const narrow_numbers*>(self);
         auto* const out = static_cast<uint32_t*>(to);
         if (!mine.width) {
+            int64_t scratch[block_rows];
             uint32_t code[block_rows];
-            mine.keys.codes(block, code);
+            mine.keys.codes(mine.rows.at(block, scratch), code);
             return mine.number.look_up(code, block.n, out);
         }
         const auto copy = [&]<class Number>(type_tag<Number>) {

@@ -24,11 +24,18 @@ public:
     template <class Code>
     void look_up(const Code* codes, int64_t n, uint32_t* out) const { // where they are places
         const uint32_t* const of_code = number.get();
-        for (int64_t i = 0; i < n; ++i) out[i] = of_code[codes[i]];
+        const auto least = uint32_t(first);
+        if (follow) {
+            for (int64_t i = 0; i < n; ++i) out[i] = uint32_t(codes[i]) - least;
+        } else {
+            for (int64_t i = 0; i < n; ++i) out[i] = of_code[codes[i]];
+        }
     }
 
 private:
     buffer<uint32_t> number; // where the codes are small enough to be places
+    bool follow = false;     // each group's code is the one before and 1
+    uint64_t first = 0;
     code_table table;
 };
 
@@ -49,6 +56,7 @@ private:
     key_codes keys;
     std::vector<ref> key_columns;
     code_numbers number;
+    row_set rows;
     std::optional<column_in_pieces> column;
 };
 // The same for the groups of some key columns, in ascending order; `values` receives what each column has in them. Without

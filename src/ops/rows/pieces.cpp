@@ -45,6 +45,8 @@ tal_t* column_in_pieces::close(int64_t rows, bool nulls, maker f, void* source) 
     return close();
 }
 
+void column_in_pieces::make_one(int64_t row, void* to) const { make(made_of, {row, 1}, to); }
+
 const void* items_in_pieces(const tal_t* column, const row_block& block, void* scratch) {
     if (!block.n) return scratch;
     const column_in_pieces& all = column_in_pieces::of(column);

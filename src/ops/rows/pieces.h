@@ -41,6 +41,11 @@ public:
     }
     template <class Item>
     Item item(int64_t row) const {
+        if (make) {
+            Item made;
+            make_one(row, &made);
+            return made;
+        }
         const piece* p = with(row);
         return reinterpret_cast<const Item*>(p->items)[p->same ? 0 : row - p->start];
     }
@@ -51,6 +56,7 @@ public:
 private:
     friend const void* items_in_pieces(const tal_t*, const row_block&, void*);
     static constexpr int stretch_bits = 13;
+    void make_one(int64_t row, void* to) const;
 
     tal_t head{};
     maker make = nullptr; // none where items lie in pieces

@@ -267,10 +267,33 @@ void row_set::numbers(int64_t place, int64_t n, int64_t* out) const {
     for (; skipped >= std::popcount(bitmap()[w]); ++w) skipped -= std::popcount(bitmap()[w]);
     uint64_t word = bitmap()[w];
     for (; skipped; --skipped) word &= word - 1;
-    for (int64_t* const end = out + n; out < end; word &= word - 1) {
-        while (!word) word = bitmap()[++w];
-        *out++ = 64 * w + std::countr_zero(word);
+    const auto write = [&](int64_t* end) {
+        for (; out < end; word &= word - 1) {
+            while (!word) word = bitmap()[++w];
+            *out++ = 64 * w + std::countr_zero(word);
+        }
+    };
+    int64_t* const end = out + n;
+    write(out + std::min<int64_t>(n, std::popcount(word)));
+    for (constexpr int64_t beyond = 8; end - out > 64 + beyond;) { // as many more may be written as whole words have
+        const uint64_t* const words = bitmap() + w + 1;
+        int64_t some = 0, count = 0;
+        for (; some < block_rows / 64 && count + 64 + beyond <= end - out; ++some) count += std::popcount(words[some]);
+        out += is_wide ? expand_wide(words, some, 64 * (w + 1), out) : expand(words, some, 64 * (w + 1), out);
+        w += some;
     }
+    write(end);
+}
+
+row_block row_set::at(const row_block& places, int64_t* scratch) const {
+    if (is_all()) return places;
+    if (!places.rows) {
+        if (how == kind::span) return {first + places.start, places.n};
+        numbers(places.start, places.n, scratch);
+    } else {
+        for (int64_t i = 0; i < places.n; ++i) numbers(places.rows[i], 1, scratch + i);
+    }
+    return {places.n ? scratch[0] : 0, places.n, scratch};
 }
 
 ref row_set::numbers() const {

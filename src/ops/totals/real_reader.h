@@ -8,6 +8,7 @@
 
 #include "ops/items/kernels.h"
 #include "ops/rows/column.h"
+#include "ops/rows/row_set.h"
 
 inline bool is_measurable(int8_t type) {
     return is_number_or_char(type) || (type >= TAL_TIMESTAMP && type <= TAL_TIME);
@@ -22,8 +23,9 @@ inline bool beyond_floats(const double* x, int64_t n) {
     return beyond != 0;
 }
 
-// Reads any stretch of a numeric or temporal vector as floats, nulls as NaN.
+// Reads any stretch of a numeric or temporal vector as floats, nulls as NaN; of columns in pieces up to `part_items`.
 class real_reader {
+    const tal_t* in_pieces; // or none
     const char* items;
     uint32_t width;
     int8_t lane;
@@ -33,7 +35,7 @@ class real_reader {
     int64_t base = 0; // taken off from longs
 
 public:
-    explicit real_reader(const tal_t* v) {
+    explicit real_reader(const tal_t* v) : in_pieces(is_in_pieces(v) ? v : nullptr) {
         operand x = operand::of(v);
         atom = x.atom;
         lane = x.lane;
@@ -48,7 +50,10 @@ public:
             std::fill_n(block, n, constant);
             return block;
         }
-        const char* from = items + start * width;
+        double scratch[part_items];
+        const char* const from =
+            in_pieces ? static_cast<const char*>(block_items(in_pieces, {start, n}, convert ? scratch : block))
+                      : items + start * width;
         if (!convert) return reinterpret_cast<const double*>(from);
         if (base) {
             using T = type_row<TAL_I64>;

@@ -170,7 +170,6 @@ ref by_group(tal_t* tree, q_scope& scope, q_groups& groups) {
 
 struct computed_key {
     q_kinds kinds; // of rows, where the phrase was worked out for each of them
-    expression steps;
     computed_column column;
 };
 
@@ -179,7 +178,8 @@ struct computed_key {
 ref key_column(tal_t* phrase, q_scope& scope, reading from, std::deque<computed_key>* computed) {
     if (from == reading::packed) return scope.eval_column(phrase);
     if (q_is_column(phrase, scope.source)) return *scope.source.column(phrase->i64);
-    auto& [kinds, steps, column] = computed->emplace_back();
+    auto& [kinds, column] = computed->emplace_back();
+    expression& steps = column.steps();
     int step = q_add_step(steps, phrase, scope);
     const bool by_word =
         step >= 0 && steps.calls_words(step) && steps.type(step) == TAL_SYM; // once for each is quicker
@@ -192,7 +192,7 @@ ref key_column(tal_t* phrase, q_scope& scope, reading from, std::deque<computed_
     }
     if (step < 0 || steps.is_constant(step)) return ref();
     if (steps.type(step) != TAL_STR && computed_column::suits(steps, step, scope.source.rows)) {
-        if (tal_t* made = column.open(steps, step, scope.source.rows)) return share(made);
+        if (tal_t* made = column.open(step, row_set::all(scope.source.rows))) return share(made);
     }
     return evaluate(steps, step, row_set::all(scope.source.rows));
 }

@@ -231,6 +231,7 @@ failure engine_phrases::run(tal_t* const* by, int by_count, const row_set& rows,
                                           null_rule::word, program, group_order::keys, scan);
     if (!got) return {};
     if (got->failed()) return std::move(*got);
+    if (std::ranges::any_of(computed, [](const computed_column& c) { return c.failed(); })) return {};
     tal_t** column = tal_items(*got);
     for (int k = 0; k < by_count && keys; ++k) keys->push_back(share(column[k]));
     std::vector<ref> results;
@@ -273,9 +274,13 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, tal_t* group) c
         const bool alone = bool(q_total_of(taken[k], scope->source));
         ref column;
         if (group && !alone && scope->rows().is_all() && group->len >= q_few_rows) {
-            expression e;
+            expression here, &e = later ? later->steps() : here;
+            const row_set all = row_set::all(group->len);
             const int step = add_by_row(e, taken[k], e.column(group), *scope, total);
-            if (step >= 0 && !e.is_constant(step)) column = evaluate(e, step, row_set::all(group->len));
+            if (step >= 0 && !e.is_constant(step)) {
+                tal_t* const made = later && later->suits(e, step, group->len) ? later->open(step, all) : nullptr;
+                column = made ? share(made) : evaluate(e, step, all);
+            }
             used = 0;
         }
         if (!column) {
@@ -347,7 +352,8 @@ ref engine_phrases::other_items(tal_t* tree) {
         return items.failed() ? ref() : std::move(items);
     }
     if (groups) {
-        if (std::optional<ref> items = q_by_aggregate(tree, *scope, *groups)) return std::move(*items);
+        if (std::optional<ref> items = q_by_aggregate(tree, *scope, *groups, &computed.emplace_back()))
+            return std::move(*items);
     }
     // Large groups are sooner looked at by themselves, as their rows lie together then.
     if (!groups || scope->count() >= groups->count() * 1024) return ref();
@@ -467,11 +473,12 @@ bool engine_phrases::push(agg op, ref column, ref other, int step) {
 
 // ---- all rows as one group -----------------------------------------------------------------------
 
-std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups) {
+std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups, computed_column* later) {
     if (q_query_plain || groups.count() == 0) return std::nullopt;
     const ref settled = q_settled(phrase, scope);
     engine_phrases known;
     known.groups = &groups;
+    known.later = later;
     if (failure problem = known.open(q_phrase_alone(settled), scope, reading::packed, true)) return problem;
     if (!known.has_all()) return std::nullopt;
     std::vector<ref> value(1);

@@ -76,6 +76,7 @@ public:
     bool of_new_groups = false; // whose rows nobody has numbered yet: then the largest two are better found on the way
     bool of_all_rows = false;   // which are one group: words for whole vectors are quick with those that where finds
     const q_groups* groups = nullptr; // once they are known, aggregates of `deltas v` and the like can be had
+    computed_column* later = nullptr; // has the items that are spread over the rows, if those need not be laid out
     // `rows`: the results will be spread over the rows.
     failure open(const q_phrases& phrases, q_scope& rows_in_force, reading way, bool rows = false);
 
@@ -110,6 +111,7 @@ private:
     reading from = reading::packed;
     expression own, *program = &own;
     std::deque<q_kinds> kinds; // that its steps read
+    std::deque<computed_column> computed;
     std::vector<ref> taken;    // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "ops/expression/computed_column.h"
 #include "ops/groups/by_values.h"
 #include "ops/index/filter.h"
 #include "ops/rows/named_columns.h"
@@ -140,8 +141,10 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
 // evaluator does as well or has to do.
 failure q_totals(const q_phrases& phrases, q_scope& scope, std::vector<ref>* values);
 
-// An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others.
-std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups);
+// An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others. What is made of
+// several, as `w-avg w`, may be worked out `later`, when it is read.
+std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups,
+                                  computed_column* later = nullptr);
 
 // A column for a result: a window into a far longer one would keep all of that in memory.
 ref q_own_column(ref column);

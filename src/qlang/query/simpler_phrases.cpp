@@ -327,7 +327,8 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     const row_set among = row_set::all(scope.count()).keep(flag);
     q_scope chosen(scope.source, scope.rows().keep(flag));
     tal_t* const within = tal_items(phrase)[1]; // `count distinct v where c` has a word more
-    const ref group = among.column(groups.numbers.group),
+    const bool in_place = scope.rows().is_all();
+    const ref group = in_place ? groups.numbers.group.share() : among.column(groups.numbers.group),
               argument =
                   total.args[0] == within ? items.share() : tal_list_of(share(tal_items(within)[0]), items.share()),
               of_all = tal_list_of(share(tal_items(phrase)[0]), argument.share());
@@ -336,8 +337,9 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     engine_phrases known;
     std::vector<ref> met, found(1);
     tal_t* const number = group;
-    if (known.open(q_phrase_alone(of_all), chosen, reading::packed) || !known.has_all() ||
-        known.run(&number, 1, row_set::all(chosen.count()), &met, &found) || !found[0])
+    const row_set everything = row_set::all(chosen.count());
+    if (known.open(q_phrase_alone(of_all), chosen, in_place ? reading::table : reading::packed) || !known.has_all() ||
+        known.run(&number, 1, in_place ? chosen.rows() : everything, &met, &found) || !found[0])
         return std::nullopt;
     if (met[0]->len == groups.count()) return std::move(found[0]);
     // The others have the total of nothing, behind those that were found.
