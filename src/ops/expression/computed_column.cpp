@@ -33,8 +33,8 @@ void computed_column::make(const row_block& block, void* to) {
     last = free;
     expression_run& run = workers[free].run;
     run.begin({}); // what it knows of the same block was written elsewhere
-    int64_t scratch[block_rows];
-    run.begin(rows.at(block, scratch));
+    row_set::room scratch;
+    run.begin(rows.at(block, &scratch));
     run.write_to(step, to);
     const void* const items = run.items(step);
     if (!items) memset(to, 0, size_t(block.n) * width), lost = true;

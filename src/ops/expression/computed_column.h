@@ -9,7 +9,7 @@
 
 class computed_column {
 public:
-    static constexpr int64_t many_rows = 1 << 21;
+    static inline int64_t many_rows = 1 << 21; // fewer in tests
     // Whether it is worth while.
     static bool suits(const expression& program, int step, int64_t rows);
     // At these rows, as long as this and the program are there; null without memory.

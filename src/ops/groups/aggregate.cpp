@@ -541,7 +541,8 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
             }
             left.push_back({k, int(columns.size())});
             columns.push_back(source.when_read(a, rows, &computed));
-            if (a.other) left.back().y = int(columns.size()), columns.push_back(source.when_read(a.other, rows, &computed));
+            if (a.other)
+                left.back().y = int(columns.size()), columns.push_back(source.when_read(a.other, rows, &computed));
         }
     }
     if (left.empty()) return {};

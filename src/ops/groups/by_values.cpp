@@ -112,9 +112,9 @@ tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const
         const auto& mine = *static_cast<const narrow_numbers*>(self);
         auto* const out = static_cast<uint32_t*>(to);
         if (!mine.width) {
-            int64_t scratch[block_rows];
+            row_set::room scratch;
             uint32_t code[block_rows];
-            mine.keys.codes(mine.rows.at(block, scratch), code);
+            mine.keys.codes(mine.rows.at(block, &scratch), code);
             return mine.number.look_up(code, block.n, out);
         }
         const auto copy = [&]<class Number>(type_tag<Number>) {

@@ -47,6 +47,7 @@ class narrow_numbers {
 public:
     static inline int64_t many_rows = 1 << 21; // fewer in tests
     tal_err_t open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
+    std::span<const ref> keys_read() const { return key_columns; }
 
 private:
     bool read_keys(const key_codes& keys, const found_groups& groups, const row_set& rows);

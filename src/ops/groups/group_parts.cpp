@@ -253,7 +253,12 @@ private:
 // Few rows are not worth dealing out: all groups are one part, and its answers are those of the whole.
 static std::optional<ref> by_one_part(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                                       const part_answers& f) {
-    const group_part all(columns, numbers);
+    std::vector<ref> whole; // some may be read in blocks only
+    for (const ref& column : columns) {
+        whole.push_back(row_set::all(column->len).column(column));
+        if (whole.back().failed()) return whole.back().share();
+    }
+    const group_part all(whole, numbers);
     if (!all.groups.start) return tal_oom();
     std::vector<std::optional<ref>> made(answers);
     f(all, made.data());

@@ -285,15 +285,23 @@ void row_set::numbers(int64_t place, int64_t n, int64_t* out) const {
     write(end);
 }
 
-row_block row_set::at(const row_block& places, int64_t* scratch) const {
-    if (is_all()) return places;
-    if (!places.rows) {
-        if (how == kind::span) return {first + places.start, places.n};
-        numbers(places.start, places.n, scratch);
-    } else {
-        for (int64_t i = 0; i < places.n; ++i) numbers(places.rows[i], 1, scratch + i);
+row_block row_set::at(const row_block& places, room* scratch) const {
+    if (is_all() || !places.n) return places;
+    const int64_t n = places.n;
+    int64_t* const rows = scratch->rows;
+    if (places.rows) {
+        for (int64_t i = 0; i < n; ++i) numbers(places.rows[i], 1, rows + i);
+        return {rows[0], n, rows};
     }
-    return {places.n ? scratch[0] : 0, places.n, scratch};
+    if (how == kind::span) return {first + places.start, n};
+    numbers(places.start, n, rows);
+    if (how == kind::list) return {rows[0], n, rows};
+    const int64_t from = rows[0] / 64, words = rows[n - 1] / 64 - from + 1;
+    if (!is_wide || words > std::ssize(scratch->marks)) return {rows[0], n, rows};
+    uint64_t* const marks = std::copy_n(bitmap() + from, words, scratch->marks) - words;
+    marks[0] &= ~uint64_t{0} << rows[0] % 64;
+    marks[words - 1] &= ~uint64_t{0} >> (63 - rows[n - 1] % 64);
+    return {64 * from, n, rows, marks};
 }
 
 ref row_set::numbers() const {

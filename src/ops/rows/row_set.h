@@ -80,8 +80,12 @@ public:
 
     // The numbers of n of these rows, of which `place` come before them.
     void numbers(int64_t place, int64_t n, int64_t* out) const;
-    // The rows at some places among these; `scratch` has room for block_rows row numbers.
-    row_block at(const row_block& places, int64_t* scratch) const;
+    // The rows at some places among these.
+    struct room {
+        int64_t rows[block_rows];
+        uint64_t marks[block_rows / 8];
+    };
+    row_block at(const row_block& places, room* scratch) const;
     // The row numbers as a long vector.
     ref numbers() const;
     // These rows of a column. All rows share it, a stretch is a window into it.

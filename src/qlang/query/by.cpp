@@ -75,6 +75,13 @@ tal_err_t q_groups::open(const std::vector<tal_t*>& key_columns, int64_t rows) {
     return number_groups(key_columns.data(), int(key_columns.size()), rows, nullptr, &numbers, &narrow);
 }
 
+std::vector<tal_t*> q_groups::by() const {
+    std::vector<tal_t*> columns;
+    for (const ref& key : narrow.keys_read()) columns.push_back(key);
+    if (keys.empty() || columns.empty()) columns = {numbers.group};
+    return columns;
+}
+
 // What a column has in the rows of one group.
 ref q_groups::column(int64_t name, int64_t group) {
     const ref arranged = columns.get(name, [&] {
@@ -354,7 +361,7 @@ failure q_by_columns(const q_phrases& written, const q_phrases& by, q_scope& sco
         engine_phrases known;
         known.groups = &groups;
         if (failure problem = known.open(phrases, scope, reading::packed)) return problem;
-        if (failure problem = known.run(groups.numbers, values)) return problem;
+        if (failure problem = known.run(groups, values)) return problem;
     }
     for (size_t k = 0; k < phrases.size(); ++k) {
         ref& column = (*values)[k];

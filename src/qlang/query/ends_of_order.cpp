@@ -220,8 +220,8 @@ std::optional<ref> numbers_of(tal_t* phrase, q_scope& scope, q_groups& groups) {
         return q_table_bcast_col(found[0], groups.count());
     }
     engine_phrases known;
-    if (known.open(q_phrase_alone(phrase), scope, reading::packed) || !known.has_all() ||
-        known.run(groups.numbers, &found) || !found[0] || found[0].failed())
+    if (known.open(q_phrase_alone(phrase), scope, reading::packed) || !known.has_all() || known.run(groups, &found) ||
+        !found[0] || found[0].failed())
         return std::nullopt;
     const int8_t type = found[0]->type;
     if (type != TAL_I64 && type != TAL_I32) return std::nullopt;

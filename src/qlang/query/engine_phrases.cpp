@@ -239,10 +239,11 @@ failure engine_phrases::run(tal_t* const* by, int by_count, const row_set& rows,
     return put(results.data(), values, group);
 }
 
-failure engine_phrases::run(row_groups& groups, std::vector<ref>* values) const {
+failure engine_phrases::run(q_groups& known, std::vector<ref>* values) const {
+    row_groups& groups = known.numbers;
     if (!std::ranges::all_of(aggregates, [](const aggregate& a) { return a.op == agg::count; })) {
-        tal_t* number = groups.group;
-        return run(&number, 1, row_set::all(number->len), nullptr, values);
+        const std::vector<tal_t*> by = known.by();
+        return run(by.data(), int(by.size()), row_set::all(groups.group->len), nullptr, values);
     }
     if (const tal_err_t status = find_starts(&groups)) return status;
     ref sizes = tal_vec_of_len(TAL_I64, groups.count);
@@ -482,8 +483,10 @@ std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups&
     if (failure problem = known.open(q_phrase_alone(settled), scope, reading::packed, true)) return problem;
     if (!known.has_all()) return std::nullopt;
     std::vector<ref> value(1);
-    tal_t* number = groups.numbers.group;
-    if (failure problem = known.run(&number, 1, row_set::all(scope.count()), nullptr, &value, number)) return problem;
+    const std::vector<tal_t*> by = groups.by();
+    if (failure problem =
+            known.run(by.data(), int(by.size()), row_set::all(scope.count()), nullptr, &value, groups.numbers.group))
+        return problem;
     if (!value[0]) return std::nullopt;
     return std::move(value[0]);
 }

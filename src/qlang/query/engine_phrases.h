@@ -92,7 +92,7 @@ public:
     failure run(tal_t* const* by, int by_count, const row_set& rows, std::vector<ref>* keys, std::vector<ref>* values,
                 tal_t* group = nullptr, row_scan* scan = nullptr) const;
     // The same for groups that are known.
-    failure run(row_groups& groups, std::vector<ref>* values) const;
+    failure run(q_groups& groups, std::vector<ref>* values) const;
 
 private:
     failure put(ref* next, std::vector<ref>* values, tal_t* group) const;
@@ -112,7 +112,7 @@ private:
     expression own, *program = &own;
     std::deque<q_kinds> kinds; // that its steps read
     std::deque<computed_column> computed;
-    std::vector<ref> taken;    // by phrase, null for those that the engine does not know
+    std::vector<ref> taken; // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
     known_distances distances;

@@ -114,6 +114,8 @@ struct q_groups {
     failure open(const q_phrases& by, q_scope& scope, bool only_count = false); // how many rows each group has
     tal_err_t open(const std::vector<tal_t*>& key_columns, int64_t rows);       // in any order, without their keys
     int64_t count() const { return numbers.count; }
+    // Columns by which the rows have these groups, in the same order: the keys, where those are read anyway, else the numbers.
+    std::vector<tal_t*> by() const;
 
     row_set rows(int64_t group);
     // The phrase with names in the place of its parts that `q_by_order` knows: they stand for what it found in each group.

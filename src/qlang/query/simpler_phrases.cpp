@@ -1,6 +1,7 @@
 #include "qlang/query/simpler_phrases.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/join_values.h"
@@ -312,6 +313,14 @@ ref q_chosen_by_row(tal_t* phrase, q_scope& scope) {
     return any && !made.failed() ? std::move(made) : ref();
 }
 
+static bool are_same_keys(std::span<const ref> keys, int64_t i, std::span<const ref> others, int64_t j) {
+    for (size_t k = 0; k < keys.size(); ++k) {
+        const uint32_t width = tal_width(keys[k]);
+        if (memcmp(tal_data<char>(keys[k]) + i * width, tal_data<char>(others[k]) + j * width, width)) return false;
+    }
+    return true;
+}
+
 std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
     const q_known_total total = q_total_of(phrase, scope.source);
     if (!total || total.args.size() != 1 || scope.count() < q_few_rows || !scope.rows().ascending() ||
@@ -321,25 +330,30 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     bool reads = false;
     const bool by_item = items && q_is_itemwise(condition, scope.source, &reads) && reads;
     std::optional<ref> of_groups = items && !by_item ? q_by_aggregate(condition, scope, groups) : std::nullopt;
-    const ref flags = by_item ? scope.eval(condition) : of_groups ? std::move(*of_groups) : ref();
+    ref flags = by_item ? scope.eval(condition) : of_groups ? std::move(*of_groups) : ref();
     if (!flags || flags.failed() || flags->type != TAL_B8 || flags->len != scope.count()) return std::nullopt;
-    const auto* const flag = tal_data<uint8_t>(flags);
-    const row_set among = row_set::all(scope.count()).keep(flag);
-    q_scope chosen(scope.source, scope.rows().keep(flag));
+    const row_set among = row_set::all(scope.count()).keep(tal_data<uint8_t>(flags));
+    q_scope chosen(scope.source, scope.rows().keep(tal_data<uint8_t>(flags)));
+    flags = ref();                              // which takes as much as what is to come may need
     tal_t* const within = tal_items(phrase)[1]; // `count distinct v where c` has a word more
-    const bool in_place = scope.rows().is_all();
-    const ref group = in_place ? groups.numbers.group.share() : among.column(groups.numbers.group),
-              argument =
+    const ref argument =
                   total.args[0] == within ? items.share() : tal_list_of(share(tal_items(within)[0]), items.share()),
               of_all = tal_list_of(share(tal_items(phrase)[0]), argument.share());
-    if (!chosen.count() || group.failed() || of_all.failed()) return std::nullopt;
+    if (!chosen.count() || of_all.failed()) return std::nullopt;
 
     engine_phrases known;
-    std::vector<ref> met, found(1);
-    tal_t* const number = group;
+    std::vector<tal_t*> by = groups.by();
+    std::vector<ref> packed, met, found(1);
+    const bool in_place = scope.rows().is_all(); // then nothing has to be copied of them
     const row_set everything = row_set::all(chosen.count());
+    for (tal_t*& column : by) {
+        if (in_place) continue;
+        packed.push_back(among.column(column));
+        if (packed.back().failed()) return std::nullopt;
+        column = packed.back();
+    }
     if (known.open(q_phrase_alone(of_all), chosen, in_place ? reading::table : reading::packed) || !known.has_all() ||
-        known.run(&number, 1, in_place ? chosen.rows() : everything, &met, &found) || !found[0])
+        known.run(by.data(), int(by.size()), in_place ? among : everything, &met, &found) || !found[0])
         return std::nullopt;
     if (met[0]->len == groups.count()) return std::move(found[0]);
     // The others have the total of nothing, behind those that were found.
@@ -348,7 +362,13 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     buffer<int64_t> from(groups.count());
     if (of_none.failed() || of_none->type != -found[0]->type || !from) return std::nullopt;
     std::fill_n(from.get(), groups.count(), met[0]->len);
-    for (int64_t i = 0; i < met[0]->len; ++i) from[tal_data<int32_t>(met[0])[i]] = i;
+    const bool by_number = groups.by()[0] == groups.numbers.group;
+    for (int64_t i = 0, g = 0; i < met[0]->len; ++i) { // keys ascend, here and there
+        if (by_number) g = tal_data<int32_t>(met[0])[i];
+        while (!by_number && g < groups.count() && !are_same_keys(groups.keys, g, met, i)) ++g;
+        if (g == groups.count()) return std::nullopt;
+        from[g] = i;
+    }
     const ref all = q_join(found[0], of_none);
     return all.failed() ? std::nullopt : std::optional(gather(all, from.get(), groups.count()));
 }

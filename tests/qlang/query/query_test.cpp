@@ -269,6 +269,14 @@ void compare_queries(int rows) {
           "select sum c by g from t",
           "select prd h,prd k,prd b,prd f by g from t where h<9",
           "select sum d by g from t",
+          "select max abs f-avg f,sum j*f>avg f,dev h-min h,med f-2*avg f,first f-min f,count distinct k=max k by g "
+          "from t",
+          "select max f-avg f,last h*min k,dev f%max f by k,b from t where h>1",
+          "select prd 1+.001*h where k<2,dev f where h>3,var h*f where b,first k where f=max f,count distinct k where "
+          "f>avg f "
+          "by g from t",
+          "select dev f where g=`a,max h where k=1,prd f where h=9,last f where b by g,k from t",
+          "select dev f where k=1,f wavg h where b,last g where h=min h by d from t where f>2",
           "select (max f)-min f,100*avg h,neg count i,(last g)=first g,0^first fn by g from t",
           "select sum[f*h]%sum h,(sum k)%count k,1+2*max[d]-min d by k,g from t where f>3",
           "select h wavg f,fn wavg h,k wavg k,(1+h)wavg 2*e by g from t",
@@ -315,8 +323,10 @@ struct queries : testing::Test {
 
 TEST_F(queries, are_the_same_phrase_by_phrase) {
     const int64_t many = std::exchange(narrow_numbers::many_rows, 10'000);
+    const int64_t many_computed = std::exchange(computed_column::many_rows, 10'000);
     for (int rows : {0, 1, 30'000}) compare_queries(rows);
     narrow_numbers::many_rows = many;
+    computed_column::many_rows = many_computed;
 }
 
 TEST_F(queries, of_any_phrases_are_the_same) {
