@@ -103,5 +103,7 @@ double value_of_stretch(ref (*word)(tal_t* x), const tal_t* column, int64_t star
 // many to be told apart by one number.
 std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& groups, tal_t* column,
                                      const row_set& rows);
-// The same for any column, with the number of each row's group.
+// These values themselves, as they come: a list of vectors. Nothing where pairs of a group and a value may be many.
+std::optional<ref> distinct_lists(tal_t* column, const row_groups& numbers);
+// How many there are for any column, with the number of each row's group.
 ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count);

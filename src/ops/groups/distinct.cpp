@@ -6,6 +6,7 @@
 
 #include "ops/groups/by_values.h"
 #include "ops/groups/dealing.h"
+#include "ops/groups/group.h"
 #include "ops/rows/gather.h"
 
 static constexpr uint64_t most_marks = 1 << 24; // each thread has a bit for every code, which are to stay in its cache
@@ -170,6 +171,66 @@ std::optional<ref> distinct_by_group(const key_codes& keys, const found_groups& 
     });
     if (status == TAL_ERR_TYPE) return std::nullopt;
     return status ? ref(failure(status)) : std::move(out);
+}
+
+std::optional<ref> distinct_lists(tal_t* column, const row_groups& numbers) {
+    const int64_t n = column->len, threads = tal_pool_threads(), chunk = 4 * tal_task_items,
+                  chunks = (n + chunk - 1) / chunk;
+    const row_set rows = row_set::all(n);
+    key_codes keys;
+    first_codes pairs;
+    const bool real = with_type(column->type, []<class T>(type_tag<T>) { return T::is_float; }); // 0 and -0 are equal
+    if (real || n > UINT32_MAX || keys.open(&column, 1, rows)) return std::nullopt;
+    for (bool met = false; !met;) {
+        const uint64_t values = keys.range();
+        if (keys.hashed() || !values || values > most_marks / uint64_t(numbers.count)) return std::nullopt;
+        pairs = first_codes();
+        buffer<uint32_t> room(n);
+        if (!room || !pairs.open(int64_t(values) * numbers.count)) return tal_oom();
+        std::atomic<bool> outside = false;
+        // What is new becomes less and less, and so do the lists of it that the threads need.
+        for (int64_t from = 0, to; from < chunks && !outside; from = to) {
+            to = std::min(chunks, from ? 3 * from : threads);
+            const auto read = [&](int64_t first, int64_t last, code_list* list) {
+                uint32_t code[block_rows], scratch[block_rows];
+                for (int64_t at = (from + first) * chunk, end = std::min(n, (from + last) * chunk); at < end;
+                     at += block_rows) {
+                    const row_block some{at, std::min(block_rows, end - at)};
+                    if (!keys.codes(some, code)) return outside.store(true, std::memory_order_relaxed);
+                    const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+                    for (int64_t i = 0; i < some.n; ++i) code[i] += group[i] * uint32_t(values);
+                    list->add(code, some.n);
+                }
+            };
+            if (const tal_err_t status = pairs.add(to - from, chunk, room.get(), read)) return failure(status);
+        }
+        met = !outside;
+        if (!met && keys.measure()) return std::nullopt;
+    }
+    const auto values = uint32_t(keys.range());
+    const std::span<const uint32_t> found = pairs.found();
+    row_groups groups;
+    groups.count = numbers.count;
+    groups.group = tal_vec_of_len(TAL_I32, std::ssize(found));
+    const ref codes = tal_vec_of_len(TAL_I32, std::ssize(found));
+    if (groups.group.failed() || codes.failed()) return tal_oom();
+    for (int64_t i = 0; i < codes->len; ++i) {
+        groups.numbers()[i] = found[size_t(i)] / values;
+        tal_data<uint32_t>(codes)[i] = found[size_t(i)] % values;
+    }
+    if (const tal_err_t status = find_starts(&groups)) return failure(status);
+    ref lists = lists_by_group(codes, groups);
+    if (lists.failed()) return lists;
+    std::atomic<bool> oom = false;
+    const bool ran = each_group(groups.count, [&](int64_t g) {
+        tal_t*& mine = tal_items(lists)[g];
+        const auto* const code = tal_data<uint32_t>(mine);
+        const std::vector<uint64_t> wide(code, code + mine->len);
+        ref own = keys.decode(0, wide.data(), mine->len);
+        if (own.failed()) return oom.store(true, std::memory_order_relaxed);
+        ref(std::exchange(mine, own.detach()));
+    });
+    return !ran ? tal_error("cancel", nullptr) : oom ? tal_oom() : std::move(lists);
 }
 
 ref distinct_in_groups(tal_t* column, tal_t* groups, int64_t count) {

@@ -24,6 +24,7 @@ public:
     tal_err_t add(int64_t chunks, int64_t rows_of_chunk, uint32_t* room,
                   const std::function<void(int64_t first, int64_t last, code_list* list)>& read);
     tal_err_t finish(found_groups* out); // codes are places of states, too
+    std::span<const uint32_t> found() const { return {codes.get(), size_t(count)}; }
 
 private:
     bool keep_first(std::span<code_list> lists);

@@ -8,6 +8,7 @@
 #include "ops/groups/group_parts.h"
 #include "ops/groups/ordered_items.h"
 #include "ops/rows/texts.h"
+#include "qlang/ops/sets.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/values/items.h"
@@ -47,6 +48,16 @@ std::vector<group_word> words_around(const tal_t** phrase, const q_source& sourc
     }
     std::ranges::reverse(words);
     return words;
+}
+
+// What they say of some items, one after the other.
+ref answer(ref items, std::span<const group_word> words) {
+    for (const group_word& word : words) {
+        items = word.f ? word.f(items) : q_drop(word.dropped, items);
+        if (!items) return q_err(Q_ERR_TYPE);
+        if (items.failed()) break;
+    }
+    return items;
 }
 
 // Whether the order of the items is only there to drop some at its ends, before what is left adds up.
@@ -148,6 +159,16 @@ std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_group
     const std::vector<group_word> words = words_around(&phrase, scope.source);
     const ref column = words.empty() ? ref() : *scope.column(phrase->i64);
     if (!column || column.failed() || !tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+    if (words.front().f == q_distinct) {
+        std::optional<ref> lists = distinct_lists(column, groups.numbers);
+        if (lists && (lists->failed() || words.size() == 1)) return lists;
+        if (lists) {
+            ref values = q_map_numbers(groups.count(), [&](int64_t g) {
+                return answer(share(tal_items(*lists)[g]), std::span(words).subspan(1));
+            });
+            return values.failed() ? std::nullopt : std::optional(std::move(values));
+        }
+    }
     const bool trims = only_trims(words);
     if (trims) {
         if (std::optional<ref> totals = trimmed_totals(column, groups.numbers, dropped(column->len, words)))
@@ -164,19 +185,14 @@ std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_group
             if (tal_may_have_nulls(arranged)) items->attrs |= TAL_ATTR_HAS_NULLS;
             std::span<const group_word> left(words);
             if (trims && trim(items, left)) left = left.last(1);
-            for (const group_word& word : left) {
-                items = word.f ? word.f(items) : q_drop(word.dropped, items);
-                if (!items) return q_err(Q_ERR_TYPE);
-                if (items.failed()) break;
-            }
-            return items;
+            return answer(std::move(items), left);
         });
     };
     const std::optional<ref> all =
-        by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* answer) {
+        by_parts({&column, 1}, groups.numbers, 1, [&](const group_part& part, std::optional<ref>* made) {
             group_part::items items = part.read(0);
             ref values = items.failed() ? ref() : answers_of(items.get(), part.groups);
-            if (values && !values.failed()) *answer = std::move(values);
+            if (values && !values.failed()) *made = std::move(values);
         });
     if (!all) return std::nullopt; // a group tells best why
     return all->failed() ? all->share() : share(tal_items(*all)[0]);
