@@ -86,6 +86,8 @@ std::optional<ref> values_by_group(ref (*word)(tal_t* x, tal_t* y), const tal_t*
 // value(m) of the moments of each group, for floats, or for pairs of them where there is a `y`.
 ref measured_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
                       const std::function<double(const moments& m)>& value);
+// The texts of each group as one, with a separator between them. Nothing where groups are many beside the rows.
+std::optional<ref> texts_joined_by_group(const tal_t* strings, const row_groups& numbers, std::string_view separator);
 // The greatest text of each group, or the least.
 ref text_extremes_by_group(tal_t* arranged, const row_groups& numbers, bool greatest);
 

@@ -13,6 +13,17 @@ struct row_number { // in the place of items
     int64_t operator[](int64_t row) const { return row; }
 };
 
+// f(row, group) for some rows, whose numbers may be worked out as they are read.
+template <class F>
+void each_group_of_rows(const row_groups& numbers, int64_t start, int64_t end, F f) {
+    uint32_t scratch[block_rows];
+    for (int64_t at = start; at < end; at += block_rows) {
+        const row_block some{at, std::min(block_rows, end - at)};
+        const auto* const number = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+        for (int64_t i = 0; i < some.n; ++i) f(at + i, number[i]);
+    }
+}
+
 // Writes from[row] of each row to its group's part of `to`, in the order of the rows. Deals the rows into parts of
 // neighbouring groups first, so that what a part writes stays in the cache, and then each part's rows to their groups.
 template <class Item, class From>
@@ -27,14 +38,8 @@ tal_err_t deal_rows(From from, const row_groups& numbers, Item* to) {
     buffer<Item> dealt(shift ? n : 0);
     buffer<uint32_t> group(shift ? n : 0);
     if (!place || !dealt || !group) return TAL_ERR_OOM;
-    // f(row, number) for the rows of a chunk, whose numbers may be worked out as they are read.
     const auto each_row = [&](int64_t c, auto f) {
-        uint32_t scratch[block_rows];
-        for (int64_t at = c * chunk, end = std::min(n, at + chunk); at < end; at += block_rows) {
-            const row_block some{at, std::min(block_rows, end - at)};
-            const auto* const number = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
-            for (int64_t i = 0; i < some.n; ++i) f(at + i, number[i]);
-        }
+        each_group_of_rows(numbers, c * chunk, std::min(n, (c + 1) * chunk), f);
     };
     bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
         each_row(c, [count = &place[c * parts], shift](int64_t, uint32_t g) { ++count[g >> shift]; });

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string>
 
+#include "ops/groups/by_values.h"
 #include "ops/groups/group.h"
 #include "ops/groups/group_parts.h"
 #include "ops/groups/ordered_items.h"
@@ -123,10 +124,8 @@ bool trim(tal_t* items, std::span<const group_word> words) {
     });
 }
 
-// `","sv text`. The word itself is as quick for large groups.
+// `","sv text`
 std::optional<ref> joined_by_group(const tal_t* phrase, q_scope& scope, const q_groups& groups) {
-    constexpr int64_t large = 64;
-    if (scope.count() > groups.count() * large) return std::nullopt;
     const q_op_row* const word = q_word_of(phrase, scope.source);
     std::string_view separator;
     if (!word || phrase->len != 3 || !word->is("sv") || !q_text_of(tal_items(phrase)[1], &separator) ||
@@ -134,6 +133,7 @@ std::optional<ref> joined_by_group(const tal_t* phrase, q_scope& scope, const q_
         return std::nullopt;
     const ref column = *scope.column(tal_items(phrase)[2]->i64);
     if (column.failed() || column->type != TAL_STR) return std::nullopt;
+    if (std::optional<ref> joined = texts_joined_by_group(column, groups.numbers, separator)) return joined;
     const ref arranged = arrange(column, groups.numbers);
     if (arranged.failed()) return arranged.share();
     const texts all(arranged);
