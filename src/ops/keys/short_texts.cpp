@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 
 namespace {
@@ -13,20 +14,25 @@ constexpr uint32_t longest = 7;
 } // namespace
 
 ref numbers_of_texts(const tal_t* strings) {
-    const tal_str_t* from = tal_data<tal_str_t>(strings);
-    if (strings->len == 0 || from[0].len > longest || from[strings->len - 1].len > longest) return ref();
+    const auto is_long = [&](int64_t i) {
+        const reads_few_items now(true);
+        return tal_data<tal_str_t>(strings)[i].len > longest;
+    };
+    if (strings->len == 0 || is_long(0) || is_long(strings->len - 1)) return ref();
     ref out = tal_vec_of_len(TAL_I64, strings->len);
     if (out.failed()) return ref();
     std::atomic<bool> too_long = false;
+    const stretches<tal_str_t> all(strings);
     const bool done =
         parallel_range(strings->len, [&, to = tal_data<uint64_t>(out)](uint32_t, int64_t start, int64_t end) {
             if (too_long.load(std::memory_order_relaxed)) return;
+            const tal_str_t* from = all.at(start, end);
             uint32_t most = 0;
-            for (int64_t i = start; i < end; ++i) {
+            for (int64_t i = start; i < end; ++i, ++from) {
                 uint64_t bytes;
-                std::memcpy(&bytes, from[i].inlined, sizeof bytes);
-                to[i] = (__builtin_bswap64(bytes) | from[i].len) ^ sign;
-                most = std::max(most, from[i].len);
+                std::memcpy(&bytes, from->inlined, sizeof bytes);
+                to[i] = (__builtin_bswap64(bytes) | from->len) ^ sign;
+                most = std::max(most, from->len);
             }
             if (most > longest) too_long.store(true, std::memory_order_relaxed);
         });

@@ -299,7 +299,8 @@ std::optional<ref> q_column_map_zipped(const tal_file& descriptor, int64_t at, i
 
 std::optional<ref> q_column_map_texts(ref ends, ref bytes) {
     const int64_t n = ends->len;
-    late_content elements{.bytes = n * int64_t(sizeof(tal_str_t)), .block = late_block, .reads_others = true};
+    late_content elements{
+        .bytes = n * int64_t(sizeof(tal_str_t)), .block = late_block, .reads_others = true, .is_quick = true};
     const auto sources = std::make_shared<std::pair<ref, ref>>(std::move(ends), bytes.share());
     elements.fill = [sources, all = elements](int64_t block, char* to) {
         return make_elements(all, sources->first, sources->second, block, reinterpret_cast<tal_str_t*>(to));

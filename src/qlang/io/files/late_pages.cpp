@@ -424,6 +424,21 @@ struct whole_reading {
     std::vector<char> seam; // the stretch that begins in the first part, which is in its place
 };
 
+// What is quick to fill goes to a few pages of this thread's, where nothing of it is in its place yet.
+const char* filled_here(late_column& c, const char* from, const char* to) {
+    static thread_local std::vector<char> here;
+    const int64_t size = c.content.block, first = (from - c.data) / size, last = (to - 1 - c.data) / size;
+    if (c.parts[c.part_of(from - c.data)].state == OPEN) return from;
+    here.resize(size_t((last - first + 1) * size));
+    for (int64_t block = first; block <= last; ++block) {
+        char* const at = here.data() + (block - first) * size;
+        if (c.content.fill(block, at)) continue;
+        std::memset(at, 0, size_t(size));
+        late_interrupt(late_lack::damage);
+    }
+    return here.data() + (from - c.data - first * size);
+}
+
 } // namespace
 
 // ---- for whoever has such pages ----
@@ -519,6 +534,7 @@ int64_t late_pages_to_fill(const char* data) {
 
 void* late_reading_begin(const char* data) {
     late_column* c = column_at(data);
+    if (c && c->content.is_quick) return new whole_reading{*c, {}, {}};
     if (!c || c->content.reads_others || c->bytes < huge_page || c->is_too_large()) return nullptr;
     std::unique_lock lock(c->moving, std::try_to_lock);
     if (!lock || c->parts[0].state != OPEN) return nullptr;
@@ -529,6 +545,7 @@ void* late_reading_begin(const char* data) {
 
 const char* late_reading_find(void* reading, const char* from, const char* to) {
     auto& [c, lock, seam] = *static_cast<whole_reading*>(reading);
+    if (!lock) return filled_here(c, from, to);
     const char* const data = c.data;
     const int64_t size = c.content.block, first = (from - data) / size, last = (to - 1 - data) / size;
     for (int64_t block = first; block <= last; ++block) fill_block(c, block);
@@ -545,8 +562,9 @@ const char* late_reading_find(void* reading, const char* from, const char* to) {
 
 void late_reading_end(void* reading) {
     late_column& c = static_cast<whole_reading*>(reading)->column;
+    const bool keeps = bool(static_cast<whole_reading*>(reading)->lock);
     delete static_cast<whole_reading*>(reading);
-    for (int64_t part = 1; part <= c.last_part(); ++part)
+    for (int64_t part = 1; keeps && part <= c.last_part(); ++part)
         if (c.parts[part].state == READY && c.parts[part].sound) move_ready(c, part, true);
 }
 

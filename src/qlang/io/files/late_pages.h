@@ -14,6 +14,7 @@ struct late_content {
     // is damaged.
     std::function<bool(int64_t block, char* to)> fill;
     bool reads_others = false; // such pages
+    bool is_quick = false;     // and is so soon made of them that who reads it once from end to end keeps none of it
 
     int64_t blocks() const { return (bytes + block - 1) / block; }
     int64_t size_of(int64_t i) const { return bytes - i * block < block ? bytes - i * block : block; }
