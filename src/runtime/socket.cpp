@@ -312,6 +312,17 @@ bool tal_sock_is_loopback(int socket) {
     return IN6_IS_ADDR_LOOPBACK(&address) || (IN6_IS_ADDR_V4MAPPED(&address) && address.s6_addr[12] == 127);
 }
 
+std::string tal_sock_peer(int socket) {
+    sockaddr_storage peer{};
+    socklen_t size = sizeof peer;
+    char text[NI_MAXHOST];
+    if (getpeername(socket, reinterpret_cast<sockaddr*>(&peer), &size) != 0 || peer.ss_family == AF_UNIX ||
+        getnameinfo(reinterpret_cast<sockaddr*>(&peer), size, text, sizeof text, nullptr, 0, NI_NUMERICHOST) != 0)
+        return "";
+    const std::string_view mapped = "::ffff:"; // IPv4 within IPv6
+    return std::string_view(text).starts_with(mapped) ? text + mapped.size() : text;
+}
+
 void tal_sock_close(int socket) {
     if (socket < 0) return;
     tal_sock_io_detach(socket);

@@ -37,6 +37,7 @@ bool tal_sock_end(int socket);     // nothing more will be sent; false when the 
 int tal_sock_set_timeout(int socket, int ms); // 0: none
 int tal_sock_set_nonblocking(int socket);
 bool tal_sock_is_loopback(int socket); // the peer is on this machine
+std::string tal_sock_peer(int socket); // its address in digits; empty for a local socket
 void tal_sock_close(int socket);       // its overlay too
 
 // An overlay never waits. It fails with EAGAIN instead; what the socket must be ready for by then is usually clear,

@@ -15,6 +15,7 @@ public:
         if (sets) stop();
     }
     tal_time_limit(const tal_time_limit&) = delete;
+    bool is_over() const { return sets && tal_interrupt_flag == TAL_INTERRUPT_CLOCK; }
 
 private:
     friend class tal_time_out;

@@ -18,6 +18,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
 #include "qlang/show/log.h"
+#include "qlang/show/value_text.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/globals.h"
 #include "qlang/values/provided_names.h"
@@ -34,7 +35,6 @@ constexpr int login_ms = 5'000;
 constexpr int soon_ms = 5'000;         // for others to go on taking what we send, when we were told to end
 constexpr int64_t turn_ns = 2'000'000; // for what one connection has sent; then the next has its turn
 constexpr int worker_ms = 500;         // for a worker to leave by itself
-constexpr int64_t much = 1 << 20;      // bytes, for one connection
 constexpr size_t login_limit = 512;
 
 std::map<int, q_connection_ref> connections;
@@ -80,10 +80,18 @@ ref sweep(tal_t*) {
         any |= c->deadline != INT64_MAX;
         if (is_late(*c, now)) late.push_back(c);
     }
-    for (const q_connection_ref& c : late)
+    for (const q_connection_ref& c : late) {
+        if (c->stalls) q_ipc_complain(*c, "does not take what is sent");
         if (!c->web || !q_web_cut_short(*c)) q_ipc_drop(*c);
+    }
     if (!any) tal_runtime_get_poll()->timers.remove(std::exchange(sweeper, -1));
     return tal_null();
+}
+
+void complain_of_bytes(const q_connection& c) { q_ipc_complain(c, "sent what is no message"); }
+void refuse_bytes(q_connection& c) {
+    complain_of_bytes(c);
+    q_ipc_drop(c);
 }
 
 // ---- login -------------------------------------------------------------------------------------
@@ -92,7 +100,7 @@ bool log_in(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     const auto end = std::find(bytes.begin(), bytes.end(), 0);
     const size_t length = size_t(end - bytes.begin());
-    if (length > login_limit) return q_ipc_drop(c), false;
+    if (length > login_limit) return refuse_bytes(c), false;
     if (end == bytes.end()) return false;
     std::string text(bytes.begin(), end);
     c.inbox.take(length + 1);
@@ -171,6 +179,7 @@ void refuse(q_connection& c, const ref& bytes, q_wire_type type) {
         tell(c, ".z.bm", both);
     }
     if (c.closed) return;
+    complain_of_bytes(c);
     ref reason = q_err_from_text("badmsg");
     if (type == Q_WIRE_SYNC) {
         respond(c, reason);
@@ -246,7 +255,7 @@ bool step(q_connection& c) {
     const byte_span bytes = c.inbox.unread();
     q_wire_header header;
     if (bytes.size() < q_wire_header_bytes) return c.inbox.keep(), false;
-    if (!q_wire_header_parse(bytes.data(), &header)) return q_ipc_drop(c), false;
+    if (!q_wire_header_parse(bytes.data(), &header)) return refuse_bytes(c), false;
     if (bytes.size() < size_t(header.length)) {
         if (!q_wire_intake::fits(header)) return c.inbox.keep(), false;
         c.inbox.take(q_wire_header_bytes);
@@ -273,6 +282,7 @@ bool receive(q_connection& c, bool wait) {
     const std::span<uint8_t> frame = c.web ? q_web_room(c) : std::span<uint8_t>();
     const std::span<uint8_t> room = !frame.empty() ? frame : c.intake ? c.intake->room() : c.inbox.passing_room();
     if (room.empty()) return false;
+    c.filled |= c.web && c.web->frames.joined_bytes() > q_ipc_much;
     const bool shared = c.queued() && tal_sock_io(c.handle); // another thread may send, and encryption is one for both
     if (shared && wait) tal_sock_wait_readable(c.handle, q_ipc_moment_ms);
     const auto alone = shared ? c.out->alone() : std::unique_lock<std::mutex>();
@@ -343,7 +353,18 @@ void on_write(tal_poll_t& loop, tal_selector_t& self) {
     if (!c->closed) q_ipc_can_write(*c);
 }
 
-void on_close(tal_poll_t&, tal_selector_t& self) {
+// Nobody may need that much again. By then what the connection had is free.
+void give_back_soon(tal_poll_t& loop) {
+    static bool waits = false;
+    if (std::exchange(waits, true)) return;
+    loop.timers.add(500, 1, tal_fn_unary("give_back", 0, [](tal_t*) {
+                        waits = false;
+                        tal_heap_gc();
+                        return tal_null();
+                    }));
+}
+
+void on_close(tal_poll_t& loop, tal_selector_t& self) {
     const q_connection_ref c = of(self);
     const tal_time_out nobody_hurries; // whatever was interrupted when it closed, lists of clients are kept right
     c->closed = true;
@@ -351,17 +372,13 @@ void on_close(tal_poll_t&, tal_selector_t& self) {
     connections.erase(c->handle);
     if (c->web && !c->quietly) q_web_gone(*c);
     else if (c->ready && !c->quietly) tell(*c, ".z.pc", tal_i32(c->handle));
-    const int64_t queued = c->queued();
     if (c->out) c->out->give_up();
     const int64_t lost = c->out ? c->out->lost() : 0;
     if (lost && c->outbound && !c->web)
         q_log("ipc: " + c->address + " (handle=" + std::to_string(c->handle) + ") closed and did not take " +
               std::to_string(lost) + (lost == 1 ? " message" : " messages"));
-    tal_sock_close(c->handle);        // last: until now nobody else could be given the number
-    if (c->intake || queued > much) { // nobody may need that much again
-        c->intake.reset();
-        tal_heap_gc();
-    }
+    tal_sock_close(c->handle); // last: until now nobody else could be given the number
+    if (c->filled || c->intake) give_back_soon(loop);
     if (c->worker > 0) q_worker_end({&c->worker, 1}, worker_ms);
     if (c->to_parent) c->loop->exit(0);
 }
@@ -436,6 +453,7 @@ static int64_t time_for(const q_connection* c) {
 q_ipc_serving::q_ipc_serving(q_connection* c, bool restricted)
     : before(std::exchange(current, c)), context(q_env_ctx()), rights(restricted), limit(time_for(c)) {}
 q_ipc_serving::~q_ipc_serving() {
+    if (limit.is_over() && current) q_ipc_complain(*current, "asked for what took too long");
     if (q_env_ctx() != context && current) q_env_ctx_set(context);
     current = before;
 }
@@ -450,6 +468,16 @@ q_connection_ref q_ipc_find(int64_t handle) {
 bool q_ipc_has_left(int64_t handle) {
     const auto found = handle == int(handle) ? connections.find(int(handle)) : connections.end();
     return found != connections.end() && !found->second->outbound && found->second->leaving && !found->second->quietly;
+}
+
+void q_ipc_complain(const q_connection& c, std::string_view what) {
+    if (c.outbound) return;
+    constexpr size_t longest_name = 100;
+    std::string who = q_fmt_printable(c.user.substr(0, longest_name));
+    if (const std::string address = tal_sock_peer(c.handle); !address.empty())
+        who += (who.empty() ? "" : " at ") + address;
+    q_log_asked("ipc: " + (who.empty() ? "a client" : who) + " " + std::string(what) +
+                " (handle=" + std::to_string(c.handle) + ")");
 }
 
 std::vector<q_connection_ref> q_ipc_all() {

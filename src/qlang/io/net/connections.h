@@ -25,6 +25,7 @@ struct q_web_state;
 
 inline constexpr int q_ipc_moment_ms = 100;     // so often who waits for an answer looks for Ctrl-C
 inline constexpr int q_ipc_stalled_ms = 30'000; // for the other side to take some of what we send
+inline constexpr int64_t q_ipc_much = 1 << 20;  // bytes, for one connection
 
 struct q_connection : std::enable_shared_from_this<q_connection> {
     // What every message needs, together: with thousands of connections each new line of memory takes its time.
@@ -49,6 +50,7 @@ struct q_connection : std::enable_shared_from_this<q_connection> {
     bool stalls = false;          // the other side did not take all of it
     int64_t taken = 0;            // what it had taken when we last looked; bytes
     int64_t deadline = INT64_MAX; // of the login, or of the next progress in sending; ms
+    bool filled = false;          // much memory, with what it sent or did not take
     ref response;
 
     int64_t opened = 0;        // nanoseconds since 2000
@@ -66,7 +68,9 @@ q_connection_ref q_ipc_find(int64_t handle); // logged in; null for anything els
 bool q_ipc_has_left(int64_t handle);         // it came to us and is gone, which `.z.pc` has not told yet
 q_connection* q_ipc_current();               // whose request is being served; null for none
 std::vector<q_connection_ref> q_ipc_all();   // by handle
-inline int64_t q_ipc_gone = 0;               // grows with each connection that either side closes
+// To the log: who came to us, and what about them.
+void q_ipc_complain(const q_connection& c, std::string_view what);
+inline int64_t q_ipc_gone = 0; // grows with each connection that either side closes
 
 int tal_ipc_listen_at(tal_poll_t& loop, uint32_t address, uint16_t port,
                       bool shared); // the listener's id; -1 with errno

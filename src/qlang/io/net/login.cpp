@@ -84,7 +84,7 @@ bool q_ipc_passwords_load(const char* path) {
 
 bool q_ipc_passwords_on() { return !file.empty(); }
 
-bool q_ipc_admits(q_connection& c, std::string_view password) {
+static bool admits(q_connection& c, std::string_view password) {
     if (c.needs_password && !is_password(c.user, password)) return false;
     const std::optional<ref> function = q_ipc_callback(".z.pw");
     if (!function) return true;
@@ -94,4 +94,10 @@ bool q_ipc_admits(q_connection& c, std::string_view password) {
     const ref answer = q_ctx_whole(q_apply2(*function, user, secret));
     q_ctx_log_failure("ipc: .z.pw hook raised an error - rejecting", answer);
     return !answer.failed() && says_yes(answer);
+}
+
+bool q_ipc_admits(q_connection& c, std::string_view password) {
+    const bool welcome = admits(c, password);
+    if (!welcome && !c.closed) q_ipc_complain(c, "was not let in");
+    return welcome;
 }

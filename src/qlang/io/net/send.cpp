@@ -60,7 +60,10 @@ bool send_rest(q_connection& c, q_urgency urgency = q_urgency::at_once) {
     q_ipc_look_at_sending(c);
     if (c.out->is_broken()) return false;
     if (c.outbound) return c.queued() <= most_ahead || q_ipc_wait_queued(c, most_ahead / 2);
-    return c.queued() <= most_queued || give_up(c);
+    c.filled |= c.queued() > q_ipc_much;
+    if (c.queued() <= most_queued) return true;
+    q_ipc_complain(c, "does not take what is sent");
+    return give_up(c);
 }
 
 byte_span all_bytes(const ref& vector) {

@@ -39,6 +39,7 @@ public:
     // While a long payload is on its way, the next bytes may be written here instead: where they will stay.
     std::span<uint8_t> room();
     void came(size_t n) { add(joined, n); }
+    int64_t joined_bytes() const { return joined ? joined->len : 0; } // of a message that is not whole
 
     ref payload; // a char or a byte vector
     uint16_t code = 0;

@@ -110,6 +110,9 @@ TEST(ipc, lets_in_who_has_the_password) {
     EXPECT_NE(s.ask("h\"1\"", ":ann:plain"), "1\n");
     std::filesystem::remove(path);
     for (int i = 0; i < 2; ++i) EXPECT_EQ(s.ask("h\"1\"", ":ann:changed"), "1\n");
+    for (const char* who :
+         {"127.0.0.1", "ann at 127.0.0.1", "bob at 127.0.0.1", "dan at 127.0.0.1", "fay at 127.0.0.1"})
+        EXPECT_TRUE(s.line().starts_with(std::string("ipc: ") + who + " was not let in (handle="));
     EXPECT_NE(s.line().find("can't be read"), std::string::npos);
     EXPECT_TRUE(s.text.empty()) << s.text; // told once
 }
@@ -197,6 +200,8 @@ TEST(ipc, survives_strangers) {
     garbled.say(login + frame(1, std::string("\7\0\377\377\377\177", 6)));
     EXPECT_EQ(garbled.hear(1 + 8 + 8), "\3" + std::string("\1\2\0\0\20\0\0\0\200badmsg\0", 16).substr(0, 16));
     EXPECT_TRUE(garbled.sent_away());
+    for (const char* who : {"127.0.0.1", "user at 127.0.0.1"})
+        EXPECT_TRUE(s.line().starts_with(std::string("ipc: ") + who + " sent what is no message"));
     EXPECT_EQ(s.line(), "bm 6");
 
     // A function that we can't make is an error like any other, and the next request is heard.

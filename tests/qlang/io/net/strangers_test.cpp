@@ -80,6 +80,7 @@ TEST(strangers, take_their_time_and_no_more) {
     EXPECT_EQ(s.ask("sum{h\"system\\\"sleep 0.2\\\";1\"}each til 7"), "7\n");
     EXPECT_EQ(slow.hear(14 + 16'000'000).size(), 14u + 16'000'000);
     s.ask("h\"system\\\"t 1\\\"\"");
+    EXPECT_TRUE(s.line().starts_with("ipc: 127.0.0.1 asked for what took too long (handle="));
     for (const char* line :
          {"http: .z.ph returned an error - sending 500: 'stop", "ws: .z.ws handler raised an error: 'stop", "ticked"})
         EXPECT_EQ(s.line(), line);
