@@ -74,7 +74,8 @@ ref expression::vector_of(int k, int64_t n) const {
     const step& s = steps[size_t(k)];
     if (s.type == TAL_STR) {
         ref texts = tal_str_vec_new(n, 0);
-        tal_t* const pool = tal_str_pool(s.column ? s.column : s.value.get()); // the long ones are shared
+        const tal_t* const from = s.column ? s.column : s.value.get();
+        tal_t* const pool = from ? tal_str_pool(from) : nullptr; // the long ones are shared
         if (!texts.failed() && pool) texts->pool = share(pool).detach();
         return texts;
     }
@@ -88,7 +89,7 @@ int expression::add(step&& s) {
     auto same = [&](const step& other) {
         return other.how == s.how && other.type == s.type && other.width == s.width && other.op == s.op &&
                other.from == s.from && other.column == s.column && other.unary == s.unary && other.binary == s.binary &&
-               same_value(other.value, s.value);
+               other.asks == s.asks && same_value(other.value, s.value);
     };
     const auto known = std::ranges::find_if(steps, same);
     if (known != steps.end()) return int(known - steps.begin());
@@ -164,7 +165,8 @@ ref expression::sample(int x) const {
 }
 
 int expression::add_call(step&& s, const ref& answer) {
-    if (!answer || answer.failed() || !has_items(answer->type) || answer->len != 1) return refuse(s.from);
+    if (!answer || answer.failed() || answer->len != 1) return refuse(s.from);
+    if (!has_items(answer->type) && !(s.asks && answer->type == TAL_STR)) return refuse(s.from);
     s.how = kind::call;
     s.type = answer->type;
     s.width = tal_type_sizes[s.type];
@@ -191,6 +193,19 @@ int expression::call(binary_word f, int x, int y) {
     ref answer = a.failed() || b.failed() ? ref() : f(a, b);
     if (is_constant(x) && is_constant(y)) return folded(std::move(answer));
     return add_call({.from = {x, y}, .binary = f}, answer);
+}
+
+int expression::ask(question f, int x) {
+    if (x < 0 || is_constant(x) || type(x) != TAL_STR) return refuse({x});
+    const ref one = sample(x);
+    const ref answer = one.failed() ? ref() : f(one);
+    return add_call({.from = {x}, .asks = std::make_shared<const question>(std::move(f))}, answer);
+}
+
+ref expression::asked_of_column(int k) const {
+    const step& s = steps[size_t(k)];
+    tal_t* const column = s.asks ? column_of(s.from[0]) : nullptr;
+    return column && !is_in_pieces(column) ? (*s.asks)(column) : ref();
 }
 
 int expression::within(int x, tal_t* bounds) {

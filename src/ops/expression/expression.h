@@ -12,6 +12,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -48,6 +49,12 @@ public:
     using binary_word = ref (*)(tal_t*, tal_t*);
     int call(unary_word f, int x);
     int call(binary_word f, int x, int y);
+    // The same for a question about texts that has more to it than a function. What it answers for texts may be texts:
+    // those are there for other steps alone, as no column is made of them.
+    using question = std::function<ref(tal_t* strings)>;
+    int ask(question f, int texts);
+    ref asked_of_column(int step) const; // all answers at once, where a column is asked; null for other steps
+    bool can_be_column(int step) const { return type(step) != TAL_STR || !calls_words(step); }
 
     int within(int x, tal_t* bounds);       // a vector of two
     int in(int x, tal_t* values);           // a vector of x's type
@@ -117,6 +124,7 @@ private:
         uint64_t item = 0; // a constant as it lies in a vector
         unary_word unary = nullptr;
         binary_word binary = nullptr;
+        std::shared_ptr<const question> asks;
         std::optional<binary_kernel> kernel;
         span_fn same = nullptr; // none: no item can be that symbol
         std::shared_ptr<const member_set> set;
@@ -157,6 +165,7 @@ private:
     struct state {
         const void* items = nullptr;
         tal_t* room = nullptr;              // a header with a block of items behind it
+        ref texts;                          // that a word made of the block
         void* out = nullptr;                // where they are written: there, as a rule
         uint64_t block = 0;                 // the last one that was computed
         bool nulls = false, unsure = false; // there may be some, but nobody has looked

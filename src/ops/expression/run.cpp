@@ -28,7 +28,7 @@ tal_t* room_at(char* rooms, int count, int room, int64_t bytes) {
 bool expression_run::open(const expression& e, const int* wanted, int count, int64_t rows) {
     using kind = expression::kind;
     const size_t n = e.steps.size();
-    states.assign(n, {});
+    states = std::vector<state>(n);
     for (int i = 0; i < count; ++i) states[size_t(wanted[i])].readers += 2; // nothing is written over those
     for (size_t k = n; k-- > 0;) {
         if (!states[k].readers) continue;
@@ -121,6 +121,7 @@ tal_t* expression_run::view(int k) {
     const expression::step& step = program->steps[size_t(k)];
     state& s = states[size_t(k)];
     if (step.how == expression::kind::constant) return step.value;
+    if (s.texts) return s.texts;
     tal_t* v = s.room;
     *v = {};
     v->attrs = TAL_ATTR_NOREF;
@@ -163,9 +164,14 @@ bool expression_run::call(int k) {
         if (!items(step.from[i])) return false;
         args[i] = view(step.from[i]);
     }
-    ref answer = args[1] ? step.binary(args[0], args[1]) : step.unary(args[0]);
+    ref answer = step.asks ? (*step.asks)(args[0]) : args[1] ? step.binary(args[0], args[1]) : step.unary(args[0]);
     if (answer && answer.failed()) return why = std::move(answer), false;
     if (!answer || answer->type != step.type || answer->len != now.n) return why = TAL_ERR_TYPE, false;
+    if (answer->type == TAL_STR) {
+        s.items = tal_data<tal_str_t>(answer);
+        s.texts = std::move(answer);
+        return true;
+    }
     if (tal_width(answer) == step.width) {
         memcpy(s.out, tal_raw_data(answer), size_t(now.n) * step.width);
     } else { // symbols have ids of many widths
@@ -246,6 +252,7 @@ bool expression_run::compute(int k) {
 ref evaluate(const expression& e, int step, const row_set& rows) {
     if (rows.failed()) return tal_error("cancel", nullptr);
     if (tal_t* column = e.column_of(step); column && column->type == e.type(step)) return rows.column(column);
+    if (ref all = rows.is_all() ? e.asked_of_column(step) : ref()) return all;
     ref out = e.vector_of(step, rows.count());
     if (out.failed()) return out;
     std::vector<expression_run> runs(tal_pool_threads());

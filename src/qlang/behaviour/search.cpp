@@ -450,8 +450,7 @@ ref q_search_find(tal_t* x, tal_t* y) {
 
 // Which of many texts are among a few: none is hashed. Null where other values are among these.
 static ref among_few_texts(const tal_t* x, const tal_t* y) {
-    constexpr int64_t few = 8;
-    if (x->type != TAL_STR || y->type != TAL_LIST || y->len > few) return ref();
+    if (x->type != TAL_STR || y->type != TAL_LIST || y->len > q_few_texts) return ref();
     std::vector<tal_str_t> wanted;
     std::string pool; // of long ones
     for (const tal_t* text : std::span(tal_items(y), size_t(y->len))) {

@@ -28,5 +28,6 @@ ref q_roll(tal_t* x, tal_t* y); // `x?y`, whatever x is
 // Whether a typed vector may be searched for values of the probe's type.
 bool q_search_admits(const tal_t* x, const tal_t* probe);
 
-ref q_in(tal_t* x, tal_t* y);     // `in`
-ref q_within(tal_t* x, tal_t* y); // `within`
+ref q_in(tal_t* x, tal_t* y);             // `in`
+inline constexpr int64_t q_few_texts = 8; // among which texts are looked for without a table of them
+ref q_within(tal_t* x, tal_t* y);         // `within`

@@ -9,8 +9,12 @@
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/ops/arithmetic.h"
+#include "qlang/ops/til_and_fills.h"
+#include "qlang/query/engine_phrases.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/enumeration.h"
+#include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
 
@@ -18,14 +22,28 @@ namespace {
 
 bool is_quoted(const tal_t* x) { return x->type == TAL_SYM && x->len == 1 && !(x->attrs & Q_SYM_LIST); }
 
+ref fixed_value(tal_t* x);
+ref fixed_list(tal_t* x) { // ("12";"345")
+    const q_op_row* const head = q_registry_row_of(tal_items(x)[0], 1);
+    if (!head || head->monadic.fv != q_enlist_all) return ref();
+    ref values = tal_list_new(x->len - 1);
+    for (int64_t i = 1; i < x->len && !values.failed(); ++i) {
+        ref value = tal_items(x)[i] ? fixed_value(tal_items(x)[i]) : ref();
+        if (!value) return value;
+        values = tal_list_push(std::move(values), std::move(value));
+    }
+    return values.failed() ? ref() : q_list_collapse(std::move(values));
+}
+
 // The value of a tree that is one without running anything: a constant, the name of a plain variable.
 ref fixed_value(tal_t* x) {
     if (x->type == -TAL_SYM) {
         std::optional<ref> known = q_env_resolve(x->i64);
-        const bool plain = known && !known->failed() && (tal_is_atom(*known) || tal_is_vector(*known));
+        const bool plain = known && !known->failed() && (tal_is_atom(*known) || is_collection(*known));
         return plain && (*known)->type > -TAL_ENUM && (*known)->type < TAL_ENUM ? std::move(*known) : ref();
     }
     if (is_quoted(x)) return tal_sym(tal_sym_at(x, 0));
+    if (x->type == TAL_LIST && x->len > 1) return fixed_list(x);
     if (x->type == TAL_LIST) return x->len == 1 && tal_items(x)[0] ? share(tal_items(x)[0]) : ref();
     return (tal_is_atom(x) && x->type > -TAL_ENUM) || (tal_is_vector(x) && x->type < TAL_ENUM) ? share(x) : ref();
 }
@@ -102,6 +120,74 @@ int add_on_domain(expression& e, tal_t* word, const int* args, int64_t n, int wh
     return e.at(answers, args[which]);
 }
 
+// ---- words that iterate ------------------------------------------------------------------------
+
+int add_step(expression& e, const tal_t* phrase, q_scope& scope);
+
+// `g/:` and `g\:` as the head of a phrase.
+ref each_side(tal_t* head) {
+    if (!head || head->type != TAL_LIST || head->len != 2 || q_carrier(tal_items(head)[0]) != Q_ITERATOR) return ref();
+    const q_iter_id iterator = q_fn_iter(tal_items(head)[0]);
+    if (iterator != Q_EACH_LEFT && iterator != Q_EACH_RIGHT) return ref();
+    return q_apply1(tal_items(head)[0], tal_items(head)[1]);
+}
+
+// What is asked of each text of a column, as by `last each"-"vs/:text` and `(text ss\:"a")[;0]`.
+int add_question(expression& e, tal_t* x, q_scope& scope) {
+    if (x->len != 3) return expression::refused;
+    tal_t *const head = tal_items(x)[0], *items = tal_items(x)[2];
+    const q_op_row* const word = q_registry_row_of(head, 2);
+    ref f;
+    if (word && word->iterator == Q_EACH) {
+        tal_t* const name = tal_items(x)[1];
+        f = !name || name->type != -TAL_SYM ? share(name)
+            : scope.source.has(name->i64)   ? ref()
+                                            : q_name_value(name->i64);
+    } else if (head->type == TAL_LIST && q_is_hole(tal_items(x)[1])) {
+        f = fixed_value(items);
+        items = head;
+    }
+    if (!f || f.failed() || !items || f->type == TAL_LIST) return expression::refused;
+    const ref inner = items->type == TAL_LIST && items->len == 3 ? each_side(tal_items(items)[0]) : ref();
+    ref beside;
+    if (inner) {
+        const bool left = !inner.failed() && q_fn_iter(inner) == Q_EACH_LEFT;
+        beside = fixed_value(tal_items(items)[left ? 2 : 1]);
+        items = tal_items(items)[left ? 1 : 2];
+        if (!beside) return expression::refused;
+    }
+    const int texts = add_step(e, items, scope);
+    if (texts < 0 || e.type(texts) != TAL_STR) return expression::refused;
+    std::optional<text_question> asked = q_question_of_each(f, inner, beside);
+    return asked ? e.ask(std::move(*asked), texts) : expression::refused;
+}
+
+// `any text like/:("12*";"*7")`: flags beside each of a few values, joined.
+int add_flags_of_each(expression& e, tal_t* x, q_scope& scope) {
+    constexpr int64_t most = 32;
+    const q_op_row* const word = x->len == 2 ? q_word_of(x, scope.source) : nullptr;
+    const bool any = word && word->is("any");
+    tal_t* const flags = tal_items(x)[1];
+    if ((!any && !(word && word->is("all"))) || !flags || flags->type != TAL_LIST || flags->len != 3)
+        return expression::refused;
+    const ref each = each_side(tal_items(flags)[0]);
+    if (!each || each.failed()) return expression::refused;
+    const int side = q_fn_iter(each) == Q_EACH_LEFT ? 0 : 1; // where the values stand
+    const ref values = tal_items(flags)[1 + side] ? fixed_value(tal_items(flags)[1 + side]) : ref();
+    if (!values || !is_collection(values) || !values->len || values->len > most) return expression::refused;
+    int args[2], joined = expression::refused;
+    args[1 - side] = add_step(e, tal_items(flags)[2 - side], scope);
+    if (args[1 - side] < 0 || e.is_constant(args[1 - side])) return expression::refused;
+    for (int64_t i = 0; i < values->len; ++i) {
+        const ref value = q_item(values, i);
+        args[side] = e.constant(value);
+        const int step = q_add_call(e, q_slot(each, Q_DERIV_FN), args, 2, scope);
+        if (step < 0 || e.type(step) != TAL_B8) return expression::refused;
+        joined = i ? e.apply(any ? tal_op::max2 : tal_op::min2, joined, step) : step;
+    }
+    return joined;
+}
+
 } // namespace
 
 int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n, q_scope& scope) {
@@ -128,7 +214,8 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n, q_s
         if (const int places = add_places(e, args[0], args[1]); places >= 0) return places;
     }
     if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration, scope);
-    if (row->calls(q_in)) return e.in(args[0], e.constant_of(args[1]));
+    if (row->calls(q_in) && e.type(args[0]) != TAL_STR) return e.in(args[0], e.constant_of(args[1]));
+    if (row->calls(q_in) && q_count(e.constant_of(args[1])) > q_few_texts) return expression::refused;
     if (row->calls(q_within)) return e.within(args[0], e.constant_of(args[1]));
     if (form.op) return e.apply(*form.op, args[0], args[1]);
     if (form.f1 == q_not) {
@@ -144,6 +231,13 @@ bool q_is_choice(const tal_t* x) {
 }
 
 int q_add_step(expression& e, const tal_t* phrase, q_scope& scope) {
+    const int step = add_step(e, phrase, scope);
+    return step < 0 || e.can_be_column(step) ? step : expression::refused;
+}
+
+namespace {
+
+int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     if (!phrase) return expression::refused;
     auto* x = const_cast<tal_t*>(phrase);
     if (x->type == -TAL_SYM) {
@@ -155,18 +249,22 @@ int q_add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     if (q_is_choice(x)) {
         int parts[3];
         for (int i = 0; i < 3; ++i) {
-            parts[i] = q_add_step(e, tal_items(x)[i + 1], scope);
+            parts[i] = add_step(e, tal_items(x)[i + 1], scope);
             if (parts[i] < 0) return expression::refused;
         }
         return e.type(parts[1]) == e.type(parts[2]) ? e.choose(parts[0], parts[1], parts[2]) : expression::refused;
     }
-    if (x->type != TAL_LIST || x->len < 2 || x->len > 3) return expression::refused;
+    if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return expression::refused;
+    if (const int asked = add_question(e, x, scope); asked >= 0) return asked;
+    if (const int flags = add_flags_of_each(e, x, scope); flags >= 0) return flags;
     tal_t* word = tal_items(x)[0];
     if (!word || (word->type != TAL_UNARY && word->type != TAL_BINARY)) return expression::refused;
     int args[2];
     for (int64_t i = 1; i < x->len; ++i) {
-        args[i - 1] = q_add_step(e, tal_items(x)[i], scope);
+        args[i - 1] = add_step(e, tal_items(x)[i], scope);
         if (args[i - 1] < 0) return expression::refused;
     }
     return q_add_call(e, word, args, x->len - 1, scope);
 }
+
+} // namespace

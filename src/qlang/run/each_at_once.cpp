@@ -420,27 +420,46 @@ std::optional<ref> q_over_texts(tal_t* f, tal_t* const* args, int64_t n, tal_t* 
     return q_letter_by_letter(f, args[0], args[1], spent);
 }
 
-std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
+// Of `f each x g\:y` and `f each x g/:y`.
+static part each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
     const bool left = q_fn_iter(inner) == Q_EACH_LEFT;
-    const tal_t *column = left ? x : y, *beside = left ? y : x;
-    const word g(q_slot(inner, Q_DERIV_FN), 2);
-    if (!g.row || column->type != TAL_STR || column->len < long_texts || beside->type >= TAL_TABLE) return std::nullopt;
+    const word g(q_slot(inner, Q_DERIV_FN), 2), of_made(f, 1);
+    if (!g.row || (left ? y : x)->type >= TAL_TABLE) return {};
     part made =
         of_two(g, part(left ? part::items : part::same, share(x)), part(left ? part::same : part::items, share(y)));
-    if (!made || made.is == part::same) return std::nullopt;
     const bool is_place = f->type == -TAL_I64;
-    const word of_made(f, 1);
     if (made.is == part::matches && !of_made.is_told_by_matches()) made = as_items(std::move(made));
+    if (!made || made.is == part::same) return {};
     if (made.is == part::items) { // there they are
         tal_t *items = made.value, *path[] = {nullptr, f};
-        ref answers = is_place ? q_index_at(items, path, 2) : q_each(f, q_registry_row_of(f, 1), &items, 1);
-        return answers && !answers.failed() ? std::optional(std::move(answers)) : std::nullopt;
+        return {part::items, is_place ? q_index_at(items, path, 2) : q_each(f, q_registry_row_of(f, 1), &items, 1)};
     }
-    if (is_place) return as_column(index(made, part(part::same, share(f))));
+    if (is_place) return index(made, part(part::same, share(f)));
     const q_hidden_locals top_level;
-    if (of_made.row) made = of_one(of_made, std::move(made));
-    else made = q_carrier(f) == Q_LAMBDA ? function_at_once(f, {&made, 1}, 0).answer() : part();
-    return as_column(std::move(made));
+    if (of_made.row) return of_one(of_made, std::move(made));
+    return q_carrier(f) == Q_LAMBDA ? function_at_once(f, {&made, 1}, 0).answer() : part();
+}
+
+std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y) {
+    const tal_t* const column = q_fn_iter(inner) == Q_EACH_LEFT ? x : y;
+    if (column->type != TAL_STR || column->len < long_texts) return std::nullopt;
+    return as_column(each_of_each(f, inner, x, y));
+}
+
+std::optional<text_question> q_question_of_each(tal_t* f, tal_t* inner, tal_t* beside) {
+    const ref texts = tal_str_vec_append(tal_vec_new(TAL_STR, 1), ""); // stand for all others
+    if (texts.failed()) return std::nullopt;
+    part asked(part::items, texts.share());
+    if (inner) {
+        const bool left = q_fn_iter(inner) == Q_EACH_LEFT;
+        asked = each_of_each(f, inner, left ? texts.get() : beside, left ? beside : texts.get());
+    } else if (const word of_text(f, 1); of_text.row) {
+        asked = of_one(of_text, std::move(asked));
+    } else if (q_carrier(f) == Q_LAMBDA) {
+        const q_hidden_locals top_level;
+        asked = function_at_once(f, {&asked, 1}, 0).answer();
+    }
+    return asked.is == part::asked && asked.value == texts ? std::optional(std::move(asked.ask)) : std::nullopt;
 }
 
 std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns, tal_t* spent) {

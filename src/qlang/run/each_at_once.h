@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "mem/ref.h"
+#include "qlang/run/text_parts.h"
 
 // What f answers for n items at once. Bit i of `mask` says that argument i has one for each call; the others stand beside
 // all of them. Nothing where the function has to be called item by item, as for its effects or for an error.
@@ -13,6 +13,10 @@ std::optional<ref> q_each_at_once(tal_t* f, tal_t* const* args, int64_t n, uint6
 // `f each x g\:y` and `f each x g/:y`, where `inner` is g\: or g/:, for many texts on the side that is taken apart; with a
 // long in the place of f, that item of each. Nothing for others.
 std::optional<ref> q_each_of_each(tal_t* f, tal_t* inner, tal_t* x, tal_t* y);
+
+// What these ask of each text, or `f each texts` where there is no `inner`: a function of the texts alone, for any thread.
+// Nothing for others.
+std::optional<text_question> q_question_of_each(tal_t* f, tal_t* inner, tal_t* beside);
 
 // `f each flip columns` for many rows, where f is made of such words, `raze`, or a projection such as `(","sv)`.
 std::optional<ref> q_each_of_flipped(tal_t* f, const tal_t* columns, tal_t* spent = nullptr);
