@@ -66,15 +66,30 @@ bool enter(ref& table, tal_t* const* columns, int n, int64_t start) {
     return !keys.finished();
 }
 
-// The same for a list that has got one item more, a vector, as memories of functions do.
-bool enter_last(const ref& table, tal_t* column) {
-    const int64_t at = column->len - 1;
-    tal_t* const* const items = tal_items(column);
-    const uint64_t hash = atom_hash(items[at]);
-    uint64_t& slot = slot_table(table).find(hash, [&](uint32_t row) { return atom_eq(items[row], items[at]); });
-    if (!slot) slot = slot_table::filled(hash, at);
+// The slot of a text or other vector among its like, or the free one where it would be.
+struct slot_of_one {
+    uint64_t hash;
+    uint64_t& slot;
+
+    void fill(int64_t at) const {
+        if (!slot) slot = slot_table::filled(hash, at);
+    }
+};
+slot_of_one find_one(const tal_t* table, const tal_t* column, const tal_t* wanted) {
+    const bool packed = column->type == TAL_STR;
+    const std::string_view text = wanted->type == TAL_CHARV ? chars_of(wanted) : std::string_view();
+    const uint64_t hash = packed ? tal_hash_bytes(text.data(), text.size()) : atom_hash(wanted);
+    return {hash, slot_table(table).find(hash, [&](uint32_t row) {
+                if (packed) return tal_str_view(column, row) == text;
+                const tal_t* item = tal_items(column)[row];
+                const bool texts = item && item->type == TAL_CHARV && wanted->type == TAL_CHARV;
+                return texts ? chars_of(item) == text : atom_eq(item, wanted);
+            })};
+}
+
+void knows_all(tal_t* table, const tal_t* column) {
     table->word[0] = 1;
-    return table->word[1] = uint64_t(column->len), true;
+    table->word[1] = uint64_t(column->len);
 }
 
 void attach(tal_t* const* keys, int columns, const ref& table) {
@@ -139,17 +154,28 @@ bool keyed_rows_find(tal_t* const* keys, tal_t* const* probes, int columns, int6
 
 int64_t keyed_rows_find_one(tal_t* column, const tal_t* wanted) {
     const tal_t* table = table_on(&column, 1);
-    if (!table) return -2;
-    const bool packed = column->type == TAL_STR;
-    const std::string_view text = wanted->type == TAL_CHARV ? chars_of(wanted) : std::string_view();
-    const uint64_t hash = packed ? tal_hash_bytes(text.data(), text.size()) : atom_hash(wanted);
-    const uint64_t slot = slot_table(table).find(hash, [&](uint32_t row) {
-        if (packed) return tal_str_view(column, row) == text;
-        const tal_t* item = tal_items(column)[row];
-        if (!item || item->type != wanted->type) return false;
-        return item->type == TAL_CHARV ? chars_of(item) == text : atom_eq(item, wanted);
-    });
-    return int64_t(uint32_t(slot)) - 1;
+    return table ? int64_t(uint32_t(find_one(table, column, wanted).slot)) - 1 : -2;
+}
+
+bool keyed_rows_add(ref& column, tal_t* item) {
+    const int64_t n = column->len;
+    tal_t* const self = column;
+    if (column->attrs != TAL_ATTR_INDEX || tal_is_shared(column) || n >= tal_vec_capacity(column) ||
+        !table_on(&self, 1) || tal_is_shared(column->index) || n >= slot_table::most_places ||
+        !slots_have_room(owner(column->index), n))
+        return false;
+    if (column->type == TAL_STR) {
+        const std::string_view text = chars_of(item);
+        const int64_t pool = text.size() > tal_str_inline_max ? int64_t(text.size()) : 0;
+        if (pool && replace(column, tal_str_vec_reserve(std::move(column), 1, pool))) return false;
+        find_one(column->index, column, item).fill(n);
+        tal_data<tal_str_t>(column)[n] = tal_str_keep(column, text);
+    } else {
+        find_one(column->index, column, item).fill(n);
+        tal_items(column)[n] = share(item).detach();
+    }
+    ++column->len;
+    return knows_all(column->index, column), true;
 }
 
 ref keyed_rows_take(tal_t* const* keys, int columns) {
@@ -172,7 +198,8 @@ bool keyed_rows_extend(ref& table, tal_t* column) {
     const int64_t known = rows_of(table);
     const tal_t* const last = column->type == TAL_LIST && column->len == known + 1 ? tal_items(column)[known] : nullptr;
     const bool one = last && tal_is_vector(last) && known < slot_table::most_places && slots_have_room(table, known);
-    if (!(one ? enter_last(table, column) : enter(table, &column, 1, known))) return false;
+    if (one) find_one(table, column, last).fill(known), knows_all(table, column);
+    else if (!enter(table, &column, 1, known)) return false;
     column->spare = first_place;
     return true;
 }

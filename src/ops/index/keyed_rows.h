@@ -23,3 +23,5 @@ std::optional<ref> keyed_rows_find_items(tal_t* column, tal_t* items);
 // One text or other vector among its like, in the table that is there already: -1 when it is none of them, -2 without a
 // table.
 int64_t keyed_rows_find_one(tal_t* column, const tal_t* wanted);
+// Puts such a one behind them, and into the table. False for a column that others hold, or that has no room.
+bool keyed_rows_add(ref& column, tal_t* item);

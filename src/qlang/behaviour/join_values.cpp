@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "ops/index/keyed_rows.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/item_kinds.h"
@@ -324,6 +325,7 @@ ref q_append(ref&& x, tal_t* item) {
     }
     if (x->type == TAL_STR) {
         if (tal_has_index(x) && may_be_packed(item)) { // that takes the item too
+            if (keyed_rows_add(x, item)) return std::move(x);
             const ref one = tal_list_of(share(item));
             if (std::optional<ref> out = grown(x, one)) return std::move(*out);
         }
@@ -334,7 +336,8 @@ ref q_append(ref&& x, tal_t* item) {
         return list;
     }
     if (x->type == TAL_LIST) {
-        if (tal_has_index(x)) { // that takes the item too
+        if (tal_has_index(x)) {
+            if (tal_is_vector(item) && keyed_rows_add(x, item)) return texts_packed_in_growth(std::move(x), 1);
             const ref one = tal_list_of(share(item));
             if (std::optional<ref> out = grown(x, one)) return std::move(*out);
         }
