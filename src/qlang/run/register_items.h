@@ -100,7 +100,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
     }
     return at == -1 ? q_missing_of(dict) : other_item({tal_items(dict)[1], at});
 }
-// Longs, floats and symbols, and parts of a record, are found without another call.
+// Longs, floats, symbols, dates and parts of a record are found without another call.
 [[gnu::noinline]] inline q_out entry_of(const tal_t* dict, const q_out& key) {
     tal_t* const* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
     tal_t* const values = parts[1];
@@ -111,6 +111,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
         const tal_t* item = lies_whole(values, TAL_LIST) ? whole<tal_t*>(values)[at] : nullptr;
         if (item && item->type == -TAL_I64 && !item->attrs) return {val::i64, item->i64};
         if (item && item->type >= 0) return {uintptr_t(item), 0};
+        if (const q_out x = item ? q_out{} : item_of_four(values, at); x.word) return x;
     }
     return other_entry(dict, at, key);
 }
