@@ -101,8 +101,14 @@ template <tal_op Op>
     }
     const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
     if (x.word == val::f64 && y.word == val::f64) return on_reals<Op>(real(x), real(y), to);
+    if constexpr (!is_compare(Op)) {
+        if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN)
+            return on_reals<Op>(real(x), double(y.payload), to);
+        if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN)
+            return on_reals<Op>(double(x.payload), real(y), to);
+    }
     if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
-        if (on_usual<Op>(x, y, to)) return true;
+        if (on_small<Op>(x, y, to)) return true;
     }
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
     if constexpr (Op == tal_op::min2 || Op == tal_op::max2) {
@@ -118,14 +124,6 @@ template <tal_op Op>
             val out;
             return on_longs<Op>(x.payload, y.payload, out) && (done(std::move(out)), true);
         }
-    } else if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN) {
-        return on_reals<Op>(real(x), double(y.payload), to);
-    } else if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN) {
-        return on_reals<Op>(double(x.payload), real(y), to);
-    }
-    if constexpr (has_small(Op)) {
-        const uint64_t both = whole_numbers::small<Op>[x.word * val::boxed + y.word];
-        if (on_limited<Op>(both, x.payload, y.payload, to)) return true;
     }
     return x.word == val::f64 || y.word == val::f64 ? on_both<Op>(x, y, to) : on_counted<Op>(x, y, to);
 }

@@ -129,43 +129,35 @@ inline int64_t remainder_of(uint32_t x, int64_t by) { return upper_half(reciproc
 constexpr bool has_small(tal_op op) {
     return op == tal_op::add || op == tal_op::sub || op == tal_op::mul || op == tal_op::mod;
 }
+// `both` is what the table says of the two kinds. Its low bits do no harm beside the limit, which is far from any end.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_limited(uint64_t both, int64_t a, int64_t b, val_out& out) {
     using namespace whole_numbers;
-    const uint64_t limit = both & ~kind_bits, kind = both & kind_bits;
     int64_t result = 0;
-    const bool shortly =
-        Op == tal_op::mod && uint64_t(a) < std::min<uint64_t>(limit, UINT32_MAX) && uint64_t(b) - 2 <= most_divisor - 2;
-    if (shortly) result = remainder_of(uint32_t(a), b);
-    else if (((uint64_t(a) + limit) | (uint64_t(b) + limit)) >= 2 * limit) return false;
+    if (Op == tal_op::mod && __builtin_expect(uint64_t(a) < std::min<uint64_t>(both, UINT32_MAX), 1) &&
+        __builtin_expect(uint64_t(b) - 2 <= most_divisor - 2, 1))
+        result = remainder_of(uint32_t(a), b);
+    else if (__builtin_expect(((uint64_t(a) + both) | (uint64_t(b) + both)) >= 2 * both, 0)) return false;
     else if constexpr (Op == tal_op::add) result = a + b;
     else if constexpr (Op == tal_op::sub) result = a - b;
     else if constexpr (Op == tal_op::mul) result = a * b;
     else if (b <= 0) return false;
     else result = a % b + (a % b < 0 ? b : 0);
     // Most often it has that kind already. Then the next one to read it need not wait for the table's answer.
-    if (__builtin_expect(out.word != kind, 0)) out.word = kind;
+    const uint64_t kind = both & kind_bits;
+    if (__builtin_constant_p(kind) || __builtin_expect(out.word != kind, 0)) out.word = kind;
     out.payload = result;
     return true;
 }
-// Two kinds that are known to the compiler need no table.
-template <tal_op Op, uintptr_t X, uintptr_t Y>
-[[gnu::always_inline]] inline bool on_known(const val_out& x, const val_out& y, val_out& out) {
-    constexpr uint64_t both = whole_numbers::small<Op>[X * val::boxed + Y];
-    return both && x.word == X && y.word == Y && on_limited<Op>(both, x.payload, y.payload, out);
-}
-// The most usual cases of what follows; false for the others.
-template <tal_op Op>
-[[gnu::always_inline]] inline bool on_usual(const val_out& x, const val_out& y, val_out& out) {
-    return on_known<Op, val::i32, val::i32>(x, y, out) || on_known<Op, val::i64, val::i32>(x, y, out) ||
-           on_known<Op, val::timespan, val::timespan>(x, y, out) || on_known<Op, val::timespan, val::i64>(x, y, out) ||
-           on_known<Op, val::date, val::i64>(x, y, out);
-}
+// Ints need no table, as the compiler knows what it says of them.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_small(const val_out& x, const val_out& y, val_out& out) {
-    if (on_usual<Op>(x, y, out)) return true;
-    return (x.word | y.word) < val::boxed &&
-           on_limited<Op>(whole_numbers::small<Op>[x.word * val::boxed + y.word], x.payload, y.payload, out);
+    using whole_numbers::small;
+    constexpr uint64_t of_ints = small<Op>[val::i32 * val::boxed + val::i32];
+    if (__builtin_expect(x.word == val::i32, 1) && __builtin_expect(y.word == val::i32, 1))
+        return on_limited<Op>(of_ints, x.payload, y.payload, out);
+    return __builtin_expect((x.word | y.word) < val::boxed, 1) &&
+           on_limited<Op>(small<Op>[x.word * val::boxed + y.word], x.payload, y.payload, out);
 }
 
 // False when the verb has to be called: for nulls, infinities, other units and whatever has a box.
