@@ -73,7 +73,7 @@ namespace {
 constexpr q_group_rule distinct_count{1, {agg::distinct}};
 
 // The rows of flip(a;b) and of ([]a;b), numbered: equal ones have one number. Null for other phrases.
-ref numbers_of_rows(const tal_t* tree, q_scope& scope) {
+ref numbers_of_rows(const tal_t* tree, q_scope& scope, narrow_numbers* narrow) {
     const auto row_of = [](const tal_t* x, int n) {
         return x && x->type == TAL_LIST && x->len > 1 ? q_registry_row_of(tal_items(x)[0], n) : nullptr;
     };
@@ -98,7 +98,7 @@ ref numbers_of_rows(const tal_t* tree, q_scope& scope) {
         keys.push_back(column);
     }
     row_groups rows;
-    if (number_groups(keys.data(), int(keys.size()), scope.count(), nullptr, &rows)) return ref();
+    if (number_groups(keys.data(), int(keys.size()), scope.count(), nullptr, &rows, narrow)) return ref();
     return std::move(rows.group);
 }
 
@@ -314,7 +314,7 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
         const bool counts = rule.ops[0] == agg::count;
         bool reads = false;
         if (!q_is_itemwise(tree, scope->source, &reads)) {
-            column[i] = rule.ops[0] == agg::distinct ? numbers_of_rows(tree, *scope) : ref();
+            column[i] = rule.ops[0] == agg::distinct ? numbers_of_rows(tree, *scope, &numbered.emplace_back()) : ref();
             if (!column[i] && !counts) column[i] = other_items(tree);
             if (!column[i]) return false;
         } else if (!reads) {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <deque>
 
 #include "ops/groups/aggregate.h"
 #include "ops/groups/by_values.h"
@@ -116,4 +117,5 @@ private:
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
     known_distances distances;
+    std::deque<narrow_numbers> numbered; // rows of several columns
 };
