@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <deque>
 
 #include "ops/groups/aggregate.h"
 #include "ops/groups/by_values.h"

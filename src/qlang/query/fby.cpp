@@ -24,23 +24,30 @@ ref put_back(tal_t* results, tal_t* group_rows, int64_t n) {
     return gather(values, from.get(), n);
 }
 
-// What the engine finds for all groups at once, as an item for each row: `sums`, {max[x]-min x}, {x>2*avg x}. Nothing for others,
-// and where that fails: a group tells best why.
-std::optional<ref> for_all_groups(tal_t* f, tal_t* values, tal_t* keys) {
-    if (!is_collection(values)) return std::nullopt;
-    const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-    const int64_t n = values->len, name = tal_sym_intern(" values");
-    const ref phrase = tal_list_of(share(f), tal_sym(name));
-    const ref table = tal_table_add_col(tal_table_new(1), name, values);
+// What the engine finds for all groups at once, as an item for each row: `sums`, {max[x]-min x}, {x>2*avg x}.
+class items_of_groups {
+public:
+    // Nothing for others, and where that fails: a group tells best why. With `later` they may be worked out as they are read,
+    // as long as this is there.
+    std::optional<ref> find(tal_t* f, tal_t* values, tal_t* keys, bool later) {
+        if (!is_collection(values)) return std::nullopt;
+        const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
+        const int64_t n = values->len, name = tal_sym_intern(" values");
+        const ref phrase = tal_list_of(share(f), tal_sym(name)),
+                  table = tal_table_add_col(tal_table_new(1), name, values);
+        if (table.failed() || source.open(table) || groups.open(columns, n)) return std::nullopt;
+        scope.emplace(source, row_set::all(n));
+        std::optional<ref> known = q_by_aggregate(phrase, *scope, groups, later ? &column : nullptr);
+        if (!known) known = q_by_neighbours(phrase, *scope, groups);
+        return known && known->failed() && !q_err_is(*known, Q_ERR_STOP) ? std::nullopt : std::move(known);
+    }
+
+private:
     q_source source;
-    if (table.failed() || source.open(table)) return std::nullopt;
-    q_scope scope(source, row_set::all(n));
     q_groups groups;
-    if (groups.open(columns, n)) return std::nullopt;
-    std::optional<ref> known = q_by_aggregate(phrase, scope, groups);
-    if (!known) known = q_by_neighbours(phrase, scope, groups);
-    return known && known->failed() && !q_err_is(*known, Q_ERR_STOP) ? std::nullopt : std::move(known);
-}
+    std::optional<q_scope> scope;
+    computed_column column;
+};
 
 // What a word says of the groups of few rows.
 std::optional<ref> in_few_rows(tal_t* word, tal_t* values, tal_t* keys) {
@@ -85,8 +92,13 @@ int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, std::shared_p
     const auto groups = std::make_shared<known>();
     *kept = groups;
     const ref totals = totals_by_group(f, values, keys, &groups->numbers, &groups->narrow);
-    if (!totals || totals.failed()) return expression::refused;
-    return e->at(totals, e->column(groups->numbers.group));
+    if (totals) return totals.failed() ? expression::refused : e->at(totals, e->column(groups->numbers.group));
+    const auto items = std::make_shared<std::pair<items_of_groups, ref>>();
+    *kept = items;
+    std::optional<ref> found = items->first.find(f, values, keys, true);
+    if (!found || found->failed() || (*found)->len != n) return expression::refused;
+    items->second = std::move(*found);
+    return e->column(items->second);
 }
 
 ref q_fby(tal_t* x, tal_t* keys) {
@@ -102,7 +114,7 @@ ref q_fby(tal_t* x, tal_t* keys) {
         return totals.failed() ? totals.share() : gather(totals, numbers.numbers(), n);
     }
     if (!q_query_plain && n >= q_few_rows) {
-        if (std::optional<ref> known = for_all_groups(f, values, keys)) return std::move(*known);
+        if (std::optional<ref> known = items_of_groups().find(f, values, keys, false)) return std::move(*known);
     }
     ref groups = q_group(keys);
     if (groups.failed()) return groups;

@@ -258,19 +258,20 @@ bool q_scope::leaves_few(int64_t symbols) {
     return in_force.count() < symbols / 4; // symbols in the order of their domain are read faster
 }
 
-// `(max;v)fby s` beside each row of the table.
+// `(max;v)fby s` and `({x>avg x};v)fby s` beside each row of the table.
 int q_scope::add_total(tal_t* phrase) {
     const q_op_row* word = q_word_of(phrase, source);
     if (!word || phrase->len != 3 || !word->calls(q_fby)) return expression::refused;
     tal_t *const pair = tal_items(phrase)[1], *const by = tal_items(phrase)[2];
     const q_op_row* const list =
         pair && pair->type == TAL_LIST && pair->len == 3 ? q_registry_row_of(tal_items(pair)[0], 1) : nullptr;
-    if (!list || list->monadic.fv != q_enlist_all || !q_is_builtin(tal_items(pair)[1]) ||
+    tal_t* const f = list ? tal_items(pair)[1] : nullptr;
+    if (!f || list->monadic.fv != q_enlist_all || (!q_is_builtin(f) && q_carrier(f) != Q_LAMBDA) ||
         !q_is_quiet(tal_items(pair)[2], source) || !q_is_quiet(by, source) || !rows().is_all())
         return expression::refused;
     const ref values = eval(tal_items(pair)[2]), keys = eval(by);
     if (!values || !keys || values.failed() || keys.failed()) return expression::refused;
-    return q_add_fby(&steps, tal_items(pair)[1], values, keys, &kept.emplace_back());
+    return q_add_fby(&steps, f, values, keys, &kept.emplace_back());
 }
 
 // What the engine can work out row by row waits, to be tested together with the conditions that follow.
@@ -286,7 +287,8 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
              const tal_t* column = x && x->type == -TAL_SYM ? tal_table_get_col(source.value, x->i64) : nullptr;
              return column && tal_is_vector(column) && (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
          }));
-    if (engine && wait_for(q_add_step(steps, phrase, *this))) return *taken = true, failure();
+    if (engine && (wait_for(q_add_step(steps, phrase, *this)) || wait_for(add_total(phrase))))
+        return *taken = true, failure();
     if (failed) return std::move(failed);
 
     // A column beside a value of any making: what that reads, it reads from the rows that are left, so asking for it
