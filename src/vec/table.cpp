@@ -102,6 +102,7 @@ tal_t* tal_table_get_col_idx(const tal_t* table, int64_t i) {
 void tal_table_set_col_idx(tal_t* table, int64_t i, tal_t* column) {
     if (!is_table(table) || !column) return;
     unmark(table);
+    if (i == 0) table->attrs &= ~TAL_ATTR_SORTED; // by its first column
     ref& columns = columns_of(table);
     (void)replace(columns, tal_list_set(std::move(columns), i, column));
 }
