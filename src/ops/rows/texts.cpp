@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cstdlib>
+#include <utility>
 
 #include "ops/rows/column.h"
 #include "vec/sym_audit.h"
@@ -69,34 +70,52 @@ texts::texts(const tal_t* value) {
 
 bool text_builder::grow() {
     if (problem) return false;
+    if (strings) strings->len = count;
     ref next = strings ? tal_vec_reserve(std::move(strings), 2 * room) : tal_vec_new(TAL_STR, 62);
     if (next.failed()) return problem = std::move(next), false;
     strings = std::move(next);
+    items = tal_data<tal_str_t>(strings);
     room = tal_vec_capacity(strings);
     return true;
 }
 
-bool text_builder::add_long(std::string_view text, tal_str_t* element) {
-    if (text.size() > UINT32_MAX) return problem = too_long(), room = strings->len, false;
-    ref& pool = owner(strings->pool);
+bool text_builder::add_long(std::string_view text) {
+    if (text.size() > UINT32_MAX) return problem = too_long(), room = count, false;
     const int64_t at = pool ? pool->len : 0, n = int64_t(text.size());
     if (!pool || uint64_t(at + n) > tal_block_bytes(pool)) {
+        constexpr int64_t least = 4000, most = 1 << 20;
+        const int64_t alike =
+            strings ? least : std::min((room - count) * n, most); // the others may be as long as this one
         ref next = pool ? tal_vec_reserve(std::move(pool), std::max(2 * at, at + n))
-                        : tal_vec_new(TAL_U8, std::max<int64_t>(4000, n));
-        if (next.failed()) return problem = std::move(next), room = strings->len, false;
+                        : tal_vec_new(TAL_U8, std::max({least, alike, n}));
+        if (next.failed()) return problem = std::move(next), room = count, false;
         pool = std::move(next);
     }
     std::memcpy(tal_data<char>(pool) + at, text.data(), text.size());
-    *element = tal_str_element(text, uint64_t(at));
+    items[count] = tal_str_element(text, uint64_t(at));
     pool->len = at + n;
     return true;
+}
+
+ref text_builder::taken() {
+    text_builder all = std::exchange(*this, {});
+    if (!all.strings) return {};
+    all.strings->len = all.count;
+    all.strings->pool = all.pool.detach();
+    return std::move(all.strings);
+}
+
+ref text_builder::close() {
+    if (problem) return std::move(problem);
+    std::fill(items + count, items + room, tal_str_t{}); // where somebody has given up
+    return std::move(pool);
 }
 
 ref text_builder::column() { return join({this, 1}); }
 
 ref text_builder::join(std::span<text_builder> parts, int64_t vector_from) {
     ref out;
-    if (parts.size() == 1 && !parts[0].problem) out = std::move(std::exchange(parts[0], {}).strings);
+    if (parts.size() == 1 && !parts[0].problem) out = parts[0].taken();
     else out = add_to({}, parts);
     if (out && out.failed()) return out;
     if (!out || out->len == 0) return vector_from > 0 ? tal_list_new(0) : tal_vec_new(TAL_STR, 0);
@@ -111,11 +130,7 @@ ref text_builder::add_to(ref strings, std::span<text_builder> parts, int64_t exp
     if (strings) places[0] = {strings->len, strings->pool ? strings->pool->len : 0};
     for (size_t k = 0; k < parts.size(); ++k) {
         if (parts[k].problem) return std::move(parts[k].problem);
-        const tal_t* part = parts[k].strings;
-        places[k + 1] = places[k];
-        if (!part) continue;
-        places[k + 1].item += part->len;
-        places[k + 1].byte += part->pool ? part->pool->len : 0;
+        places[k + 1] = {places[k].item + parts[k].count, places[k].byte + parts[k].long_bytes()};
     }
     const place total = places.back();
     // Their long texts will have as many bytes as they have now.
@@ -126,21 +141,13 @@ ref text_builder::add_to(ref strings, std::span<text_builder> parts, int64_t exp
     out->len = total.item;
     const bool done = parallel_each(int64_t(parts.size()), [&](uint32_t, int64_t k) {
         // Each part is given back as soon as it has been copied.
-        const ref part = std::move(std::exchange(parts[size_t(k)], {}).strings);
+        const ref part = parts[size_t(k)].taken();
         if (!part) return;
         tal_str_t* to = tal_data<tal_str_t>(out) + places[size_t(k)].item;
         std::copy_n(tal_data<tal_str_t>(part), part->len, to);
         move_long(out, to, part->len, part->pool, uint64_t(places[size_t(k)].byte));
     });
     return done ? std::move(out) : tal_error("cancel", nullptr);
-}
-
-ref text_builder::place(tal_str_t* to, int64_t n) {
-    if (problem) return std::move(problem);
-    const ref part = std::move(std::exchange(*this, {}).strings);
-    tal_str_t* const end = part ? std::copy_n(tal_data<tal_str_t>(part), part->len, to) : to;
-    std::fill(end, to + n, tal_str_t{}); // where somebody has given up
-    return part ? std::move(owner(part->pool)) : ref();
 }
 
 failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref> pools) {

@@ -53,17 +53,21 @@ extern const int64_t long_texts; // items from which on a list of strings is kep
 //   ref column = text_builder::join(parts);
 class text_builder {
 public:
+    text_builder() = default;
+    // Writes n texts right to their place in a column. Long ones stay in the pool that `close` answers, null where there are
+    // none, until `add_pools` brings them there.
+    text_builder(tal_str_t* place, int64_t n) : items(place), room(n) {}
+    ref close();
+
     // Without memory it stops taking texts, and the column is an error.
     void add(std::string_view text) {
-        const int64_t n = strings ? strings->len : 0;
-        if (n == room && !grow()) return;
-        tal_str_t& s = reinterpret_cast<tal_str_t*>(strings.get() + 1)[n];
-        if (text.size() <= tal_str_inline_max) s = tal_str_element(text, 0);
-        else if (!add_long(text, &s)) return;
-        ++strings->len;
+        if (count == room && !grow()) return;
+        if (text.size() <= tal_str_inline_max) items[count] = tal_str_element(text, 0);
+        else if (!add_long(text)) return;
+        ++count;
     }
-    int64_t size() const { return strings ? strings->len : 0; }
-    int64_t long_bytes() const { return strings && strings->pool ? strings->pool->len : 0; }
+    int64_t size() const { return count; }
+    int64_t long_bytes() const { return pool ? pool->len : 0; }
 
     ref column(); // of this one; it is empty then
     // Of all, which are empty then. With fewer texts than `vector_from` it is a list.
@@ -71,15 +75,14 @@ public:
     // The same behind the texts of a string vector, or of none yet, which will have as many as `expected` in the end.
     static ref add_to(ref strings, std::span<text_builder> parts, int64_t expected = 0);
 
-    // Moves them to their place in a column, where n were expected. Long ones stay in the pool that it answers, null where
-    // there are none, until `add_pools` brings them there.
-    ref place(tal_str_t* to, int64_t n);
-
 private:
     bool grow();
-    bool add_long(std::string_view text, tal_str_t* element);
-    ref strings;
-    int64_t room = 0;
+    bool add_long(std::string_view text);
+    ref taken(); // its texts as a vector; it is empty then
+
+    tal_str_t* items = nullptr;
+    int64_t count = 0, room = 0;
+    ref strings, pool; // where `items` are its own, these; and the long texts
     failure problem;
 };
 
@@ -208,7 +211,7 @@ int64_t least_long_bytes(int64_t n, F&& add) {
 // as many items in the end as the column has.
 failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref> pools);
 
-// A task's texts go to their place as soon as they are there. Long ones do in rounds, so that beside the column there is never
+// Texts are written right to their place. Long ones get there in rounds, so that beside the column there is never
 // more than one of those.
 template <class F>
 ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from, tal_t* spent) {
@@ -224,15 +227,15 @@ ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_fr
     if (out.failed()) return out;
     const ref read = std::move(owner(out->pool)); // the long texts of a spent one, which are still looked at
     out->attrs = 0;
-    const int64_t in_round = std::max<int64_t>(1, (1 << 20) / per_task) * per_task;
+    const int64_t in_round = std::max<int64_t>(1, (1 << 18) / per_task) * per_task;
     for (int64_t begin = 0; begin < n; begin += in_round) {
         const int64_t stop = std::min(n, begin + in_round);
         std::vector<ref> pools(size_t((stop - begin + per_task - 1) / per_task));
         const bool done = parallel_each(int64_t(pools.size()), [&](uint32_t, int64_t task) {
             const int64_t start = begin + task * per_task, end = std::min(stop, start + per_task);
-            text_builder part;
+            text_builder part(tal_data<tal_str_t>(out) + start, end - start);
             add(part, start, end);
-            pools[size_t(task)] = part.place(tal_data<tal_str_t>(out) + start, end - start);
+            pools[size_t(task)] = part.close();
         });
         failure problem = done ? add_pools(out, begin, per_task, pools) : failure(tal_error("cancel", nullptr));
         if (problem) return out->len = 0, std::move(problem); // a spent one is half made, and may be shown
@@ -245,7 +248,7 @@ ref build_texts(int64_t n, F&& add, int64_t vector_from, tal_t* spent) {
     const auto add_some = [&](text_builder& to, int64_t i, int64_t end) {
         for (; i < end; ++i) add(to, i);
     };
-    return build_texts_in_parts(n, 1 << 14, add_some, vector_from, spent);
+    return build_texts_in_parts(n, 1 << 12, add_some, vector_from, spent);
 }
 
 template <class F>
