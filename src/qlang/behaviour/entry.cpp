@@ -193,14 +193,21 @@ int64_t place_of_row(const tal_t* table, tal_t* cells) {
 } // namespace
 
 // Letters, as in `("the";"a";"of")`, may be meant by a text of one.
-int64_t q_place_of_text(const tal_t* items, const tal_t* wanted) {
+int64_t q_place_of_text(tal_t* items, const tal_t* wanted) {
     if (!items->len || items->len > few) return unknown;
     const std::string_view text = chars_of(wanted);
+    tal_t* const* const all = tal_items(items);
+    const auto is_wanted = [&](const tal_t* x) { return x->len == wanted->len && same_text(chars_of(x), text); };
+    if (item_kinds(items).only_texts()) {
+        for (int64_t i = 0; i < items->len; ++i)
+            if (is_wanted(all[i])) return i;
+        return -1;
+    }
     int64_t at = -1;
     for (int64_t i = items->len - 1; i >= 0; --i) {
-        const tal_t* const x = tal_items(items)[i];
+        const tal_t* const x = all[i];
         if (!x || (x->type != TAL_CHARV && (x->type != -TAL_CHARV || text.size() < 2))) return unknown;
-        if (x->type == TAL_CHARV && x->len == wanted->len && same_text(chars_of(x), text)) at = i;
+        if (x->type == TAL_CHARV && is_wanted(x)) at = i;
     }
     return at;
 }

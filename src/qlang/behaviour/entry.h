@@ -9,7 +9,7 @@
 // only a whole search can tell. After so many searches the vector gets a table.
 int64_t q_place_of_one(tal_t* items, val_out wanted, int searches = some_searches);
 // The same for a text in a list of a few texts and letters.
-int64_t q_place_of_text(const tal_t* items, const tal_t* wanted);
+int64_t q_place_of_text(tal_t* items, const tal_t* wanted);
 // Whether a list holds vectors of v's type, which is a text or a plain vector, and nothing else.
 bool q_holds_only_like(tal_t* items, const tal_t* v);
 // The symbol that a value is; -1 for any other.

@@ -405,10 +405,10 @@ bool q_call_function_safely(tal_t* f, q_out* given, int n, q_out* answer) {
     return done;
 }
 
-bool q_run_rounds_safely(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer) {
+bool q_run_rounds_safely(q_iter_id iter, tal_t* lambda, std::span<q_out> given, unsigned held, q_out* answer) {
     bool done = true;
     const q_out out = catching([&] {
-        done = q_run_rounds(iter, lambda, given, n, answer);
+        done = q_run_rounds(iter, lambda, given, held, answer);
         return done ? *answer : q_out{};
     });
     if (done) *answer = out;

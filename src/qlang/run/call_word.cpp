@@ -576,7 +576,8 @@ static const q_op_row* word_in_q(const q_node& call) {
     const q_node& head = *call.kids[0];
     const int n = call.count - 1;
     const q_op_row* row = nullptr;
-    if (call.run == apply && q_carrier(call.value) == Q_LAMBDA) row = call.row;
+    const bool whole = call.run == apply || call.run == sort_of_sorted; // steps have few rows, and sort them twice
+    if (whole && q_carrier(call.value) == Q_LAMBDA) row = call.row;
     else if (call.by_head && head.run == global) row = q_registry_row(head.name);
     const bool quick = row && row->deterministic && (n == 1 ? bool(row->monadic.plain1) : n == 2 && row->dyadic.plain2);
     return quick ? row : nullptr;

@@ -36,28 +36,34 @@ ref with_keys(tal_t* dict, ref values) {
     return tal_dict_new(share(tal_dict_keys(dict)), std::move(values));
 }
 
-// A lambda that has steps takes its rounds on registers, unless they are over before those would have begun.
+// A lambda that has steps takes its rounds on registers, unless they are over before those would have begun. So does
+// `f[;y]`: what that holds comes before the other arguments.
 template <class F>
 bool on_steps(q_iter_id iter, tal_t* f, int64_t n, F&& argument, val& answer) {
     constexpr int64_t few = 8;
-    if (q_carrier(f) != Q_LAMBDA || n > q_bare_arguments::most) return false;
+    const bool holds = q_carrier(f) == Q_PROJECTION && !q_fn_is_restricted(f);
+    tal_t* const lambda = holds ? q_slot(f, Q_PROJ_FN) : f;
+    if (q_carrier(lambda) != Q_LAMBDA || n > q_bare_arguments::most) return false;
     failure problem;
-    const q_code* const code = q_lambda_code(f, &problem); // memory may end here: nothing is taken yet
+    const q_code* const code = q_lambda_code(lambda, &problem); // memory may end here: nothing is taken yet
     if (!code || !code->on_registers) return false;
-    q_out given[q_bare_arguments::most], out;
+    q_out given[2 * q_bare_arguments::most], out;
+    int count = 0;
+    unsigned held = 0; // a bit for each by its place
+    if (holds && (code->params != f->len - Q_PROJ_ARGS || code->params > q_bare_arguments::most)) return false;
+    for (int i = 0; holds && i < code->params; ++i) {
+        tal_t* const x = q_slot(f, Q_PROJ_ARGS + i);
+        if (x && !q_is_hole(x)) held |= 1u << i, given[count++] = val::from(x);
+    }
     int64_t rounds = 0; // at most
     for (int i = 0; i < n; ++i) {
-        given[i] = argument(i);
-        if (given[i].word >= val::boxed) rounds = std::max(rounds, q_count(reinterpret_cast<tal_t*>(given[i].word)));
-        if (given[i].word == val::i64) rounds = std::max(rounds, given[i].payload);
+        const q_out x = given[count++] = argument(i);
+        if (x.word >= val::boxed) rounds = std::max(rounds, q_count(reinterpret_cast<tal_t*>(x.word)));
+        if (x.word == val::i64) rounds = std::max(rounds, x.payload);
     }
-    if (rounds < few) {
-        for (int i = 0; i < n; ++i) val unused(given[i]);
-        return false;
-    }
-    const bool done = q_run_rounds_safely(iter, f, given, int(n), &out);
+    const bool done = rounds >= few && q_run_rounds_safely(iter, lambda, {given, size_t(count)}, held, &out);
     if (done) answer = val(out);
-    for (int i = 0; !done && i < n; ++i) val unused(given[i]);
+    for (int i = 0; !done && i < count; ++i) val unused(given[i]);
     return done;
 }
 

@@ -12,10 +12,11 @@
 #include "qlang/values/bare_arguments.h"
 #include "qlang/values/items.h"
 
-// All of it for a lambda that has steps, called from outside of any. False, and the arguments are there still, where those
-// can't run. The second one is for verbs, where memory that ends below is an error.
-bool q_run_rounds(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer);
-bool q_run_rounds_safely(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer);
+// All of it for a lambda that has steps, called from outside of any. Those that `f[;y]` holds come first among the arguments;
+// a bit for each says which they are. False, and the arguments are there still, where those can't run. The second one is for
+// verbs, where memory that ends below is an error.
+bool q_run_rounds(q_iter_id iter, tal_t* lambda, std::span<q_out> given, unsigned held, q_out* answer);
+bool q_run_rounds_safely(q_iter_id iter, tal_t* lambda, std::span<q_out> given, unsigned held, q_out* answer);
 
 class q_rounds {
 public:

@@ -984,7 +984,7 @@ std::optional<q_out> run_on_globals(const step_code& code, loop_globals& globals
 } // namespace run
 
 // The call is a step like any other, of a function that does nothing else.
-bool q_run_rounds(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* answer) {
+bool q_run_rounds(q_iter_id iter, tal_t* lambda, std::span<q_out> given, unsigned held, q_out* answer) {
     static constexpr called unnamed{};
     static step steps[] = {{iterate, 0, 2, 0}, {aside, 0, 0, 0}, {leave, 0, 0, 0}};
     constexpr uint16_t one = sizeof(q_out);
@@ -995,7 +995,7 @@ bool q_run_rounds(q_iter_id iter, tal_t* lambda, q_out* given, int n, q_out* ans
     registers_of* const all = code && code->on_registers ? registers_of::begin(outside) : nullptr;
     if (!all) return false;
     all->lambda = nullptr;
-    if (!all->begins_rounds(iter, lambda, *code, given, n)) return all->end(), false;
+    if (!all->begins_rounds(iter, lambda, *code, given.data(), int(given.size()), held)) return all->end(), false;
     return *answer = run_steps(all), true;
 }
 
