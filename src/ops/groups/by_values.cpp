@@ -44,6 +44,11 @@ static tal_err_t start_groups(const found_groups& groups, row_groups* out) {
     });
     if (!counted) return TAL_ERR_CANCEL;
     for (int64_t g = 0; g < count; ++g) out->start[g + 1] += out->start[g];
+    const stretch_counts &by_code = groups.stretches, &by_group = out->stretches;
+    if (by_code.size && !out->stretches.open(out->start[count], by_code.size, count)) return TAL_ERR_OOM;
+    for (int64_t s = 0; s < by_code.count; ++s) {
+        for (int64_t g = 0; g < count; ++g) by_group.of(s)[g] = by_code.of(s)[groups.code[g]];
+    }
     return TAL_OK;
 }
 
@@ -94,13 +99,15 @@ bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups,
     return true;
 }
 
-tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const row_set& rows, row_groups* out) {
+tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const row_set& rows, row_groups* out,
+                               bool often) {
     if (rows.count() < many_rows || groups.count > few_numbers) return number_rows(all, groups, rows, out);
     const ref like = tal_vec_new(TAL_I32, 0);
     if (like.failed()) return TAL_ERR_OOM;
     tal_err_t status = start_groups(groups, out);
-    if (!status && !read_keys(all, groups, rows)) {
-        width = groups.count <= 1 << 8 ? 1 : 2;
+    width = groups.count <= 1 << 8 ? 1 : 2;
+    if (!status && !(often && width == 1) && read_keys(all, groups, rows)) width = 0;
+    if (!status && width) {
         items = buffer<char>(rows.count() * width);
         if (!items) return TAL_ERR_OOM;
         status = width == 1 ? write_numbers(all, groups, rows, reinterpret_cast<uint8_t*>(items.get()))

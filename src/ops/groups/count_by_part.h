@@ -7,8 +7,14 @@
 
 inline constexpr int64_t most_counted_parts = 1024;
 
-// The numbers of rows are read in blocks: they may be worked out for that. Part p has the groups from p << shift on. Adds to `count`, which has a place for each part. Rows take turns among several
-// counts: those that follow each other would wait for one.
+// So many rows at a time are dealt out by one thread.
+inline int64_t rows_of_stretch(int64_t rows) {
+    return std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items);
+}
+
+// The numbers of rows are read in blocks: they may be worked out for that. Part p has the groups from p << shift on. Adds to
+// `count`, which has a place for each part. Rows take turns among several counts: those that follow each other would wait for
+// one.
 inline void count_by_part(const tal_t* groups, int64_t from, int64_t n, int64_t shift, int64_t parts, int64_t* count) {
     constexpr int64_t turns = 4;
     uint32_t met[turns][most_counted_parts];

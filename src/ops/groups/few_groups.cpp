@@ -2,6 +2,7 @@
 #include <memory>
 #include <numeric>
 
+#include "ops/groups/count_by_part.h"
 #include "ops/groups/group_pass.h"
 #include "ops/items/lanes.h"
 
@@ -79,6 +80,38 @@ outcome grouping::by_number(found_groups* out) {
     return occupied(out, range - turns);
 }
 
+// Who looks at all values of a group deals the rows out next, and wants to know how many each stretch of them has.
+outcome grouping::by_counts(found_groups* out) {
+    const int64_t range = int64_t(keys.range()), n = rows.count(), places = keys.range() <= busy_groups ? turns : 1;
+    stretch_counts& counts = out->stretches;
+    if (!counts.open(n, rows_of_stretch(n), range) || !out->states.open(plan, range)) return outcome::oom;
+    std::atomic<bool> beyond = false;
+    const bool ran = parallel_each(counts.count, [&](uint32_t, int64_t s) {
+        std::vector<uint32_t> met(size_t(places * range), 0);
+        row_set::room scratch;
+        uint32_t code[block_rows];
+        for (int64_t at = s * counts.size, end = std::min(n, at + counts.size); at < end; at += block_rows) {
+            const int64_t some = std::min(block_rows, end - at);
+            if (!keys.codes(rows.at({at, some}, &scratch), code)) return beyond.store(true, std::memory_order_relaxed);
+            int64_t i = 0;
+            for (uint32_t* const all = met.data(); places > 1 && i + turns <= some; i += turns) {
+                for (int64_t k = 0; k < turns; ++k) ++all[k * range + code[i + k]];
+            }
+            for (uint32_t* const all = met.data(); i < some; ++i) ++all[code[i]];
+        }
+        for (int64_t turn = 0; turn < places; ++turn) {
+            for (int64_t g = 0; g < range; ++g) counts.of(s)[g] += met[size_t(turn * range + g)];
+        }
+    });
+    if (!ran) return outcome::cancel;
+    if (beyond) return outcome::outside;
+    out->states.clear(0, range);
+    for (int64_t s = 0; s < counts.count; ++s) {
+        for (int64_t g = 0; g < range; ++g) out->states.of<int64_t>(0)[g] += counts.of(s)[g];
+    }
+    return occupied(out, range);
+}
+
 outcome grouping::by_code(found_groups* out) {
     must_tell_occupied();
     const int64_t range = int64_t(keys.range()) + turns; // with those that are left out
@@ -90,6 +123,7 @@ outcome grouping::by_code(found_groups* out) {
         const bool far_apart = keys.range() > few_groups && found.count() <= int64_t(busy_groups);
         if (found.count() <= int64_t(crowded_groups) || far_apart) return by_number(out);
     }
+    if (plan.numbered && plan.step_count() == 1 && !scan && rows.count() > tal_task_items) return by_counts(out);
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<fold_states[]> own(new (std::nothrow) fold_states[workers]);
     if (!own) return outcome::oom;

@@ -62,6 +62,7 @@ public:
 private:
     outcome as_one(found_groups* out);
     outcome by_code(found_groups* out);   // codes are places
+    outcome by_counts(found_groups* out); // and nothing but the number of rows is asked for
     outcome by_number(found_groups* out); // a few codes far apart are numbered
     outcome by_table(found_groups* out);  // and so are any others
     outcome by_runs(found_groups* out);

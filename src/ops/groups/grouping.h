@@ -7,15 +7,17 @@
 #include "ops/groups/folds.h"
 #include "ops/index/row_scan.h"
 #include "ops/keys/key_codes.h"
+#include "ops/keys/row_groups.h"
 
 struct found_groups {
     int64_t count = 0;
     buffer<uint64_t> code;  // by group: its key
     buffer<uint32_t> state; // and where its state is
     fold_states states;
-    ref state_of_row;      // where the plan asks for it and it was known on the way: an int vector
-    bool in_order = false; // in the one that was asked for
-    bool in_runs = false;  // the rows of each group follow each other, in the order of the groups
+    stretch_counts stretches; // by code
+    ref state_of_row;         // where the plan asks for it and it was known on the way: an int vector
+    bool in_order = false;    // in the one that was asked for
+    bool in_runs = false;     // the rows of each group follow each other, in the order of the groups
 
     std::vector<ref> values; // by key, where codes are hashes: what it is in each group
 

@@ -188,13 +188,18 @@ bool measures_by_group(int64_t rows, int64_t groups, bool pairs, bool shared) {
 bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
     groups = numbers.count;
     const int64_t wanted = chunks_wanted(groups);
-    size = (rows + wanted - 1) / wanted;
+    const stretch_counts& known = numbers.stretches;
+    const int64_t each = known.size ? std::max<int64_t>(1, known.count / wanted) : 0; // of those
+    size = each ? each * known.size : (rows + wanted - 1) / wanted;
     count = (rows + size - 1) / size;
     place = buffer<int64_t>::zeroed((count + 1) * groups);
     bridge_of = buffer<int32_t>((count + 1) * groups);
     if (!place || !bridge_of) return false;
     const bool ran = parallel_each(count - 1, [&](uint32_t, int64_t c) { // the last one has the rest
-        count_by_part(numbers.group, c * size, size, 0, groups, &before(c + 1, 0));
+        if (!each) return count_by_part(numbers.group, c * size, size, 0, groups, &before(c + 1, 0));
+        for (int64_t s = c * each; s < (c + 1) * each; ++s) {
+            for (int64_t g = 0; g < groups; ++g) before(c + 1, g) += known.of(s)[g];
+        }
     });
     if (!ran) return false;
     first_part = {0};

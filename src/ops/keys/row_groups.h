@@ -5,6 +5,19 @@
 
 #include "ops/keys/row_table.h"
 
+// How many rows of each group lie in each stretch of the rows, where that was counted on the way.
+struct stretch_counts {
+    bool open(int64_t rows, int64_t rows_of_each, int64_t of) {
+        size = rows_of_each, count = (rows + size - 1) / size, groups = of;
+        all = buffer<uint32_t>::zeroed(count * groups);
+        return bool(all);
+    }
+    uint32_t* of(int64_t stretch) const { return &all[stretch * groups]; } // by group
+
+    int64_t size = 0, count = 0, groups = 0; // the first: rows of each stretch, or 0 where nobody counted
+    buffer<uint32_t> all;
+};
+
 struct row_groups {
     int64_t count = 0;
     buffer<int64_t> first; // by group: its first row
@@ -16,6 +29,7 @@ struct row_groups {
 
     uint32_t* numbers() const { return tal_data<uint32_t>(group); }
     int64_t size(int64_t g) const { return start[g + 1] - start[g]; }
+    stretch_counts stretches;
 };
 
 // How many rows differ.

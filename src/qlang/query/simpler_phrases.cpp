@@ -344,7 +344,7 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     engine_phrases known;
     std::vector<tal_t*> by = groups.by();
     std::vector<ref> packed, met, found(1);
-    const bool in_place = scope.rows().is_all(); // then nothing has to be copied of them
+    const bool in_place = scope.rows().is_all() && scope.count() >= computed_column::many_rows; // few are sooner copied
     const row_set everything = row_set::all(chosen.count());
     for (tal_t*& column : by) {
         if (in_place) continue;
