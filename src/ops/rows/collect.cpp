@@ -188,6 +188,42 @@ ref true_positions(const tal_t* x) {
     return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
+// f(row, from, to) for each row and the places of those that it becomes.
+template <class F>
+static bool each_spread(const buffer<int64_t>& start, int64_t rows, F&& f) {
+    return parallel_range(
+        rows,
+        [&](uint32_t, int64_t from, int64_t to) {
+            for (int64_t r = from; r < to; ++r) f(r, start[r], start[r + 1]);
+        },
+        64);
+}
+
+// A column with each item as often as its row has new ones; `source` are the rows they come from, once somebody needs that.
+static ref repeat_items(tal_t* column, const buffer<int64_t>& start, int64_t rows, buffer<int64_t>* source) {
+    const int64_t total = start[rows];
+    if (tal_is_vector(column) && column->type != TAL_STR) {
+        ref out = tal_vec_like(column, total);
+        if (out.failed()) return out;
+        if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
+        const bool done = with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
+            return each_spread(start, rows,
+                               [item = tal_data<Item>(column), to = tal_data<Item>(out)](
+                                   int64_t r, int64_t from, int64_t end) { std::fill(to + from, to + end, item[r]); });
+        });
+        return done ? std::move(out) : tal_error("cancel", nullptr);
+    }
+    if (!*source) {
+        *source = buffer<int64_t>(total);
+        if (!*source) return tal_oom();
+        int64_t* const to = source->get();
+        if (!each_spread(start, rows,
+                         [to](int64_t r, int64_t from, int64_t end) { std::fill(to + from, to + end, r); }))
+            return tal_error("cancel", nullptr);
+    }
+    return gather(column, source->get(), total);
+}
+
 ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
     int64_t columns = tal_table_ncols(table), rows = tal_table_nrows(table);
     std::vector<tal_t*> lists;
@@ -211,26 +247,18 @@ ref spread_lists(tal_t* table, ref (*raze)(tal_t*), int64_t whole) {
         total += n;
     }
     start[rows] = total;
-    int64_t width = sizeof(int64_t); // of a new row, and the number of its old one
+    int64_t width = 0; // of a new row
     for (int64_t c = 0; c < columns && rows; ++c) {
         const tal_t *column = tal_table_get_col_idx(table, c),
                     *cell = c >= whole && column->type == TAL_LIST ? tal_items(column)[0] : nullptr;
         width += cell && tal_is_vector(cell) ? tal_width(cell) : tal_cell_width(column);
     }
     if (!tal_vm_has_room_for(total * width)) return tal_oom();
-    buffer<int64_t> source(total); // the row that each new one comes from
-    if (!source) return tal_oom();
-    const bool done = parallel_range(
-        rows,
-        [&](uint32_t, int64_t from, int64_t to) {
-            for (int64_t r = from; r < to; ++r) std::fill(&source[start[r]], &source[start[r + 1]], r);
-        },
-        64);
-    if (!done) return tal_error("cancel", nullptr);
+    buffer<int64_t> source;
     ref out = tal_table_new(columns);
     for (int64_t c = 0; c < columns && !out.failed(); ++c) {
         tal_t* column = tal_table_get_col_idx(table, c);
-        ref spread = c >= whole && column->type == TAL_LIST ? raze(column) : gather(column, source.get(), total);
+        ref spread = c >= whole && column->type == TAL_LIST ? raze(column) : repeat_items(column, start, rows, &source);
         if (spread.failed()) return spread;
         const bool fits = spread->type == TAL_TABLE ? tal_table_nrows(spread) == total
                                                     : is_collection(spread) && spread->len == total;
