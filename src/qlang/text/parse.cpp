@@ -501,8 +501,14 @@ ref stopped_at(std::string_view text, size_t start, size_t len, bool open) {
 }
 
 // Where the parser gave up. At the end of the text the bracket that is still open says more.
-ref stopped_at(std::string_view text, const q_token* first, const q_token* last) {
-    if (last->kind != Q_TOK_END) return stopped_at(text, last->start, last->len, false);
+ref stopped_at(const q_parser& parser, const q_token* first) {
+    const std::string_view text = parser.text;
+    const q_token* const last = parser.at;
+    const auto stopped_here = [&] {
+        ref why = stopped_at(text, last->start, last->len, false);
+        return parser.lacks_from ? q_err_why(Q_ERR_PARSE, "from is missing") : std::move(why);
+    };
+    if (last->kind != Q_TOK_END) return stopped_here();
     int closed = 0;
     for (const q_token* t = last; t != first;) {
         --t;
@@ -510,7 +516,7 @@ ref stopped_at(std::string_view text, const q_token* first, const q_token* last)
         closed += t->kind == Q_TOK_RPAREN || t->kind == Q_TOK_RBRACE || t->kind == Q_TOK_RBRACKET;
         if (opens && closed-- == 0) return stopped_at(text, t->start, t->len, true);
     }
-    return stopped_at(text, last->start, 0, false);
+    return stopped_here();
 }
 
 ref parse_text(std::string_view text) {
@@ -529,7 +535,7 @@ ref parse_text(std::string_view text) {
     q_parser::collector all(parser);
     ref problem = parser.statements(all);
     if (!problem && parser.at->kind == Q_TOK_END) return sequence_of(all);
-    if (!problem || q_err_is(problem, Q_ERR_PARSE)) return stopped_at(text, tokens.all.data(), parser.at);
+    if (!problem || q_err_is(problem, Q_ERR_PARSE)) return stopped_at(parser, tokens.all.data());
     if (q_places_wanted) q_places_wanted->stopped = parser.at->start;
     return problem;
 }
