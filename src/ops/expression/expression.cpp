@@ -10,6 +10,7 @@
 
 #include "ops/items/cast.h"
 #include "ops/items/compare.h"
+#include "ops/rows/gather.h"
 #include "vec/str.h"
 
 namespace {
@@ -257,6 +258,37 @@ int expression::at(tal_t* items, int positions) {
                 .width = uint8_t(tal_width(items)),
                 .from = {positions},
                 .value = share(items)});
+}
+
+int expression::beside(tal_t* keys, tal_t* values, int x) {
+    constexpr uint64_t few = 1 << 20, places_of_a_key = 16;
+    if (x < 0 || is_constant(x) || keys->type != type(x) || !member_set::admits(type(x)) || !keys->len ||
+        !has_items(values->type) || values->len != keys->len)
+        return refuse({x});
+    return with_items(keys, [&]<class T>(type_tag<T>) {
+        using item = typename T::item;
+        if constexpr (!std::is_integral_v<item>) return refuse({x});
+        else {
+            const std::span<const item> all(tal_data<item>(keys), size_t(keys->len));
+            auto [low, high] = std::ranges::minmax(all);
+            if (T::cls == type_class::symbol) low = 0; // columns have ids of different widths
+            const uint64_t range = uint64_t(high) - uint64_t(low);
+            if (range >= few + places_of_a_key * all.size()) return refuse({x});
+            const ref rows = tal_vec_of_len(TAL_I64, int64_t(range) + 2); // the last one stands for all other positions
+            if (rows.failed()) return refuse({x});
+            std::ranges::fill(items<int64_t>(rows), -1);
+            for (size_t i = all.size(); i-- > 0;)
+                tal_data<int64_t>(rows)[uint64_t(all[i]) - uint64_t(low)] = int64_t(i);
+            const ref list = gather(values, tal_data<int64_t>(rows), rows->len);
+            if (list.failed()) return refuse({x});
+            return add({.how = kind::at,
+                        .type = list->type,
+                        .width = uint8_t(tal_width(list)),
+                        .from = {x},
+                        .value = list.share(),
+                        .item = uint64_t(low)});
+        }
+    });
 }
 
 int expression::step_of(const tal_t* column) const {

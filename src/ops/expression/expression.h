@@ -60,6 +60,9 @@ public:
     int in(int x, tal_t* values);           // a vector of x's type
     int choose(int flags, int yes, int no); // of one type, or numbers
     int at(tal_t* items, int positions);    // the last item where there is no such position
+    // The value beside the first of the keys that equals x, or its null. Refused where keys lie too far apart for a list with
+    // a place for each number, or symbol, between the least and the greatest.
+    int beside(tal_t* keys, tal_t* values, int x);
 
     int8_t type(int step) const { return steps[size_t(step)].type; } // of a vector with its items
     bool is_constant(int step) const { return steps[size_t(step)].how == kind::constant; }
@@ -121,7 +124,7 @@ private:
         bool calls = false; // a word, or stands on a step that does
         tal_t* column = nullptr;
         ref value;         // a constant, or the vector that is looked into
-        uint64_t item = 0; // a constant as it lies in a vector
+        uint64_t item = 0; // a constant as it lies in a vector, or the first position of one that is looked into
         unary_word unary = nullptr;
         binary_word binary = nullptr;
         std::shared_ptr<const question> asks;

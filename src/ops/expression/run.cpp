@@ -233,13 +233,15 @@ bool expression_run::compute(int k) {
     case kind::at: {
         const auto last = uint64_t(step.value->len - 1);
         with_width(step.width, [&]<class Item>(type_tag<Item>) {
-            const auto look_up = [&](const auto* place, const Item* from, Item* to) {
-                for (int64_t i = 0; i < n; ++i) to[i] = from[std::min<uint64_t>(place[i], last)];
-            };
-            auto* const to = static_cast<Item*>(out);
-            if (program->steps[size_t(step.from[0])].width == 4)
-                look_up(static_cast<const uint32_t*>(in[0]), tal_data<Item>(step.value), to);
-            else look_up(static_cast<const uint64_t*>(in[0]), tal_data<Item>(step.value), to);
+            with_width(program->steps[size_t(step.from[0])].width, [&]<class Place>(type_tag<Place>) {
+                if constexpr (std::is_integral_v<Place>) {
+                    const auto* const place = static_cast<const Place*>(in[0]);
+                    const auto* const from = tal_data<Item>(step.value);
+                    auto* const to = static_cast<Item*>(out);
+                    const auto first = Place(step.item);
+                    for (int64_t i = 0; i < n; ++i) to[i] = from[std::min<uint64_t>(Place(place[i] - first), last)];
+                }
+            });
         });
         s.nulls = tal_may_have_nulls(step.value);
         break;

@@ -100,12 +100,6 @@ ref every_item(tal_t* x, q_path rest) {
 
 // ---- dictionaries ----
 
-bool is_step(const tal_t* dict) {
-    const tal_t* keys = tal_dict_keys(dict);
-    return (dict->attrs & TAL_ATTR_SORTED) && keys && keys->type > 0 && keys->type <= TAL_STR &&
-           (keys->attrs & TAL_ATTR_SORTED);
-}
-
 // A step dictionary answers for absent keys with the last key not above them.
 ref step_fill(tal_t* dict_keys, ref positions, tal_t* keys) {
     int64_t n = q_count(dict_keys);
@@ -148,12 +142,12 @@ ref values_to_read(tal_t* dict, q_path rest) {
 }
 
 ref dict_read(tal_t* dict, tal_t* keys, q_path rest) {
-    if (rest.empty() && !is_step(dict)) {
+    if (rest.empty() && !q_is_step(dict)) {
         if (ref values = values_beside(tal_dict_keys(dict), tal_dict_vals(dict), keys)) return values;
     }
     ref positions = q_dict_positions(dict, keys);
     if (positions.failed()) return positions;
-    if (is_step(dict)) {
+    if (q_is_step(dict)) {
         positions = step_fill(tal_dict_keys(dict), std::move(positions), keys);
         if (positions.failed()) return positions;
     }
@@ -300,6 +294,12 @@ std::optional<ref> q_item_of_each(const tal_t* lists, int64_t at) {
 
 ref q_index_at(tal_t* x, tal_t* const* path, int64_t n) {
     return n <= 0 ? share(x) : walk(x, path[0], {path + 1, size_t(n - 1)});
+}
+
+bool q_is_step(const tal_t* dict) {
+    const tal_t* keys = tal_dict_keys(dict);
+    return (dict->attrs & TAL_ATTR_SORTED) && keys && keys->type > 0 && keys->type <= TAL_STR &&
+           (keys->attrs & TAL_ATTR_SORTED);
 }
 
 // Keys of one column may be given as that column.

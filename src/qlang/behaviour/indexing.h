@@ -15,6 +15,7 @@ inline ref q_index_at(tal_t* x, tal_t* i) { return q_index_at(x, &i, 1); }
 // `lists[;at]`, from the end where `at` is negative. Nothing where they are no vectors of one type, or no texts.
 std::optional<ref> q_item_of_each(const tal_t* lists, int64_t at);
 
+bool q_is_step(const tal_t* dict); // which answers for an absent key with the last one below it
 // The positions of keys among a dictionary's: a long or longs, the count of the keys where absent.
 ref q_dict_positions(tal_t* dict, tal_t* keys);
 ref q_dict_find_keys(tal_t* dict, tal_t* keys);       // the same for what is a list of keys, whatever they are

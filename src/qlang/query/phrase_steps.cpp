@@ -7,6 +7,7 @@
 #include "ops/index/index.h"
 
 #include "qlang/behaviour/dollar.h"
+#include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/ops/arithmetic.h"
 #include "qlang/ops/til_and_fills.h"
@@ -162,6 +163,17 @@ int add_question(expression& e, tal_t* x, q_scope& scope) {
     return asked ? e.ask(std::move(*asked), texts) : expression::refused;
 }
 
+// `d sym`: what a dictionary has for each item.
+int add_value_of(expression& e, tal_t* x, q_scope& scope) {
+    const tal_t* const name = tal_items(x)[0];
+    std::optional<ref> known = name->type == TAL_DICT        ? std::optional(share(tal_items(x)[0]))
+                               : scope.source.has(name->i64) ? std::nullopt
+                                                             : q_env_resolve(name->i64);
+    if (!known || known->failed() || !q_type_is_plain_dict(*known) || q_is_step(*known)) return expression::refused;
+    const int key = add_step(e, tal_items(x)[1], scope);
+    return key < 0 ? key : e.beside(tal_dict_keys(*known), tal_dict_vals(*known), key);
+}
+
 // `any text like/:("12*";"*7")`: flags beside each of a few values, joined.
 int add_flags_of_each(expression& e, tal_t* x, q_scope& scope) {
     constexpr int64_t most = 32;
@@ -258,7 +270,8 @@ int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     if (const int asked = add_question(e, x, scope); asked >= 0) return asked;
     if (const int flags = add_flags_of_each(e, x, scope); flags >= 0) return flags;
     tal_t* word = tal_items(x)[0];
-    if (!word || (word->type != TAL_UNARY && word->type != TAL_BINARY)) return expression::refused;
+    if (x->len == 2 && (word->type == TAL_DICT || word->type == -TAL_SYM)) return add_value_of(e, x, scope);
+    if (word->type != TAL_UNARY && word->type != TAL_BINARY) return expression::refused;
     int args[2];
     for (int64_t i = 1; i < x->len; ++i) {
         args[i - 1] = add_step(e, tal_items(x)[i], scope);
