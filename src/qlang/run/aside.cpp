@@ -204,8 +204,12 @@ bool registers_of::takes_local(int i) {
 }
 
 void registers_of::takes_arguments(int some) {
+    const step& call = *this[-1].waits;
     const int first = std::countr_zero(unsigned(some)), made = some & ~code->wants;
-    if (some == 1 << first && made & temporary_arguments(*this[-1].waits) && stays_room(*this[-1].waits, first)) return;
+    const bool one = some == 1 << first;
+    if (one && made & temporary_arguments(call) && stays_room(call, first)) return;
+    const int rebuilt = some & code->rebuilds & ~(code->changes | int(code->changes_rows)); // a part of a tree, mostly
+    if (one && rebuilt & may_be_rows(call) && !is_row(r[first])) return looks_at_item(first);
     takes_others(some);
 }
 void registers_of::takes_others(int some) {
