@@ -66,13 +66,19 @@ q_out registers_of::given(const step& call, uint16_t offset) {
     return last_use ? last_value(offset) : q_out(val(take(offset)));
 }
 
-// `x:y` and `x+:y` of a global, where y is a number: what it answers, or nothing where that takes more.
+// `x+:y` of a global that is a counter: its atom, or null where that takes more.
+[[gnu::always_inline]] static inline const tal_t* counter(const q_node& n, const q_out& y) {
+    if (n.count != 1 || !n.value || !n.quick || y.word >= val::boxed) return nullptr;
+    tal_t** const place = q_global_place(n, nullptr);
+    if (!place) return nullptr;
+    const auto own = [x = *place](int type) { return held_alone(x, uint8_t(-type)) ? &x->i64 : nullptr; };
+    return amend_number(*n.row->dyadic.op, y, own) ? *place : nullptr;
+}
+// `x:y` and `x+:y` of one that is no counter, where y is a number: what it answers, or nothing where that takes more.
 static val counted(const q_node& n, const q_out& y) {
     if (n.count != 1 || y.word >= val::boxed || (n.value && !n.quick)) return {};
     tal_t** const place = q_global_place(n, nullptr);
     if (!place) return {};
-    const auto own = [x = *place](int type) { return held_alone(x, uint8_t(-type)) ? &x->i64 : nullptr; };
-    if (n.value && amend_number(*n.row->dyadic.op, y, own)) return val(q_out{y.word, (*place)->i64});
     val next(y);
     const bool plain = n.quick ? n.quick(val::from(*place), val(y), next) : is_plain(*place);
     return plain ? val(q_set_slot(*place, std::move(next))) : val();
@@ -113,6 +119,14 @@ static val counted_part(const q_node& n, const q_out& y, const q_out& i, const q
     return !place ? val() : cell ? changed_cell(n, *place, y, i, j, used) : changed_item(n, *place, y, i, used);
 }
 bool registers_of::counts(const step& s) {
+    const step& behind = (&s)[1];
+    const q_node& n = *code->calls[behind.b].node;
+    const tal_t* const number = counter(n, at(s.to));
+    if (!number) return changes_number(s);
+    if (!(n.flags & Q_NODE_UNUSED)) set(at(behind.to), at(s.to).word, number->i64);
+    return true;
+}
+bool registers_of::changes_number(const step& s) {
     const step& behind = (&s)[1];
     const on_registers::called& what = code->calls[behind.b];
     const q_node& n = *what.node;

@@ -312,6 +312,7 @@ public:
     void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
     bool counts(const step& s);                                  // a global, or a cell of one, which gets a number
+    [[gnu::noinline]] bool changes_number(const step& s);        // the same where that is no counter
     bool changes_global(const step& s);                          // any; false where that fails
     // An assignment to a global, or to an item of one, whose value changes where it lies: what it answers, or nothing.
     static val changed_in_place(const q_node& n, const q_out& y, const q_out& i, const q_out& j, bool used);

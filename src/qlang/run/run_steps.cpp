@@ -245,21 +245,14 @@ struct own_registers {
 q_out go_on_from(int next) {
     // Each step jumps to the next by itself, which the processor foresees better than one jump for all (CMakeLists.txt).
     static const void* const places[] = {
-        &&aside_,     &&jump_,      &&numbers_,   &&is_data_,      &&move_,      &&global_,    &&space_,     &&item_,      &&nth_, &&nth_row_, &&part_,      &&cell_,
-        &&row_,       &&field_,     &&store_,     &&set_name_,     &&field_is_,     &&put_,       &&amend_,     &&field_op_,     &&alter_,     &&put_all_,   &&own_item_,  &&put_back_,  &&inner_,     &&lengthen_, &&add_to_,    &&enter_,     &&insert_,     &&put_record_, &&table_,     &&push_,      &&add_one_,
-        &&upserted_,  &&drop_,      &&word_,      &&by_name_,   &&make_,      &&length_,    &&head_,      &&keys_,      &&attempt_, &&folded_,    &&pair_,      &&make_of_two_, &&same_, &&number_of_, &&bucket_, &&join_, &&of_two_,    &&has_two_,   &&cell_of_two_, &&change_found_, &&change_of_two_, &&one_key_,   &&among_, &&has_, &&fused_,   &&at_once_, &&collect_,   &&answer_, &&rebuild_, &&row_of_answers_, &&chain_,
-        &&call_,      &&call_itself_, &&call_held_, &&call_field_, &&call_row_, &&call_word_, &&guarded_, &&ask_, &&iterate_, &&as_calls_,
-        &&outside_, &&leave_, &&signals_,     &&own_,       &&turns_,     &&again_,     &&holds_,
-        &&fails_,     &&skips_,     &&missing_,   &&present_, &&added_product_,   &&add_,       &&sub_,       &&mul_,       &&div_,       &&idiv_,      &&mod_,
-        &&aside_,     &&aside_,     &&aside_,     &&eq_,        &&ne_,        &&lt_,        &&le_,
-        &&gt_,        &&ge_,        &&min2_,      &&max2_,      &&aside_, // as tal_op has them
-        &&holding_eq, &&holding_ne, &&holding_lt, &&holding_le, &&holding_gt, &&holding_ge, &&failing_eq,
-        &&failing_ne, &&failing_lt, &&failing_le, &&failing_gt, &&failing_ge, &&counting_eq, &&counting_ne,
-        &&counting_lt, &&counting_le, &&counting_gt, &&counting_ge, &&also_eq, &&also_ne, &&also_lt, &&also_le,
-        &&also_gt, &&also_ge, &&or_else_eq, &&or_else_ne, &&or_else_lt, &&or_else_le, &&or_else_gt, &&or_else_ge,
-        &&beside_add, &&beside_sub, &&beside_mul, &&beside_div, &&beside_idiv, &&beside_mod,
-        &&leave_long_, &&leave_truth_, &&unlike_eq, &&unlike_ne, &&unlike_lt, &&unlike_le, &&unlike_gt, &&unlike_ge};
-    static_assert(std::size(places) == all_steps);
+#define STEP(name) &&name##_,
+#define VERBS(name) \
+    &&add_, &&sub_, &&mul_, &&div_, &&idiv_, &&mod_, &&aside_, &&aside_, &&aside_, \
+    &&eq_, &&ne_, &&lt_, &&le_, &&gt_, &&ge_, &&min2_, &&max2_, &&aside_,
+#define COMPARISONS(name) &&name##_eq, &&name##_ne, &&name##_lt, &&name##_le, &&name##_gt, &&name##_ge,
+#define ARITHMETIC(name) &&name##_add, &&name##_sub, &&name##_mul, &&name##_div, &&name##_idiv, &&name##_mod,
+#include "qlang/run/step_kinds.inc"
+    };
     static_assert(val::i64 == 1 && val::f64 == 2 && val::b8 == 3);
     const void* const* table = places;
     asm("" : "+r"(table)); // so that it stays in a register, and isn't worked out before each jump
@@ -291,7 +284,7 @@ added_product_:
     goto mul_;
 
 #define BESIDE(name) \
-    beside_##name : if (!computes_beside<tal_op::name>(r(at->a), number_in(*at), r(at->to)) && \
+    by_number_##name : if (!computes_beside<tal_op::name>(r(at->a), number_in(*at), r(at->to)) && \
                         !now->verb_beside(tal_op::name, *at)) goto aside_; \
     GO(at + 1);
     BESIDE(add) BESIDE(sub) BESIDE(mul) BESIDE(div) BESIDE(idiv) BESIDE(mod)

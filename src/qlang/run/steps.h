@@ -11,6 +11,7 @@
 // matter, and no step does what may not be done twice. A statement that calls functions can't begin anew: there, the node
 // of the step runs alone.
 //
+//   step_kinds.inc                   which ones there are
 //   translation.h, translate_*.cpp   make steps of nodes
 //   steps.cpp                        puts them where the nodes are
 //   run_steps.cpp                    runs them: numbers and items
@@ -60,120 +61,11 @@ struct slot_set {
 };
 
 enum step_kind : uint16_t {
-    aside,    // always
-    jump,     // to `to`
-    numbers,  // to `to` when a and b are longs, floats or booleans
-    is_data,  // to `to` when a is a list, vector, dictionary or table
-    move,     // to: a
-    global,   // to: the variable of call b
-    space,    // the same for a namespace that the next step only looks into
-    item,     // to: a b
-    nth,      // to: item b of a, where b is the number itself
-    nth_row,  // the same as `row`
-    part,     // to: a b, where a is no local
-    cell,     // to: a[b;c], with c in the step behind
-    row,      // to: row b of table a, which stays in the table
-    field,    // to: a b, where a may be such a row
-    store,    // a[b]: to
-    set_name, // the same where b is a constant name
-    field_is, // the same for a field of a, which may be a row
-    put,      // a[b;c]: to
-    amend,    // a[b] op: to, with op in the step behind
-    field_op, // the same for such a field
-    alter,    // a[b;c] op: to, with c and op there
-    put_all,  // a[;b]: to
-    own_item, // to: the item b of a, which is there and may have another one in its place soon
-    put_back, // a[b]: to, which a function has made of that item; a and the number of the call are in the step behind,
-              // as a was when the function was called
-    inner,    // to: the item b of a, which the next step changes where it lies
-    lengthen, // a[b],:to
-    add_to,   // a[b]:a[b],enlist to
-    enter,    // a,:(enlist b)!enlist to, and on at the step that the one behind names; goes on behind that where
-              // the dictionary has to be made
-    insert,   // to,:enlist a!(..), a record of b registers, two in each step behind, and on at the step that the last
-              // one of these names; goes on behind that where the record has to be made
-              // A mark in that last one says that there was no enlist: then `to` has to be a table.
-    put_record, // t[to]: a!(..), where t is a global and a table, likewise. Before that one stands the `outside` that does it
-                // with the record.
-    table,    // to: flip a!(..), a table of b registers as its columns, likewise
-    push,     // to,:a
-    add_one,  // to,:enlist a
-    upserted, // to: to upsert a
-    drop,     // to: a _ to, or with a b to _ a
-    word,     // to: f a, with f in call b
-    by_name,  // the same for a word that is written in q, as `all` is: what its name means now may have a quick way
-    make,     // as `word`, for one that makes short vectors
-    length,   // to: count a, or as `word` does
-    head,     // to: first a, or as `word` does
-    keys,     // to: key a, borrowed, or as `word` does
-    attempt,  // to: what the call of the step behind answers for a and b, and on at the step that the one behind that
-              // names; goes on behind that where it answers nothing
-    folded,   // the same for f a op b, which goes on there with numbers, too
-    pair,     // to: f[a;b], with the number of the call in the step behind
-    make_of_two, // as `pair`, for one that makes short vectors
-    same,        // for the word `~`
-    number_of,   // for "j"$b
-    bucket,      // for a xbar b
-    join,        // and for `,`
-    of_two, // to: a[(b;c)], with c in the step behind, and on at the one that this names; goes on behind that where the
-            // two have to be made a list
-    has_two, // to: (b;c) in key a, likewise
-    cell_of_two, // to: a[(b;c);d] of a keyed table, with c and d in the step behind, likewise; the third step has the number
-                 // of a call that names the table, which may be a global, and in `to` a register for the cell's place
-    change_found, // the cell whose place b has, where that was found: to, or with a verb, with the number of the call in the
-                  // step behind; goes on behind the `change_of_two` that follows
-    change_of_two, // a[(b;c);d]: to, or with a verb, with c, d and the number of the call there, and on behind the four steps
-                   // after that; goes on with those where it has to be done properly
-    one_key,       // nothing where a is a vector as all keys of b are, and `to` is an atom; else aside
-    among,         // to: a in b,c, with c and the number of the call in the step behind
-    has,           // to: a in key b, with the number of the call in the step behind
-    fused,   // to: what two or three words make of a and b at once, with a third value and the call in the step behind
-    at_once, // to: what an expression of texts answers (brief_texts.h), and on at the step that the one behind names;
-             // goes on behind that for what takes longer
-    collect, // to: a list of b registers, two in each step behind
-    answer,  // the same for a function's answer, with `leave` behind that
-    rebuild, // a has registers for some of its items, one in each step behind, and on at the step that the one behind these
-             // names; goes on behind that where a is no such list, or somebody else's
-    row_of_answers, // a function's answer is a!(..), a record of b registers, two in each step behind, and an iterator may
-                    // put it into a table; goes on behind them where it has to be made
-    chain, // to: b registers joined by `,`, two in each step behind, the first of which has the number of the call
-    // to: what a function answers for its arguments (`arguments_of`), and on a steps behind. The next step has the call's
-    // number, and those behind it the registers, two in each. The lowest bit of its `a` says that nothing needs `to` any
-    // more, where that is an argument, too, and the others how far away `called` lies. The function is a global, here
-    call,
-    call_itself,
-    call_held,  // one that the register holds which `to` names there
-    call_field, // as call_held, but there may be a row in that register
-    call_row,   // as call_held, but a row of a table there stays in it
-    call_word, // as call_held, of a word that mostly answers at once, though it may call something or change a variable
-    guarded,   // to: what a function answers for all arguments but the last, or the handler there for its error
-    ask,       // to: what a query answers for the arguments that are no constants, as call
-    iterate,   // to: what an iterator makes of a function for b registers; the steps behind are those of a call
-    as_calls,  // a statement that had found a function in the place of data: it runs as calls from then on
-    outside,   // a global: to, at the indexes a and b where it has any; the step behind has the number of the call, and
-               // in `to` the register for its answer, where that is used
-    leave,     // the function, with a
-    signals,   // an error with the text a
-    own,       // a owns its value, as what is called next may change where that lies
-    turns,     // to: a as a number of turns
-    again,     // to `to` while a is not 0 yet
-    holds,     // to `to` when a is true
-    fails,
-    skips,   // to `to` when a is true; `holds` is for loops, which look whether somebody wants to stop them
-    missing, // to `to` when a is null
-    present,
-    added_product,        // to: a*b, and the step behind it, which adds that to something, where all are floats
-    verbs,                // to: a op b, by tal_op
-    holding = verbs + 18, // to `to` when a op b, from tal_op::eq on
-    failing = holding + 6,
-    counting = failing + 6,     // to: a + b, where b is a constant, and then the step behind, which is of `holding`
-    also = counting + 6,        // to: to and a op b
-    or_else = also + 6,         // to: to or a op b
-    by_number = or_else + 6,    // to: a op b, up to tal_op::mod, where b is the number itself and no register
-    leave_long = by_number + 6, // the function, with such a number, or a boolean
-    leave_truth,
-    unlike, // to `to` when not a op b, with such a number
-    all_steps = unlike + 6,
+#define STEP(name)        name,
+#define VERBS(name)       name, last_##name = name + 17,
+#define COMPARISONS(name) name, last_##name = name + 5,
+#define ARITHMETIC(name)  name, last_##name = name + 5,
+#include "qlang/run/step_kinds.inc"
 };
 static_assert(int(tal_op::mod) == 5 && int(tal_op::fill) == 17 && int(tal_op::ge) - int(tal_op::eq) == 5);
 
