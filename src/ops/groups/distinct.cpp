@@ -228,7 +228,7 @@ std::optional<ref> distinct_lists(tal_t* column, const row_groups& numbers) {
         const std::vector<uint64_t> wide(code, code + mine->len);
         ref own = keys.decode(0, wide.data(), mine->len);
         if (own.failed()) return oom.store(true, std::memory_order_relaxed);
-        ref(std::exchange(mine, own.detach()));
+        owner(mine) = std::move(own);
     });
     return !ran ? tal_error("cancel", nullptr) : oom ? tal_oom() : std::move(lists);
 }

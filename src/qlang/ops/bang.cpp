@@ -6,7 +6,7 @@
 #include <cmath>
 #include <span>
 
-#include "ops/rows/texts.h"
+#include "ops/rows/texts_of_items.h"
 #include "qlang/behaviour/enumerate.h"
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/file_words.h"
@@ -64,8 +64,9 @@ ref format_floats(tal_t* y) {
     };
     if (x->type == -TAL_F64) return text_of(x->f64, [](std::string_view text) { return tal_charv(text); });
     if (x->type != TAL_F64) return q_err(Q_ERR_TYPE);
-    return build_texts(x->len, [text_of, all = tal_data<double>(x)](text_builder& to, int64_t i) {
-        text_of(all[i], [&](std::string_view text) { to.add(text); });
+    return texts_of_items(x, [text_of](text_builder& to, const void* items, int64_t n) {
+        for (const double number : std::span(static_cast<const double*>(items), size_t(n)))
+            text_of(number, [&](std::string_view text) { to.add(text); });
     });
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include "ops/expression/computed_column.h"
 #include "ops/order/sort.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/indexing.h"
@@ -20,6 +21,7 @@
 #include "qlang/run/debugger.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/value_of.h"
+#include "qlang/show/value_text.h"
 #include "qlang/values/items.h"
 #include "qlang/values/word_row.h"
 #include "vec/sym.h"
@@ -199,12 +201,28 @@ std::optional<ref> q_scope::of_computed(tal_t* phrase) {
     return value && value->failed() ? std::nullopt : std::move(value);
 }
 
+// `string 2*v`, and `string v` of some rows: items that are worked out, or picked, as their texts are written.
+std::optional<ref> q_scope::written(tal_t* phrase) {
+    const q_op_row* word = q_word_of(phrase, source);
+    if (!word || phrase->len != 2 || !word->calls(q_string_fn)) return std::nullopt;
+    expression e;
+    const int step = q_add_step(e, tal_items(phrase)[1], *this);
+    const bool numbers = step >= 0 && !e.is_constant(step) && e.type(step) <= TAL_TIME && e.type(step) != TAL_SYM;
+    if (!numbers || (e.column_of(step) && rows().is_all()) || !computed_column::suits(e, step, count()) || failed)
+        return std::nullopt;
+    computed_column items;
+    tal_t* const column = items.open(e, step, rows());
+    ref texts = column ? q_string_fn(column) : ref();
+    return !texts || items.failed() ? std::nullopt : std::optional(std::move(texts));
+}
+
 // A phrase that looks at one row at a time, in one pass over its columns.
 std::optional<ref> q_scope::computed(tal_t* phrase) {
     expression e;
     const int step = q_add_step(e, phrase, *this);
     if (step < 0 || (e.calls_words(step) && e.type(step) == TAL_SYM)) {
         if (std::optional<ref> column = q_once_for_each_kind(phrase, *this)) return column;
+        if (std::optional<ref> column = written(phrase)) return column;
     }
     if (step < 0 || e.is_constant(step) || e.column_of(step)) return std::nullopt;
     const row_set& now = rows();

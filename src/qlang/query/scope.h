@@ -61,6 +61,7 @@ private:
     int64_t group = 0;
     bool listed = true; // false while nobody has asked which rows those of the group are
     std::optional<ref> computed(tal_t* phrase);
+    std::optional<ref> written(tal_t* phrase);
     std::optional<ref> of_computed(tal_t* phrase);
     bool wait_for(int step); // whether it is a condition that the engine tests
     int add_total(tal_t* phrase);

@@ -5,13 +5,14 @@
 
 #include <algorithm>
 
+#include "ops/expression/computed_column.h"
 #include "ops/expression/expression.h"
 #include "ops/items/glob.h"
 #include "ops/items/text_words.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/indexing.h"
-#include "qlang/run/evaluation.h"
+#include "qlang/run/call.h"
 #include "qlang/run/iterators.h"
 #include "qlang/run/text_parts.h"
 #include "qlang/text/parser.h"
@@ -25,23 +26,40 @@ namespace {
 
 constexpr int most_levels = 8; // of functions that call others; one that calls itself has no end
 
+// What a verb says of a column and an atom, for who reads some of it at a time.
+struct later_items {
+    ref x, y;
+    computed_column items;
+    tal_t* column = nullptr; // null where that is not worth while
+
+    later_items(tal_op op, tal_t* left, tal_t* right) : x(share(left)), y(share(right)) {
+        expression& e = items.steps();
+        const auto side = [&e](tal_t* v) { return tal_is_atom(v) ? e.constant(v) : e.column(v); };
+        const int64_t n = tal_is_atom(left) ? right->len : left->len;
+        const int step = e.apply(op, side(left), side(right));
+        if (step >= 0 && computed_column::suits(e, step, n)) column = items.open(step, row_set::all(n));
+    }
+};
+
 // What a part of the function is.
 struct part {
     enum kind : uint8_t {
         unknown,
-        same,    // one value beside all items
-        items,   // a vector or list with one for each
-        letters, // for each text a list: what `of` says of its letters
-        places,  // `where` of such a list
-        pieces,  // each text between separators, which `of` has
-        matches, // where each text has a pattern, `of`
-        asked,   // items again, which `ask` tells of the texts
-        list,    // (x;y;z): `parts`
+        same,     // one value beside all items
+        items,    // a vector or list with one for each
+        letters,  // for each text a list: what `of` says of its letters
+        places,   // `where` of such a list
+        pieces,   // each text between separators, which `of` has
+        matches,  // where each text has a pattern, `of`
+        asked,    // items again, which `ask` tells of the texts
+        computed, // numbers, which `later` works out
+        list,     // (x;y;z): `parts`
     };
     kind is = unknown;
     ref value; // of all that follows from texts, these
     ref of;
     text_question ask;
+    std::shared_ptr<later_items> later;
     std::vector<part> parts;
 
     part() = default;
@@ -53,7 +71,7 @@ struct part {
     explicit part(std::vector<part> all) : is(list), parts(std::move(all)) {}
     part copy() const {
         part made(is, value.share(), of.share());
-        made.ask = ask;
+        made.ask = ask, made.later = later;
         for (const part& x : parts) made.parts.push_back(x.copy());
         made.is = is;
         return made;
@@ -122,7 +140,10 @@ struct word {
 };
 
 // What was asked is worked out before anything else is made of it.
-part told(part x) { return x.is == part::asked ? part(part::items, x.ask(x.value)) : std::move(x); }
+part told(part x) {
+    if (x.is == part::computed) return {part::items, row_set::all(x.later->column->len).column(x.later->column)};
+    return x.is == part::asked ? part(part::items, x.ask(x.value)) : std::move(x);
+}
 
 part as_items(part x, tal_t* spent = nullptr) {
     if (x.is == part::list) return {};
@@ -206,9 +227,13 @@ part of_one(const word& f, part x, tal_t* spent = nullptr) {
 part of_two(const word& f, part x, part y, tal_t* spent = nullptr) {
     if (f.name == "!") { // -27! knows decimals
         const bool decimals = x.is_atom() && x.value->type == -TAL_I64 && x.value->i64 == -27 && y.parts.size() == 2 &&
-                              y.parts[0].is_atom() && y.parts[1].is_vector();
-        const ref given = decimals ? tal_list_of(y.parts[0].value.share(), y.parts[1].value.share()) : ref();
-        return given ? part(part::items, q_apply2(f.f, x.value, given)) : part();
+                              y.parts[0].is_atom() && (y.parts[1].is_vector() || y.parts[1].is == part::computed);
+        if (!decimals) return {};
+        const part& numbers = y.parts[1];
+        const ref given = tal_list_of(y.parts[0].value.share(),
+                                      share(numbers.is == part::computed ? numbers.later->column : numbers.value));
+        tal_t* args[] = {x.value, given};
+        return {part::items, given.failed() ? given.share() : q_call_native(f.f, args, 2)};
     }
     const bool atomic = f.is_atomic(2),
                seeks = f.name == "?" && (x.is_text() || (x.is == part::same && x.value->type > 0));
@@ -318,7 +343,7 @@ private:
     }
 
     // What is last of all may write over what is spent.
-    part look(tal_t* tree, tal_t* spent = nullptr) const {
+    part look(tal_t* tree, tal_t* spent = nullptr, bool in_list = false) const {
         if (!tree || q_is_hole(tree)) return {};
         if (q_is_name(tree)) return variable(tree->i64);
         if (tree->type == TAL_SYM && tree->len == 1 && !(tree->attrs & Q_SYM_LIST))
@@ -326,10 +351,10 @@ private:
         if (tree->type != TAL_LIST) return {part::same, share(tree)};
         tal_t* const* const item = tal_items(tree);
         if (tree->len == 1 && item[0]) return {part::same, share(item[0])};
-        return tree->len < 2 || !item[0] ? part() : called(item, tree->len - 1, spent);
+        return tree->len < 2 || !item[0] ? part() : called(item, tree->len - 1, spent, in_list);
     }
 
-    part called(tal_t* const* item, int64_t n, tal_t* spent) const {
+    part called(tal_t* const* item, int64_t n, tal_t* spent, bool in_list) const {
         tal_t* head = item[0];
         if (q_is_name(head) && !is_local(head->i64)) {
             tal_t* const value = q_registry_row(head->i64) ? q_env_dotq(head->i64) : q_env_peek(head->i64);
@@ -339,11 +364,19 @@ private:
         if (n > 2 && !lists) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n, spent) : part();
         std::vector<part> args(static_cast<size_t>(n));
         for (size_t i = args.size(); i-- > 0;) {
-            args[i] = told(look(item[i + 1]));
+            args[i] = look(item[i + 1], nullptr, lists);
+            if (!lists || args[i].is != part::computed) args[i] = told(std::move(args[i]));
             if (!args[i]) return {};
         }
         if (lists) return part(std::move(args));
-        if (const word f(head, n); f.row)
+        const word f(head, n);
+        if (in_list && n == 2 && f.row && f.row->dyadic.op &&
+            ((args[0].is_atom() && args[1].is_vector()) || (args[0].is_vector() && args[1].is_atom()))) {
+            part made;
+            made.later = std::make_shared<later_items>(*f.row->dyadic.op, args[0].value, args[1].value);
+            if (made.later->column) return made.is = part::computed, std::move(made);
+        }
+        if (f.row)
             return n == 1 ? of_one(f, std::move(args[0]), spent)
                           : of_two(f, std::move(args[0]), std::move(args[1]), spent);
         if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1, spent).answer();
@@ -354,7 +387,7 @@ private:
     // `$[x>5;a;b]`, and so on behind it.
     part chosen(tal_t* const* item, int64_t n, tal_t* spent) const {
         if (n == 1) return look(item[0]);
-        const part flags = look(item[0]);
+        const part flags = told(look(item[0]));
         if (flags.is != part::items || flags.value->type != TAL_B8) return {};
         const part yes = as_items(look(item[1])), no = as_items(chosen(item + 2, n - 2, nullptr));
         if (!yes || !no) return {};

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "ops/items/item_text.h"
-#include "ops/rows/texts.h"
+#include "ops/rows/texts_of_items.h"
 #include "qlang/show/value_text.h"
 #include "qlang/values/function_value.h"
 #include "qlang/values/items.h"
@@ -29,18 +29,6 @@ char* write_item(char* to, typename T::item x) {
     } else return nullptr;
 }
 
-// What text_of_atom answers, for an item of a typed vector.
-void add_item_text(text_builder& texts, const tal_t* v, int64_t i) {
-    char buffer[longest_item_text];
-    const char* const end =
-        with_items(v, [&]<class T>(type_tag<T>) { return write_item<T>(buffer, tal_data<typename T::item>(v)[i]); });
-    if (end) return texts.add({buffer, size_t(end - buffer)});
-    if (tal_vec_is_null(v, i)) return texts.add("");
-    text_out out;
-    q_fmt_item(out, v, i);
-    texts.add(out.view());
-}
-
 ref text_of_atom(tal_t* x) {
     if (x->type == -TAL_SYM) return tal_charv(tal_sym_text(x->i64));
     if (x->type == -TAL_STR) return tal_charv(string_of(x));
@@ -52,6 +40,27 @@ ref text_of_atom(tal_t* x) {
     text_out out;
     q_fmt_atom(out, x);
     return tal_charv(out.view());
+}
+
+// The same for the items of a typed vector.
+void add_item_texts(text_builder& texts, const tal_t* v, const void* items, int64_t n) {
+    with_items(v, [&]<class T>(type_tag<T>) {
+        for (const auto& item : std::span(static_cast<const typename T::item*>(items), size_t(n))) {
+            char buffer[longest_item_text];
+            if (const char* const end = write_item<T>(buffer, item)) {
+                texts.add({buffer, size_t(end - buffer)});
+                continue;
+            }
+            struct { // a vector of this item alone
+                tal_t head{};
+                typename T::item item;
+            } one{.item = item};
+            one.head.type = v->type, one.head.attrs = TAL_ATTR_HAS_NULLS, one.head.len = 1;
+            text_out out;
+            if (!tal_vec_is_null(&one.head, 0)) q_fmt_item(out, &one.head, 0);
+            texts.add(out.view());
+        }
+    });
 }
 
 } // namespace
@@ -77,7 +86,8 @@ ref q_string_fn(tal_t* x) {
         return make_texts(x->len, [&](int64_t i) { return names[i]; });
     }
     if (x->len >= long_texts && x->type != TAL_ENUM)
-        return build_texts(x->len, [x](text_builder& texts, int64_t i) { add_item_text(texts, x, i); });
+        return texts_of_items(
+            x, [x](text_builder& texts, const void* items, int64_t n) { add_item_texts(texts, x, items, n); });
     q_results out(x->len);
     for (int64_t i = 0; i < x->len; ++i) {
         ref item = q_item(x, i);

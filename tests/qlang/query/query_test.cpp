@@ -302,7 +302,10 @@ void compare_queries(int rows) {
           "update r:3 mavg f,s:7 msum e,t:2 mmin k,u:h+.3 ema f by i mod 3000 from t where h>2",
           "update k:fills k,c:fills c,g:fills g by h from t",
           "update r:deltas f,s:prev k,t:next c,u:2 xprev d,v:-3 xprev j by g from t",
-          "select r:(sums;f)fby h,s:(fills;k)fby([]g;b),t:(ratios;e)fby d from t"}) {
+          "select r:(sums;f)fby h,s:(fills;k)fby([]g;b),t:(ratios;e)fby d from t",
+          "select r:string 2*f,s:string d+1,t:string h%0,u:string f>1,w:string neg fn from t",
+          "select r:string f,s:string d,t:string k,u:string b,w:string fn,x:string c from t where h>1",
+          "select r:.Q.f[2]each f,s:{-27!(1;3*x)}each fn,t:{\"|\"sv(string x;\"a\")}each f from t"}) {
         compare(query, rows);
     }
 }
