@@ -15,6 +15,7 @@
 #include "ops/groups/linear_sums.h"
 #include "ops/groups/moments_by_group.h"
 #include "ops/groups/ordered_items.h"
+#include "ops/groups/products_by_group.h"
 #include "ops/rows/fill.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/totals.h"
@@ -533,7 +534,12 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
         if (a.op == agg::distinct) {
             const ref column = source.at(a, rows);
             made[k] = column.failed() ? column.share() : distinct_in_groups(column, numbers.group, numbers.count);
-        } else if (!(made[k] = from_moments(a, found_moments))) {
+        } else if (a.op == agg::prd && (nulls == null_rule::word || !tal_may_have_nulls(a.column))) {
+            const ref column = source.when_read(a, rows, &computed);
+            made[k] = column.failed() ? column.share() : products_by_group(column, numbers, &known->chunks);
+        }
+        if (made[k]) continue;
+        if (!(made[k] = from_moments(a, found_moments))) {
             const bool again = alike && !left.empty() && left.back().aggregate == k - 1;
             if (again) {
                 left.push_back({k, left.back().x, left.back().y});

@@ -5,6 +5,7 @@
 #include "ops/items/compare.h"
 #include "ops/rows/column.h"
 #include "ops/totals/block_totals.h"
+#include "ops/totals/products.h"
 #include "ops/totals/reduce.h"
 #include "vec/str.h"
 
@@ -164,13 +165,13 @@ struct product {
 
 template <class T>
 ref multiply_all(const tal_t* x) {
-    using number = std::conditional_t<T::is_float, double, uint64_t>;
+    using number = typename product_of_items<T>::number;
     using item = typename T::item;
     product<number> total;
     bool ran = fold_stretches<item>(x, &total, [](const item* items, int64_t n) {
-        number four[4] = {1, 1, 1, 1};
-        for (int64_t i = 0; i < n; ++i) four[i & 3] *= T::is_null(items[i]) ? number{1} : number(items[i]);
-        return product<number>{(four[0] * four[1]) * (four[2] * four[3])};
+        product_of_items<T> block;
+        block.add(items, n);
+        return product<number>{block.value()};
     });
     if (!ran) return failed_fold();
     if constexpr (T::is_float) return x->type == TAL_F32 ? tal_f32(float(total.value)) : real_atom(total.value);

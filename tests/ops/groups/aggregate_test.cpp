@@ -11,6 +11,7 @@
 #include "ops/groups/grouping.h"
 #include "ops/groups/ordered_codes.h"
 #include "ops/keys/key_codes.h"
+#include "ops/totals/totals.h"
 #include "runtime/pool.h"
 #include "vec/sym.h"
 
@@ -369,6 +370,32 @@ TEST(aggregate, answers_alike_in_rounds_and_by_any_number_of_threads) {
 }
 
 // Few rows stay where they are, more are dealt out: a group of its own behind the others makes more of them.
+// Groups of all sizes, one of them all at once, go over from one thread to another within a block.
+TEST(aggregate, multiplies_each_group_in_its_order) {
+    constexpr int64_t rows = 400'000, groups = 6;
+    ref key = tal_vec_of_len(TAL_I64, rows), value = tal_vec_of_len(TAL_F64, rows);
+    std::vector<std::vector<double>> alone(groups);
+    for (int64_t i = 0; i < rows; ++i) {
+        const uint64_t word = uint64_t(i) * 0x9e3779b97f4a7c15 >> 20;
+        const int64_t g = i > 150'000 && i < 190'000 ? 5 : word % 4001 == 0 ? 4 : int64_t(word % 4);
+        tal_data<int64_t>(key)[i] = g;
+        tal_data<double>(value)[i] = 1 + (double(word % 1009) - 504) * 1e-6;
+        alone[size_t(g)].push_back(tal_data<double>(value)[i]);
+    }
+    const aggregate wanted{agg::prd, value};
+    tal_t* keys[] = {key};
+    for (const int threads : {0, 1, 3}) {
+        if (threads) tal_pool_init(uint32_t(threads));
+        const ref got = aggregate_by(keys, 1, &wanted, 1, row_set::all(rows)).value();
+        for (int64_t g = 0; g < groups; ++g) {
+            const ref own = tal_vec_from_raw(TAL_F64, alone[size_t(g)].data(), std::ssize(alone[size_t(g)])),
+                      product = prd_fn(own);
+            EXPECT_EQ(tal_data<double>(tal_items(got)[1])[g], product->f64) << g << " by " << threads;
+        }
+        if (threads) tal_pool_destroy();
+    }
+}
+
 TEST(aggregate, answers_alike_for_few_rows_and_for_more) {
     constexpr int64_t few = 60'000, rows = 70'000, groups = 400;
     ref key = tal_vec_of_len(TAL_I64, rows), whole = tal_vec_of_len(TAL_I64, rows),
