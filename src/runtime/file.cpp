@@ -194,7 +194,11 @@ tal_err_t tal_file_drain(const tal_file& file) {
 }
 
 void tal_files_abandon(std::vector<tal_file> files) {
-    sigset_t all, before; // signals are for others
+    constexpr off_t quick = off_t{64} << 20;
+    off_t bytes = 0;
+    for (const tal_file& file : files) bytes += std::max<off_t>(0, lseek(file.get(), 0, SEEK_END));
+    if (bytes < quick) return; // who tries again has their room at once
+    sigset_t all, before;      // signals are for others
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     try {
@@ -312,7 +316,6 @@ tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
 tal_new_file::~tal_new_file() {
     if (beside.empty()) return;
     unlink(beside.c_str());
-    if (!file || lseek(file.get(), 0, SEEK_END) < off_t{64} << 20) return;
     std::vector<tal_file> gone;
     gone.push_back(std::move(file));
     tal_files_abandon(std::move(gone));

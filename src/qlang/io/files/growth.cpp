@@ -36,8 +36,6 @@ namespace {
 constexpr int attribute_at = 3, adding_at = 4, count_at = 8; // in a header
 constexpr int writable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
 
-failure io_error() { return q_err(Q_ERR_IO); }
-
 failure texts_of(tal_t* symbols, std::string* out) {
     for (int64_t i = 0; i < (symbols->type < 0 ? 1 : symbols->len); ++i) {
         if (!q_put_symbol(tal_sym_text(symbols->type < 0 ? symbols->i64 : tal_sym_at(symbols, i)), out))
@@ -112,10 +110,10 @@ failure q_file_growth::write() {
         std::string marked = g.is_vector() ? g.before : g.after;
         if (g.is_vector()) marked[adding_at] = 1;
         const bool needed = g.is_vector() || marked != g.before;
-        if (needed && tal_file_write_at(g.file, marked.data(), marked.size(), g.head_at)) return io_error();
+        if (needed && tal_file_write_at(g.file, marked.data(), marked.size(), g.head_at)) return q_io_error(g.path);
     }
     for (grown& g : files) {
-        if (g.length > g.size && ftruncate(g.file.get(), g.size) != 0) return io_error();
+        if (g.length > g.size && ftruncate(g.file.get(), g.size) != 0) return q_io_error(g.path);
         // Items may lie in other files, and memory may not keep them for the checksum: each part is read once for both.
         constexpr size_t part = 4 << 20;
         const byte_span more = g.more();
@@ -123,14 +121,15 @@ failure q_file_growth::write() {
         for (size_t at = 0; at < more.size(); at += part) {
             const byte_span some = more.subspan(at, std::min(part, more.size() - at));
             if (at && tal_interrupted()) return q_err(Q_ERR_STOP);
-            if (tal_file_fill(g.file, some.data(), some.size(), g.size + int64_t(at))) return io_error();
+            if (tal_file_fill(g.file, some.data(), some.size(), g.size + int64_t(at))) return q_io_error(g.path);
             g.sum = q_checksum(g.sum, some.data(), some.size());
         }
     }
     if (failure damage = q_damage()) return damage;
     for (size_t i = files.size(); i-- > 0;) {
         const grown& g = files[i];
-        if (g.is_vector() && tal_file_write_at(g.file, g.after.data(), g.after.size(), g.head_at)) return io_error();
+        if (g.is_vector() && tal_file_write_at(g.file, g.after.data(), g.after.size(), g.head_at))
+            return q_io_error(g.path);
     }
     return {};
 }
@@ -142,7 +141,7 @@ failure q_file_growth::keep() {
         part.open = &g.file;
         part.who = q_growth_note::member::of(g.file, table_note.empty() ? "" : g.path.substr(g.path.rfind('/') + 1),
                                              &g.length);
-        if (!part.who.inode) return io_error();
+        if (!part.who.inode) return q_io_error(g.path);
         part.more = g.more();
         part.is.size = g.size;
         if (g.head_at < 0) continue;
@@ -175,7 +174,7 @@ failure q_file_growth::look_through() const {
         const int64_t bytes = std::min(g.size - g.head_at - q_vector_head_bytes, most * 8);
         std::vector<int64_t> ends(size_t(bytes / 8));
         if (q_io_read_at(g.file.get(), reinterpret_cast<uint8_t*>(ends.data()), bytes, g.size - bytes) != bytes)
-            return io_error();
+            return q_io_error(g.path);
         if (!std::ranges::is_sorted(ends) || (!ends.empty() && ends[0] < 0))
             return q_corrupt(g.path, "the ends of its items do not ascend");
     }
@@ -214,7 +213,7 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
         int64_t start = 0;
         if (!beside.file || fstat(beside.file.get(), &about) != 0 ||
             (rows && q_io_read_at(f.file.get(), reinterpret_cast<uint8_t*>(&start), 8, f.at + (rows - 1) * 8) != 8))
-            return io_error();
+            return q_io_error(beside.path);
         if (start < 0 || start > about.st_size) return q_corrupt(beside.path, "shorter than " + f.path + " tells");
         beside.size = start;
         q_nested_items nested;
@@ -255,7 +254,7 @@ failure q_file_growth::add_symbols(q_data_file& f, tal_t* symbols) {
     grown list;
     int64_t none;
     list.size = f.whole_end(q_symbols_begin, &none);
-    if (list.size < 0) return io_error();
+    if (list.size < 0) return q_io_error(f.path);
     if (failure problem = texts_of(symbols, &list.own)) return problem;
     list.before = list.after = {'\xff', '\x01', char(TAL_SYM), char(f.attribute)};
     if (f.attribute && !stays_ascending(f, list.size, list.own)) list.after[attribute_at] = 0;
@@ -294,7 +293,7 @@ bool added_in_place(q_data_file& f, tal_t* value, failure* problem) {
 
 // An empty file may be open elsewhere, as a log that several write to. It stays the same file: it becomes a list without
 // items, to which the value is added. False for values that are no such list.
-bool begun(const tal_file& empty, tal_t* value, failure* problem) {
+bool begun(const std::string& path, const tal_file& empty, tal_t* value, failure* problem) {
     const int8_t type = int8_t(std::abs(value->type));
     if (type != TAL_LIST && type != TAL_SYM && !q_is_plain_type(type)) return false;
     const ref none = type == TAL_LIST ? tal_list_new(0) : tal_vec_new(type, 0);
@@ -302,13 +301,13 @@ bool begun(const tal_file& empty, tal_t* value, failure* problem) {
     *problem = none.failed() ? failure(none.share()) : q_wirefile_image(none, &image);
     if (*problem) return true;
     const std::string start = image.head.append(q_chars(image.items));
-    if (tal_file_write_at(empty, start.data(), start.size(), 0)) *problem = io_error();
+    if (tal_file_write_at(empty, start.data(), start.size(), 0)) *problem = q_io_error(path);
     return true;
 }
 
 // A file that is not there yet, or has nothing in it. False when it has meanwhile.
 bool made(const std::string& path, const tal_file& empty, tal_t* value, failure* problem) {
-    if (empty && !q_wirefile_default_zip().algorithm && begun(empty, value, problem)) return bool(*problem);
+    if (empty && !q_wirefile_default_zip().algorithm && begun(path, empty, value, problem)) return bool(*problem);
     q_io_batch batch;
     *problem = batch.open(path);
     if (*problem) return true;
@@ -352,7 +351,7 @@ failure q_wirefile_append_path(const std::string& path, tal_t* value) {
         if (f.file) problem = q_growth_recover(f.file, path);
         if (problem) return problem;
         struct stat about = {};
-        if (f.file && fstat(f.file.get(), &about) != 0) return io_error();
+        if (f.file && fstat(f.file.get(), &about) != 0) return q_io_error(path);
         if (about.st_size == 0) {
             if (made(path, f.file, value, &problem)) return problem;
             continue;

@@ -146,12 +146,12 @@ bool q_journal::add_bytes(byte_span bytes, int64_t more, failure* problem) {
     const bool quick = mark && count >= 0 && word(head).compare_exchange_strong(expected, header(ours));
     if (!quick) {
         if (tal_file_lock_ex(file)) {
-            *problem = q_err(Q_ERR_IO);
+            *problem = q_io_error(path);
             return true;
         }
         if (!replace_header(file, head, header(ours))) {
             tal_file_unlock(file);
-            if (writing.lost) *problem = q_err(Q_ERR_IO);
+            if (writing.lost) *problem = q_io_error(path);
             else if (tal_interrupted()) *problem = q_err(Q_ERR_STOP);
             return bool(*problem);
         }
@@ -221,10 +221,12 @@ failure q_journal::write(byte_span bytes, int64_t more) {
         unproven_text += q_chars(bytes);
         const ssize_t written = ::write(file.get(), bytes.data(), bytes.size());
         if (written < std::ssize(bytes)) {
+            if (written >= 0) errno = ENOSPC;
+            const ref why = q_io_error(path);
             forget_last();
             const off_t now = lseek(file.get(), 0, SEEK_CUR);
             if (written > 0 && ftruncate(file.get(), now - written) != 0) count = -1; // the next writer cuts it off
-            return q_err(Q_ERR_IO);
+            return why.share();
         }
         const bool look = tal_time_now_ms() != proven_at || unproven_text.size() > most_unproven;
         const off_t now = look ? lseek(file.get(), 0, SEEK_CUR) : end + written;

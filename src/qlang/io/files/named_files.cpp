@@ -267,11 +267,14 @@ failure q_io_batch::add(byte_span piece) {
 }
 
 failure q_io_batch::commit() {
-    std::atomic<bool> failed = false; // the system writes many files at once faster than one after the other
+    std::atomic<int> reason = 0; // the system writes many files at once faster than one after the other
     const bool all = parallel_each(int64_t(files.size()), [&](uint32_t, int64_t i) {
-        if (files[size_t(i)].finish()) failed = true;
+        if (files[size_t(i)].finish()) reason = errno ? errno : EIO;
     });
-    if (failed) return io_error();
+    if (reason) {
+        errno = reason;
+        return q_io_error(paths[0]);
+    }
     if (failure damage = q_damage()) return damage;
     if (!all) return q_err(Q_ERR_STOP);
     for (const std::string& path : gone) unlink(path.c_str());

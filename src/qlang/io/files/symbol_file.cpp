@@ -148,7 +148,10 @@ failure q_symbol_file::commit() {
                                  (!end || !tal_file_write_at(file, "", 1, attribute_at)) &&
                                  ftruncate(file.get(), end) == 0 &&
                                  !tal_file_write_at(file, more.data(), more.size(), end) && !tal_file_sync(file);
-        if (!added_whole) return ftruncate(file.get(), end) == 0 ? q_err(Q_ERR_IO) : q_err(Q_ERR_CORRUPT);
+        if (!added_whole) {
+            const ref why = q_io_error(path);
+            return ftruncate(file.get(), end) == 0 ? why.share() : q_err(Q_ERR_CORRUPT);
+        }
     }
     known.count += int64_t(added.size());
     known.sum.add(texts);

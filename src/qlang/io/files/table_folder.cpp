@@ -18,8 +18,6 @@ namespace {
 
 constexpr std::string_view writing = ".writing/", written_whole = ".written/";
 
-failure io_error() { return q_err(Q_ERR_IO); }
-
 bool exists(const std::string& path) { return access(path.c_str(), F_OK) == 0; }
 
 bool remove_tree(const std::string& path) {
@@ -55,20 +53,21 @@ failure move_into_place(const std::string& directory) {
             if (exists(from + name)) {
                 for (std::string_view more : q_column_companions)
                     unlink((directory + name + std::string(more)).c_str());
-                if (!move(name)) return io_error();
+                if (!move(name)) return q_io_error(directory);
             }
             for (std::string_view more : q_column_companions)
-                if (!move(name + std::string(more))) return io_error();
+                if (!move(name + std::string(more))) return q_io_error(directory);
         }
         for (const std::string& name : old) {
             if (std::ranges::find(names, name) != names.end()) continue;
             unlink((directory + name).c_str());
             for (std::string_view more : q_column_companions) unlink((directory + name + std::string(more)).c_str());
         }
-        if (!move(".d")) return io_error();
+        if (!move(".d")) return q_io_error(directory);
     }
     unlink(q_growth_note::path_in(directory).c_str()); // of the old files
-    return remove_tree(from) && tal_file_sync_dir(directory.c_str()) == TAL_OK ? failure() : io_error();
+    return remove_tree(from) && tal_file_sync_dir(directory.c_str()) == TAL_OK ? failure()
+                                                                               : failure(q_io_error(directory));
 }
 
 // What a dead writer has begun. The directory is locked.
@@ -77,7 +76,7 @@ failure finish(const std::string& directory) {
         if (failure problem = move_into_place(directory)) return problem;
     }
     const std::string rest = directory + std::string(writing);
-    if (exists(rest) && !remove_tree(rest)) return io_error();
+    if (exists(rest) && !remove_tree(rest)) return q_io_error(directory);
     return q_growth_recover(q_growth_note::path_in(directory));
 }
 
@@ -190,18 +189,18 @@ failure q_table_writer::sync() {
     const bool drained = std::ranges::none_of(written, tal_file_drain);
     const tal_err_t problem = drained ? tal_files_sync(written) : TAL_ERR_IO;
     written.clear();
-    return problem ? io_error() : failure();
+    return problem ? failure(q_io_error(directory)) : failure();
 }
 
 failure q_table_writer::commit() {
     const std::string from = directory + std::string(writing), to = directory + std::string(written_whole);
     if (failure problem = sync()) return problem;
     if (failure damage = q_damage()) return damage;
-    if (tal_file_sync_dir(from.c_str()) || rename(from.c_str(), to.c_str()) != 0) return io_error();
+    if (tal_file_sync_dir(from.c_str()) || rename(from.c_str(), to.c_str()) != 0) return q_io_error(directory);
     const bool is_new = std::exchange(made, false);
     staged = false;
     if (tal_file_sync_dir(directory.c_str()) || (is_new && tal_file_sync_dir((directory + "..").c_str())))
-        return io_error();
+        return q_io_error(directory);
     return move_into_place(directory);
 }
 

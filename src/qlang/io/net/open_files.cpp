@@ -156,5 +156,5 @@ ref q_open_file_write(q_open_file& to, tal_t* x, bool newline) {
     if (failure damage = q_damage()) return damage;
     tal_let_go();
     to.journal.reset(); // it has to look what stands there now
-    return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_err(Q_ERR_IO);
+    return tal_file_write(to.file, lines.data(), lines.size()) == TAL_OK ? share(x) : q_io_error(to.path);
 }
