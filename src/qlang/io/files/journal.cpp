@@ -149,6 +149,11 @@ bool q_journal::add_bytes(byte_span bytes, int64_t more, failure* problem) {
             *problem = q_io_error(path);
             return true;
         }
+        if (count < 0) *problem = q_growth_recover(file, path); // it looks at the count, as readers do
+        if (*problem) {
+            tal_file_unlock(file);
+            return true;
+        }
         if (!replace_header(file, head, header(ours))) {
             tal_file_unlock(file);
             if (writing.lost) *problem = q_io_error(path);
@@ -158,9 +163,6 @@ bool q_journal::add_bytes(byte_span bytes, int64_t more, failure* problem) {
     }
     // Whatever happens, others have their turn again.
     *problem = q_catch_full([&]() -> failure {
-        if (!quick && count < 0) {
-            if (failure fault = q_growth_recover(file, path)) return fault;
-        }
         if (!quick) {
             if (failure fault = catch_up()) return fault;
         }

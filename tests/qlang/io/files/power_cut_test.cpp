@@ -47,7 +47,8 @@ lines:{([]id:x;t:{(1+x mod 70)#"a,\"\n"}each x)}
 look:{(count t:get`:db/t/;count get`:v;-11!(-2;`:j);count get`:own;count get`:one/w;count get`:l.csv)}
 whole:{[n]t:get`:db/t/;(t~rows[0;n 0];`s=attr t`id;(get`:v)~.5*til n 1;(get`:j)~entry each til n 2;
   (get`:own)~name each til n 3;(get`:one/w)~text each til n 4;(get`:l.csv)~lines til n 5)}
-more:{[n;k]`:db/t/ upsert rows[n 0;k];`:v upsert .5*n[1]+til k;{`:j upsert enlist entry x}each n[2]+til k;
+add:{$[x mod 2;`:j upsert enlist entry x;[h:hopen`:j;h enlist entry x;hclose h]]}
+more:{[n;k]`:db/t/ upsert rows[n 0;k];`:v upsert .5*n[1]+til k;add each n[2]+til k;
   .[`:own;();,;name each n[3]+til k];`:one/w upsert text each n[4]+til k;`:l.csv upsert lines n[5]+til k;n+k}
 `:db/t/ set update`s#id from rows[0;600];
 `:v set .5*til 600;
@@ -108,12 +109,18 @@ TEST_F(power_cut, leaves_whole_rows_and_takes_more) {
             versions.push_back(all_files());
         }
         const std::string most = answer("n");
-        for (int cut = 0; cut < 30; ++cut) {
-            // First a killed process, and a machine that was shut down in order: nothing is missing then. The list of a
-            // table's symbols is synced whenever it grows.
-            for (const auto& [path, last] : versions.back())
+        constexpr int cuts = 30;
+        for (int cut = 0; cut < cuts; ++cut) {
+            // First a killed process, and a machine that was shut down in order: nothing is missing then. In the end a disk
+            // that has written all files in order, and their notes last. The list of a table's symbols is synced whenever
+            // it grows.
+            files& before = versions[one_of(versions.size())];
+            for (const auto& [path, last] : versions.back()) {
+                const bool is_last =
+                    cut == 0 || path.ends_with("/sym") || (cut == cuts - 1 && path.ends_with("growing"));
                 if (!path.ends_with("/.d")) // nobody writes that
-                    write(path, cut == 0 || path.ends_with("/sym") ? last : left_of(path, versions));
+                    write(path, is_last ? last : cut == cuts - 1 ? before[path] : left_of(path, versions));
+            }
             q_growth_restart();
             const std::string found = answer("n:look[]");
             ASSERT_EQ(answer("all(n>=" + least + ")&n<=" + most), "1b") << found << " of " << least << " to " << most;
