@@ -194,9 +194,18 @@ ref sort_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t
     }
     ref answer = tal_vec_of_len(TAL_I64, count < 1 || rows < 1 ? 0 : rows);
     if (answer.failed() || answer->len == 0) return answer;
-    sort_key keys[key_limit];
-    tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
-    if (!status) status = sort_rows(keys, count, rows, tal_data<int64_t>(answer));
+    const auto sort = [&](sort_key* keys) {
+        const tal_err_t status = sort_key::open_all(keys, columns, descending, nulls_first, count);
+        return status ? status : sort_rows(keys, count, rows, tal_data<int64_t>(answer));
+    };
+    tal_err_t status;
+    if (count == 1) { // a few rows are sorted before many keys are made
+        sort_key key;
+        status = sort(&key);
+    } else {
+        sort_key keys[key_limit];
+        status = sort(keys);
+    }
     if (status) return failure(status);
     return answer;
 }

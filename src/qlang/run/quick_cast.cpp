@@ -154,7 +154,7 @@ bool reads_text(q_out kind) { // `` `$text `` and "J"$text
     return kind.word == val::sym ? !kind.payload : kind.word == val::c8 && kind.payload >= 'A' && kind.payload <= 'Z';
 }
 bool read_text(q_out kind, std::string_view text, val& out) {
-    if (kind.word == val::sym) {
+    if (kind.word == val::sym || kind.payload == 'S') {
         if (text.empty() || (text.front() != ' ' && text.back() != ' ')) { // nothing to trim
             const int64_t id = tal_sym_intern(text);
             return id >= 0 && (out = val::of_sym(id), true);
@@ -165,7 +165,7 @@ bool read_text(q_out kind, std::string_view text, val& out) {
     if (type == TAL_I64 && read_digits(text, out)) return true;
     if (constexpr size_t fit = 9; type == TAL_I32 && text.size() <= fit && read_digits(text, out))
         return out = val(q_out{val::i32, out.as_i64()}), true;
-    const bool reads = type >= TAL_I16 && type != TAL_CHARV && type != TAL_SYM;
+    const bool reads = type >= TAL_I16 && type != TAL_CHARV;
     return reads && (out = q_unboxed(q_tok(type, text)), !out.failed());
 }
 
