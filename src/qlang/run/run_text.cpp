@@ -263,13 +263,15 @@ bool q_ctx_file_statements(std::string_view text, const q_statement_fn& run) {
 
 ref q_ctx_eval_src(std::string_view text) {
     const q_hidden_locals top_level;
+    const int64_t first = std::max<int64_t>(1, q_parse_origin.line); // of a script, where its statement has this text
     // Most requests are one line that says one thing.
     if (!text.empty() && (std::isalnum(uint8_t(text[0])) || text[0] == '(') && text.find('\n') == text.npos) {
-        const q_for_now here(q_parse_origin, {q_parse_origin.file, 1});
+        const q_for_now here(q_parse_origin, {q_parse_origin.file, first});
         return q_eval_text(trim_end(text, " \t\r"));
     }
     ref answer = tal_null();
     ctx_walk_script(text, q_parse_origin.file, true, [&](std::string_view statement) {
+        q_parse_origin.line += first - 1;
         answer = q_eval_text(statement);
         return true;
     });
