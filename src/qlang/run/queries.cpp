@@ -35,7 +35,8 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
     for (int i = query.count - 1; i > 0; --i) {
         const q_node& kid = *query.kids[i];
         if (kid.kind != Q_RUN_CONST) {
-            val v = i == 1 && query.run == run::query_of_part ? run::part_for(query, args, locals) : q_run(kid, locals);
+            val v = i == 1 && query.run == run::query_of_part ? run::part_for(query, made, args, locals)
+                                                              : q_run(kid, locals);
             if (v.failed()) return v;
             made[i - 1] = std::move(v).box();
         }

@@ -26,7 +26,8 @@ q_out end_of_query(const q_node&, tal_t**); // `first select from t where id=k`:
 bool is_end_of_query(const q_node& call, int64_t* end);
 
 // The table of a `query_of_part` for its other arguments, which are computed: with the columns and rows at least that it reads.
-val part_for(const q_node& query, tal_t** args, tal_t** locals);
+// What it reads of a join may be put into those arguments.
+val part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals);
 
 bool has_plain_clauses(const q_node& query); // conditions, groups and columns that are constants, and no more
 // `t:update c from t`, where nothing but the table is computed. Such a query has the slot of t.

@@ -15,6 +15,7 @@
 #include "ops/rows/collect.h"
 #include "qlang/behaviour/indexing.h"
 #include "qlang/run/evaluation.h"
+#include "qlang/run/looked_up_columns.h"
 #include "qlang/run/nodes.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/whole_numbers.h"
@@ -84,6 +85,7 @@ struct clauses {
     std::span<tal_t* const> values;
     names wanted; // from the start on, the keys of the joins
     std::optional<bool> known;
+    looked_up_columns looked_up{values}; // of the joins
 
     bool know_names() {
         if (!known) known = std::ranges::all_of(values, [&](tal_t* x) { return collect_names(x, &wanted); });
@@ -202,6 +204,11 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
         x = only(x, query.wanted);
         y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted, true));
         if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
+        const bool inner = calls(n, "ij"),
+                   counts = std::ranges::find(query.wanted, tal_sym_find("i")) != query.wanted.end();
+        if (!(inner && counts) && query.looked_up.add(x, y, inner)) return val(std::move(x));
+        if (query.looked_up.any()) x = query.looked_up.settled(x);
+        if (x.failed()) return val(std::move(x));
     }
     const q_quick_pair quick = run::quick_pair_of(n);
     const q_out joined = quick ? quick(look_at(x), look_at(y)) : q_out();
@@ -222,14 +229,22 @@ bool q_is_query_of_part(const q_node& n, bool in_lambda) {
     return whole_rows::is(source) || is_rank_of_few(n);
 }
 
-val run::part_for(const q_node& query, tal_t** args, tal_t** locals) {
+val run::part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals) {
     const int n = query.count - 1;
     clauses all{{args + 1, size_t(n) - 1}, {}, {}};
     // Without columns of its own the query answers them all.
-    if (!args[3] || args[3]->type == TAL_LIST || tal_is_null(args[3])) all.known = false;
+    if (!args[3] || (args[3]->type == TAL_LIST && !args[3]->len) || tal_is_null(args[3])) all.known = false;
     const q_node& source = *query.kids[1];
-    return is_rank_of_few(query) ? ranked(source, locals, tal_items(args[1])[0], all.values)
-                                 : run_for(source, locals, all);
+    if (is_rank_of_few(query)) return ranked(source, locals, tal_items(args[1])[0], all.values);
+    val table = run_for(source, locals, all);
+    for (int i = 1; i < n && all.looked_up.any() && !table.failed(); ++i) {
+        ref clause = i == 1 ? all.looked_up.conditions() : all.looked_up.changed(args[i]);
+        if (!clause) continue;
+        if (clause.failed()) return val(std::move(clause));
+        made[i] = std::move(clause);
+        args[i] = made[i];
+    }
+    return table;
 }
 
 // ---- orders ----
