@@ -47,12 +47,18 @@ FOR_EACH_PROCESSOR word_range range_of(const typename T::item* x, int64_t n) {
         }
     } else {
         using item = typename T::item;
-        item low = std::numeric_limits<item>::max(), high = std::numeric_limits<item>::min();
+        using word = std::make_unsigned_t<item>;
+        constexpr item least = std::numeric_limits<item>::min();
+        constexpr bool nulls = Nulls && T::is_null(T::null());
+        constexpr word one_less = nulls; // makes the null, which is the smallest, the greatest
+        word low = ~word{0};
+        item high = least;
         for (int64_t i = 0; i < n; ++i) {
-            low = std::min(low, Nulls && T::is_null(x[i]) ? std::numeric_limits<item>::max() : x[i]);
-            high = std::max(high, x[i]); // the null is the smallest
+            low = std::min(low, word(word(x[i]) - word(least) - one_less));
+            high = std::max(high, x[i]);
         }
-        if (low <= high) r = {key_word<T>(low), key_word<T>(high)};
+        const auto lowest = item(low + word(least) + one_less);
+        if (lowest <= high && (!nulls || low != word(~word{0}))) r = {key_word<T>(lowest), key_word<T>(high)};
     }
     return r;
 }

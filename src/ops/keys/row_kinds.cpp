@@ -4,6 +4,7 @@
 #include <atomic>
 #include <bit>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "ops/keys/key_codes.h"
@@ -17,7 +18,7 @@ constexpr int64_t places_for_each = 64; // of a bit each
 
 // Whether the keys' codes can be places in a table for so many kinds.
 bool row_kinds::open_keys(tal_t* const* columns, int n, int64_t most) {
-    return !keys.open(columns, n, rows) && !keys.hashed() && !keys.measure() && keys.range() &&
+    return !keys.open(columns, n, rows) && !keys.hashed() && (guesses || !keys.measure()) && keys.range() &&
            keys.range() <= uint64_t(std::max<int64_t>(most, 1 << 9)) * places_for_each;
 }
 
@@ -35,7 +36,7 @@ bool row_kinds::are_too_many(int64_t most) const {
         uint32_t code[block_rows];
         const int64_t at = n / looks * k / 64 * 64;
         const row_block b = rows.block(at, at + in_look, scratch);
-        keys.codes(b, code);
+        if (!keys.codes(b, code)) return false; // whoever goes on finds out
         for (int64_t i = 0; i < b.n; ++i) {
             uint64_t& word = seen[code[i] >> 6];
             const uint64_t bit = uint64_t{1} << (code[i] & 63);
@@ -69,6 +70,7 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
     kinds_before = buffer<uint32_t>(words);
     if (!seen || !kinds_before || are_too_many(most)) return false;
     std::atomic<int64_t> met = 0;
+    std::atomic<bool> beyond = false; // what was guessed
     struct first_row {
         int64_t row;
         uint32_t code;
@@ -80,7 +82,7 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
         uint32_t code[block_rows];
         for (int64_t at = start; at < end && met.load(std::memory_order_relaxed) <= most; at += block_rows) {
             const row_block b = rows.block(at, end, scratch);
-            keys.codes(b, code);
+            if (!keys.codes(b, code)) return beyond.store(true);
             for (int64_t i = 0; i < b.n; ++i) {
                 uint64_t* const word = &seen[code[i] >> 6];
                 const uint64_t bit = uint64_t{1} << (code[i] & 63);
@@ -101,6 +103,7 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
     }
     const bool ran = parallel_range(std::max<int64_t>(0, count - marked),
                                     [&](uint32_t, int64_t start, int64_t end) { mark(marked + start, marked + end); });
+    if (ran && beyond && std::exchange(guesses, false)) return find(columns, n, most);
     if (!ran || met > most) return false;
     for (int64_t w = 0, kinds = 0; w < words; kinds += std::popcount(seen[w++])) kinds_before[w] = uint32_t(kinds);
     found = met;

@@ -32,6 +32,7 @@ private:
 
     row_set rows;
     key_codes keys;
+    bool guesses = true;                // where the values lie, by some of them, until one lies elsewhere
     std::unique_ptr<row_kinds[]> alone; // of the columns one by one, where their values lie far apart
     buffer<uint64_t> seen;              // a bit for each code
     buffer<uint32_t> kinds_before;      // by word of them

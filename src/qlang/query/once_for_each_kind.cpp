@@ -49,11 +49,12 @@ public:
         return !whole && compute(x, out) ? part::row : look_at_call(x, out);
     }
 
-    // The columns that tell kinds apart, for the rows in force: nothing when one cannot be had.
-    std::vector<std::pair<int64_t, ref>> columns() {
+    // The columns that tell kinds apart, for the rows in force: nothing when one cannot be had. Those that are `computed` soon
+    // take no memory.
+    std::vector<std::pair<int64_t, ref>> columns(std::deque<computed_column>* computed) {
         std::vector<std::pair<int64_t, ref>> all;
         for (const auto& [name, tree] : ends) {
-            ref column = tree ? scope.eval(tree) : *scope.column(name);
+            ref column = tree ? when_read(tree, &computed->emplace_back()) : *scope.column(name);
             if (column.failed() || !tal_is_vector(column) || column->len != scope.count()) return {};
             all.emplace_back(name, std::move(column));
         }
@@ -61,6 +62,14 @@ public:
     }
 
 private:
+    ref when_read(tal_t* tree, computed_column* computed) {
+        expression& e = computed->steps();
+        const int step = q_add_step(e, tree, scope);
+        const bool soon = step >= 0 && computed_column::suits(e, step, scope.count());
+        tal_t* const column = soon ? computed->open(step, scope.rows()) : nullptr;
+        return column ? share(column) : scope.eval(tree);
+    }
+
     static part constant(const tal_t* x) {
         if (tal_is_atom(x)) return x->type > -TAL_ENUM ? part::atom : part::refused;
         return tal_is_vector(x) && x->type < TAL_ENUM ? part::list : part::refused;
@@ -196,7 +205,7 @@ bool q_kinds::open(tal_t* phrase, q_scope& scope) {
     const int64_t n = scope.count();
     if (n < q_few_rows) return false;
     std::vector<tal_t*> ends;
-    auto named = shape.columns();
+    auto named = shape.columns(&computed);
     for (const auto& [name, column] : named) ends.push_back(column.get());
     kinds = std::make_unique<row_kinds>();
     if (!kinds->find(ends.data(), int(ends.size()), n / rows_of_a_kind)) return false;

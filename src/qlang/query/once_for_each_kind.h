@@ -1,7 +1,9 @@
 // Phrases about few different values.
 #pragma once
 
-#include "ops/expression/expression.h"
+#include <deque>
+
+#include "ops/expression/computed_column.h"
 #include "ops/keys/row_kinds.h"
 #include "qlang/query/scope.h"
 
@@ -16,6 +18,7 @@ public:
     ref column() const;
 
 private:
+    std::deque<computed_column> computed;
     std::vector<ref> columns; // that tell rows apart
     std::unique_ptr<row_kinds> kinds;
     ref values; // of each kind
