@@ -372,17 +372,19 @@ bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
 template bool q_store_near<val::sym>(tal_t*, int64_t, const val_out&);
 template bool q_store_near<val::i64>(tal_t*, int64_t, const val_out&);
 
-bool q_counts_on(tal_t* dict, int64_t key, int64_t y) {
+bool q_counts_on(const val_out& d, const val_out& key, const val_out& y) {
+    auto* const dict = reinterpret_cast<tal_t*>(d.word);
+    if (key.word != val::i64 || y.word != val::i64 || d.word < val::boxed || !held_alone(dict, TAL_DICT)) return false;
     tal_t *const keys = reinterpret_cast<tal_t**>(dict + 1)[0], *const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     constexpr uint64_t longs = middle_for_items[val::i64];
     const int64_t n = keys->len;
-    const bool counts = (tal_middle(keys) & middle_of_items) == (longs | TAL_ATTR_INDEX << 8) && n &&
-                        keys->index->type == TAL_I64 && !keys->index->len;
+    if ((tal_middle(keys) & middle_of_items) != (longs | TAL_ATTR_INDEX << 8) || !n) return false;
+    if (keys->index->type != TAL_I64 || keys->index->len) return false;
     auto *const words = reinterpret_cast<int64_t*>(keys + 1), *const items = reinterpret_cast<int64_t*>(values + 1);
-    if (!counts || uint64_t(key) - uint64_t(words[0]) != uint64_t(n) || values->len != n || y == INT64_MIN)
+    if (uint64_t(key.payload) - uint64_t(words[0]) != uint64_t(n) || values->len != n || y.payload == INT64_MIN)
         return false;
     if ((tal_middle(values) & middle_of_items) != longs || !has_room(keys, 8) || !has_room(values, 8)) return false;
-    words[n] = key, items[n] = y;
+    words[n] = key.payload, items[n] = y.payload;
     return keys->len = values->len = n + 1, true;
 }
 

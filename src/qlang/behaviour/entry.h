@@ -90,8 +90,8 @@ bool q_store_near(tal_t* dict, int64_t key, const val_out& y);
 // The same for a key that it lacks.
 template <val::kind Key>
 bool q_enter_near(tal_t* dict, int64_t key, const val_out& y);
-// The same for a long under the next key of those that count up, and for nothing else.
-bool q_counts_on(tal_t* dict, int64_t key, int64_t y);
+// The same for a long under the next key of those that count up, and for nothing else: any values may be given.
+bool q_counts_on(const val_out& dict, const val_out& key, const val_out& y);
 // `d[k]:y` for a key that the dictionary lacks; false when it has to be done properly.
 bool q_add_entry(tal_t* dict, val_out key, val_out y);
 // A value behind those of a column: an atom of its type, or a text among texts. Makes room for it; false for all others.

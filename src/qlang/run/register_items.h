@@ -344,10 +344,8 @@ inline bool enters_one(const q_out& d, const q_out& key, const q_out& y) {
     if (d.word < val::boxed || !held_alone(dict, TAL_DICT)) return false;
     const tal_t *keys = reinterpret_cast<tal_t**>(dict + 1)[0], *values = reinterpret_cast<tal_t**>(dict + 1)[1];
     if (!takes_number(values, y)) return enters_vector(dict, key, y);
-    if (key.word == val::i64) {
-        if (y.word == val::i64 && q_counts_on(dict, key.payload, y.payload)) return true;
+    if (key.word == val::i64)
         return q_store_near<val::i64>(dict, key.payload, y) || (keys->type == TAL_I64 && store_any_entry(dict, key, y));
-    }
     return keys->type == TAL_SYM && key.word == val::sym && key.payload && q_keys_of(d) && store_entry(dict, key, y);
 }
 

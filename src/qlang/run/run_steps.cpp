@@ -460,7 +460,7 @@ add_to_:
     if (!now->adds_to(*at)) goto aside_;
     GO(at + 1);
 enter_:
-    if (!enters_one(r(at->a), r(at->b), r(at->to))) GO(at + 2);
+    if (!q_counts_on(r(at->a), r(at->b), r(at->to)) && !enters_one(r(at->a), r(at->b), r(at->to))) GO(at + 2);
     GO(now->code->steps + at[1].b);
 insert_: {
     const step* const on = at + 1 + (at->b + 1) / 2;
