@@ -103,10 +103,11 @@ static std::optional<ref> sizes_by_number(tal_t* x) {
 }
 
 ref group_sizes(tal_t* x) {
-    const ref short_texts = x->type == TAL_STR ? numbers_of_texts(x) : ref();
-    if (std::optional<ref> sizes = sizes_by_number(short_texts ? short_texts.get() : x)) {
-        if (!short_texts || sizes->failed()) return std::move(*sizes);
-        return tal_dict_new(texts_of_numbers(tal_dict_keys(*sizes)), share(tal_dict_vals(*sizes)));
+    short_texts texts;
+    const bool are_short = x->type == TAL_STR && texts.open(x);
+    if (std::optional<ref> sizes = sizes_by_number(are_short ? texts.numbers() : x)) {
+        if (!are_short || sizes->failed()) return std::move(*sizes);
+        return tal_dict_new(texts.texts_of(tal_dict_keys(*sizes)), share(tal_dict_vals(*sizes)));
     }
     row_groups groups;
     if (tal_err_t status = find_column_groups(&x, 1, atom_eq, &groups)) return failure(status);

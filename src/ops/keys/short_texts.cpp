@@ -1,56 +1,168 @@
-// | 7 bytes, zero-filled | length |, the highest bit turned: the empty text is the null of longs.
+// Where B letters are digits from 0 on, and texts have up to L of them, a letter d in place k stands behind d texts for each way in
+// which L - 1 - k or fewer letters may follow it:
+//
+//     number = length + sum of d * (B^(L-k) - 1) / (B - 1) = length + (B * value - sum of digits) / (B - 1)
+//
+// So it takes the digits' value to the base of B, which is worked out for all of them at once, and their sum.
 #include "ops/keys/short_texts.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
+#include <bit>
+#include <cstring>
 
+#include "mem/extremes.h"
+#include "ops/items/lanes.h"
+#include "ops/rows/row_set.h"
 #include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 
 namespace {
 
-constexpr uint64_t sign = uint64_t{1} << 63;
-constexpr uint32_t longest = 7;
+constexpr uint32_t most = tal_str_inline_max, word_letters = 8;
+constexpr uint64_t each_byte = 0x0101010101010101;
+
+// ---- which letters there are -------------------------------------------------------------------
+
+using bytes [[gnu::vector_size(16)]] = uint8_t; // a text as it lies in a string vector, behind its length
+
+// By length: all bits where a text has no letter.
+constexpr auto no_letter = [] {
+    constexpr size_t before = offsetof(tal_str_t, inlined);
+    std::array<std::array<uint8_t, 16>, most + 1> all{};
+    for (size_t n = 0; n <= most; ++n) {
+        for (size_t i = 0; i < 16; ++i) all[n][i] = i < before || i >= before + n ? 0xff : 0;
+    }
+    return all;
+}();
+
+struct letters_met {
+    uint32_t least = 0xff, greatest = 0, longest = 1;
+};
+
+letters_met look_at(const tal_str_t* text, int64_t n) {
+    letters_met met;
+    bytes low = ~bytes{}, high{};
+    for (int64_t i = 0; i < n; ++i, ++text) {
+        bytes all, absent;
+        std::memcpy(&all, text, sizeof all);
+        std::memcpy(&absent, &no_letter[std::min(text->len, most)], sizeof absent);
+        const bytes from_below = all | absent, from_above = all & ~absent;
+        low = low < from_below ? low : from_below;
+        high = high > from_above ? high : from_above;
+        met.longest = std::max(met.longest, text->len);
+    }
+    for (int i = 0; i < 16; ++i) {
+        met.least = std::min<uint32_t>(met.least, low[i]);
+        met.greatest = std::max<uint32_t>(met.greatest, high[i]);
+    }
+    return met;
+}
+
+// ---- their numbers -----------------------------------------------------------------------------
+
+struct digits {
+    uint64_t value, sum;
+};
+
+// Of the letters of a word, whose last one is its highest byte. No lane of 16 or 32 bits overflows on the way.
+struct digit_reader {
+    explicit digit_reader(const short_texts::alphabet& of)
+        : lowest(of.lowest * each_byte), base(of.letters), base2(base * base), base4(base2 * base2) {}
+
+    digits operator()(uint64_t word, uint32_t unused_bits) const {
+        constexpr uint64_t high = each_byte << 7, of_two = 0x00ff00ff00ff00ff, of_four = 0x0000ffff0000ffff;
+        const uint64_t is_letter = ((word | ((word & ~high) + ~high)) & high) >> 7; // a bit for each
+        word = (word - (lowest & ((is_letter << 8) - is_letter))) << unused_bits;
+        const uint64_t even = word & of_two, odd = word >> 8 & of_two;
+        const uint64_t two = even * base + odd, two_sum = even + odd;
+        const uint64_t four = (two & of_four) * base2 + (two >> 16 & of_four),
+                       four_sum = (two_sum & of_four) + (two_sum >> 16 & of_four);
+        return {uint64_t(uint32_t(four)) * base4 + (four >> 32), uint32_t(four_sum) + (four_sum >> 32)};
+    }
+
+    uint64_t lowest, base;
+    uint32_t base2, base4;
+};
+
+template <class Word>
+inline uint64_t letters_from(const char* from) {
+    Word word;
+    std::memcpy(&word, from, sizeof word);
+    return word;
+}
+
+template <bool Longer> // than a word
+FOR_EACH_PROCESSOR void write_numbers_of(const tal_str_t* text, int64_t n, const short_texts::alphabet& of,
+                                         int64_t* to) {
+    const digit_reader read(of);
+    const uint64_t base = read.base, steps = base - 1;
+    const int zeros = std::countr_zero(steps);
+    uint64_t inverse = steps >> zeros; // of the odd factor, modulo 2^64: right in twice as many bits each time
+    for (int bits = 3; bits < 64; bits *= 2) inverse *= 2 - (steps >> zeros) * inverse;
+    const uint32_t unused = 8 * ((Longer ? 2 : 1) * word_letters - of.longest);
+    uint64_t behind = 1; // texts of the letters that a word has no room for
+    for (uint32_t i = word_letters; i < of.longest; ++i) behind *= base;
+    for (int64_t i = 0; i < n; ++i) {
+        digits all = read(letters_from<uint64_t>(text[i].inlined), Longer ? 0 : unused);
+        if constexpr (Longer) {
+            const digits rest = read(letters_from<uint32_t>(text[i].inlined + word_letters), unused);
+            all = {all.value * behind + rest.value, all.sum + rest.sum};
+        }
+        to[i] = int64_t(((base * all.value - all.sum) * inverse >> zeros) + text[i].len);
+    }
+}
 
 } // namespace
 
-ref numbers_of_texts(const tal_t* strings) {
+bool short_texts::open(tal_t* x) {
     const auto is_long = [&](int64_t i) {
         const reads_few_items now(true);
-        return tal_data<tal_str_t>(strings)[i].len > longest;
+        return tal_data<tal_str_t>(x)[i].len > most;
     };
-    if (strings->len == 0 || is_long(0) || is_long(strings->len - 1)) return ref();
-    ref out = tal_vec_of_len(TAL_I64, strings->len);
-    if (out.failed()) return ref();
-    std::atomic<bool> too_long = false;
-    const stretches<tal_str_t> all(strings);
-    const bool done =
-        parallel_range(strings->len, [&, to = tal_data<uint64_t>(out)](uint32_t, int64_t start, int64_t end) {
-            if (too_long.load(std::memory_order_relaxed)) return;
-            const tal_str_t* from = all.at(start, end);
-            uint32_t most = 0;
-            for (int64_t i = start; i < end; ++i, ++from) {
-                uint64_t bytes;
-                std::memcpy(&bytes, from->inlined, sizeof bytes);
-                to[i] = (__builtin_bswap64(bytes) | from->len) ^ sign;
-                most = std::max(most, from->len);
-            }
-            if (most > longest) too_long.store(true, std::memory_order_relaxed);
-        });
-    if (!done || too_long) return ref();
-    out->attrs |= TAL_ATTR_HAS_NULLS;
-    return out;
+    if (x->len == 0 || is_long(0) || is_long(x->len - 1)) return false;
+    std::atomic<uint32_t> least = 0xff, greatest = 0, longest = 1;
+    const stretches<tal_str_t> all(x);
+    const bool done = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
+        if (longest.load(std::memory_order_relaxed) > most) return;
+        const letters_met met = look_at(all.at(start, end), end - start);
+        keep_least(least, met.least), keep_greatest(greatest, met.greatest), keep_greatest(longest, met.longest);
+    });
+    if (!done || longest > most || !least) return false; // a letter 0 looks like none
+    of = {least, std::max<uint64_t>(2, greatest + 1 - std::min(least.load(), greatest.load())), longest};
+    uint64_t texts = 1;
+    for (uint32_t i = 0; i <= of.longest; ++i) {
+        if (__builtin_mul_overflow(texts, of.letters, &texts)) return false;
+    }
+    strings = share(x);
+    const auto make = [](void* self, const row_block& block, void* to) {
+        const auto& mine = *static_cast<const short_texts*>(self);
+        tal_str_t scratch[block_rows];
+        const auto* const from = static_cast<const tal_str_t*>(block_items(mine.strings, block, scratch));
+        const auto write = mine.of.longest > word_letters ? write_numbers_of<true> : write_numbers_of<false>;
+        write(from, block.n, mine.of, static_cast<int64_t*>(to));
+    };
+    const tal_t longs{.type = TAL_I64};
+    column = made.emplace(&longs).close(x->len, false, make, this);
+    return true;
 }
 
-ref texts_of_numbers(const tal_t* numbers) {
+ref short_texts::texts_of(const tal_t* numbers) const {
     ref out = tal_str_vec_new(numbers->len, 0);
     if (out.failed()) return out;
-    const auto* from = tal_data<uint64_t>(numbers);
+    uint64_t behind[most] = {}; // by place: texts that begin with a letter there
+    for (uint32_t k = of.longest; k-- > 0;) behind[k] = k + 1 < of.longest ? behind[k + 1] * of.letters + 1 : 1;
+    const auto* const from = tal_data<uint64_t>(numbers);
     const bool done =
-        parallel_range(numbers->len, [from, to = tal_data<tal_str_t>(out)](uint32_t, int64_t start, int64_t end) {
-            for (int64_t i = start; i < end; ++i) {
-                const uint64_t word = from[i] ^ sign, bytes = __builtin_bswap64(word ^ (word & 0xff));
-                to[i] = {uint32_t(word & 0xff), {}};
-                std::memcpy(to[i].inlined, &bytes, sizeof bytes);
+        parallel_range(numbers->len, [&, to = tal_data<tal_str_t>(out)](uint32_t, int64_t i, int64_t end) {
+            for (; i < end; ++i) {
+                to[i] = {};
+                uint64_t left = from[i];
+                for (uint32_t k = 0; left; ++k, ++to[i].len) {
+                    to[i].inlined[k] = char(of.lowest + --left / behind[k]);
+                    left %= behind[k];
+                }
             }
         });
     if (!done) return tal_error("cancel", nullptr);

@@ -1,7 +1,29 @@
-// Texts of at most seven bytes as longs that have the same order, so that they are grouped and sorted as numbers are.
+// Short texts as whole numbers, so that they are grouped as those are. They are numbered as in a dictionary that has all texts of
+// the letters from the lowest to the highest that occur: `a`, `aa`, `aaa`, `aab` ... So a greater text has a greater number, and
+// texts of few letters lie as close together as what they spell.
 #pragma once
 
-#include "mem/ref.h"
+#include <optional>
 
-ref numbers_of_texts(const tal_t* strings); // of a string vector; null where some text is longer
-ref texts_of_numbers(const tal_t* numbers);
+#include "ops/rows/pieces.h"
+#include "vec/str.h"
+
+class short_texts {
+public:
+    // Of a string vector. False where some text is too long for so many letters.
+    bool open(tal_t* strings);
+    // Longs that take no memory, but are worked out for whoever reads a block of them, as long as this is there.
+    tal_t* numbers() const { return column; }
+    ref texts_of(const tal_t* numbers) const;
+
+    struct alphabet {
+        uint64_t lowest = 0, letters = 2;
+        uint32_t longest = 1; // text
+    };
+
+private:
+    ref strings;
+    alphabet of;
+    std::optional<column_in_pieces> made;
+    tal_t* column = nullptr;
+};

@@ -223,7 +223,7 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         std::deque<computed_key> computed;
         std::vector<ref> columns;
         std::vector<tal_t*> key;
-        uint64_t short_texts = 0; // a bit for each such key
+        std::deque<short_texts> texts; // by key, where it is one of them
         for (const ref& phrase : by) {
             columns.push_back(key_column(phrase, scope, from, &computed));
             if (!columns.back()) break;
@@ -231,17 +231,17 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
             if (from == reading::packed && q_count(columns.back()) != scope.count()) return {};
             if (columns.back()->type == TAL_STR) {
                 const bool most = from == reading::packed || scan || scope.count() >= scope.source.rows / 4;
-                columns.back() = most ? numbers_of_texts(columns.back()) : ref();
-                if (!columns.back()) break;
-                short_texts |= uint64_t{1} << key.size();
+                texts.resize(key.size() + 1);
+                if (!most || !texts.back().open(columns.back())) break;
+                columns.back() = share(texts.back().numbers());
             }
             key.push_back(columns.back());
         }
         if (key.size() < by.size()) continue;
         const auto with_texts = [&](failure problem) -> failure {
-            for (size_t k = 0; k < keys->size() && !problem; ++k) {
-                if (!(short_texts >> k & 1)) continue;
-                (*keys)[k] = texts_of_numbers((*keys)[k]);
+            for (size_t k = 0; k < std::min(keys->size(), texts.size()) && !problem; ++k) {
+                if (!texts[k].numbers()) continue;
+                (*keys)[k] = texts[k].texts_of((*keys)[k]);
                 if ((*keys)[k].failed()) return std::move((*keys)[k]);
             }
             return problem;

@@ -453,7 +453,8 @@ bool engine_phrases::add_steps(const q_known_total& known) {
 bool engine_phrases::push(agg op, ref column, ref other, int step) {
     const bool whole = from == reading::packed || (!scope->scan() && scope->count() >= scope->source.rows / 4);
     if (op == agg::distinct && column->type == TAL_STR && whole) { // short texts are told apart as numbers
-        if (ref numbers = numbers_of_texts(column)) column = std::move(numbers);
+        if (short_texts& short_ones = texts.emplace_back(); short_ones.open(column))
+            column = share(short_ones.numbers());
     }
     aggregate a{op, column, 1, other, step};
     if (!aggregate_admits(a)) return false;

@@ -7,6 +7,7 @@
 #include "ops/groups/aggregate.h"
 #include "ops/groups/by_values.h"
 #include "ops/groups/ordered_items.h"
+#include "ops/keys/short_texts.h"
 #include "qlang/query/once_for_each_kind.h"
 #include "qlang/query/scope.h"
 
@@ -110,7 +111,8 @@ private:
     q_scope* scope = nullptr;
     reading from = reading::packed;
     expression own, *program = &own;
-    std::deque<q_kinds> kinds; // that its steps read
+    std::deque<q_kinds> kinds;     // that its steps read
+    std::deque<short_texts> texts; // that are told apart as numbers
     std::deque<computed_column> computed;
     std::vector<ref> taken; // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;

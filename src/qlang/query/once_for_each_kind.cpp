@@ -228,12 +228,8 @@ ref q_kinds::column() const {
     expression e;
     const row_set rows = row_set::all(kinds->of_rows()->len);
     if (const int step = add_to(e); step >= 0) return evaluate(e, step, rows);
-    const ref of_row = tal_vec_of_len(TAL_I32, rows.count());
-    if (of_row.failed()) return of_row.share();
-    const bool done = rows.each_block([&](int64_t place, const row_block& b) {
-        items_in_pieces(kinds->of_rows(), b, tal_data<uint32_t>(of_row) + place);
-    });
-    return done ? gather(values, tal_data<uint32_t>(of_row), of_row->len) : tal_error("cancel", nullptr);
+    const ref of_row = rows.column(kinds->of_rows());
+    return of_row.failed() ? of_row.share() : gather(values, tal_data<uint32_t>(of_row), of_row->len);
 }
 
 std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
