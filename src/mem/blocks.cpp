@@ -135,8 +135,10 @@ bool add_pool(heap* h) {
     if (!p->base) return false;
     h->hollow = p->next;
     if (huge_pages()) {
-        // A worker mostly has less than a huge page; the first heap, which has the program's values, has more.
-        const uint64_t in_small_ones = h->next ? bytes_of(huge_page_order) : 0;
+        // A worker mostly has little, and here and there; the first heap, which has the program's values, has more. A core
+        // finds so many small pages as soon.
+        constexpr uint64_t few_pages = uint64_t{8} << 20;
+        const uint64_t in_small_ones = h->next ? few_pages : 0;
         tal_vm_hugepage(p->base + in_small_ones, pool_bytes - in_small_ones);
     }
     p->owner = h;
