@@ -407,7 +407,7 @@ bool engine_phrases::add_in_place(const q_known_total& known, bool alone) {
         if (scope->scan()) program->column(column); // read together with those of the conditions
     } else {
         if (scope->source.rows < q_few_rows) return false;
-        step = q_add_step(*program, tree, *scope);
+        step = of_all_rows ? scope->add_step(*program, tree) : q_add_step(*program, tree, *scope);
         if (step < 0) step = step_of_kinds(tree);
         if (step < 0 || program->is_constant(step)) return false;
         column = items_of_step(step);

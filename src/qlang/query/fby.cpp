@@ -61,17 +61,24 @@ std::optional<ref> in_few_rows(tal_t* word, tal_t* values, tal_t* keys) {
     return found ? std::optional(std::move(found)) : std::nullopt;
 }
 
+const q_group_rule* rule_of(const tal_t* f) {
+    const q_op_row* const word = q_registry_row_of(f, 1);
+    return word && word->monadic.by_group.count == 1 ? &word->monadic.by_group : nullptr;
+}
+
+// What the number of a row stands for where there are no values.
+agg of_rows(agg op) { return op == agg::first ? agg::first_row : op == agg::last ? agg::last_row : op; }
+
 // What a word that the engine knows says of each group, and which of them each row belongs to. Null for others.
 ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, row_groups* numbers, narrow_numbers* narrow = nullptr) {
     const int64_t n = q_count(keys);
-    const q_op_row* word = q_registry_row_of(f, 1);
-    if (q_query_plain || !n || !word || word->monadic.by_group.count != 1) return ref();
-    const q_group_rule& rule = word->monadic.by_group;
-    ref column = rule.columns ? ref() : share(values);
-    if (rule.columns) rule.columns(&values, &column);
+    const q_group_rule* const rule = rule_of(f);
+    if (q_query_plain || !n || !rule) return ref();
+    ref column = rule->columns || !values ? ref() : share(values);
+    if (rule->columns && values) rule->columns(&values, &column);
     if (column.failed()) return column;
     const std::vector<tal_t*> columns = q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys};
-    const aggregate wanted{rule.ops[0], column};
+    const aggregate wanted{values ? rule->ops[0] : of_rows(rule->ops[0]), column};
     if (!aggregate_admits(wanted) ||
         number_groups(columns.data(), int(columns.size()), n, nullptr, numbers, narrow) != TAL_OK)
         return ref();
@@ -82,9 +89,15 @@ ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, row_groups* numbers, n
 
 } // namespace
 
+bool q_knows_rows(const tal_t* f) {
+    const q_group_rule* const rule = rule_of(f);
+    return rule && (of_rows(rule->ops[0]) != rule->ops[0] || rule->ops[0] == agg::count);
+}
+
 int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, std::shared_ptr<void>* kept) {
     const int64_t n = q_count(keys);
-    if (!q_iterates(keys) || !is_collection(values) || values->len != n || n < q_few_rows) return expression::refused;
+    if (!q_iterates(keys) || n < q_few_rows || (values && (!is_collection(values) || values->len != n)))
+        return expression::refused;
     struct known {
         narrow_numbers narrow;
         row_groups numbers;
@@ -93,6 +106,7 @@ int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, std::shared_p
     *kept = groups;
     const ref totals = totals_by_group(f, values, keys, &groups->numbers, &groups->narrow);
     if (totals) return totals.failed() ? expression::refused : e->at(totals, e->column(groups->numbers.group));
+    if (!values) return expression::refused;
     const auto items = std::make_shared<std::pair<items_of_groups, ref>>();
     *kept = items;
     std::optional<ref> found = items->first.find(f, values, keys, true);

@@ -267,6 +267,7 @@ int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
         return e.type(parts[1]) == e.type(parts[2]) ? e.choose(parts[0], parts[1], parts[2]) : expression::refused;
     }
     if (x->type != TAL_LIST || x->len < 2 || x->len > 3 || !tal_items(x)[0]) return expression::refused;
+    if (const int total = scope.add_total(e, x); total >= 0) return total;
     if (const int asked = add_question(e, x, scope); asked >= 0) return asked;
     if (const int flags = add_flags_of_each(e, x, scope); flags >= 0) return flags;
     tal_t* word = tal_items(x)[0];

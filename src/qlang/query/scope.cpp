@@ -219,7 +219,7 @@ std::optional<ref> q_scope::written(tal_t* phrase) {
 // A phrase that looks at one row at a time, in one pass over its columns.
 std::optional<ref> q_scope::computed(tal_t* phrase) {
     expression e;
-    const int step = q_add_step(e, phrase, *this);
+    const int step = add_step(e, phrase);
     if (step < 0 || (e.calls_words(step) && e.type(step) == TAL_SYM)) {
         if (std::optional<ref> column = q_once_for_each_kind(phrase, *this)) return column;
         if (std::optional<ref> column = written(phrase)) return column;
@@ -276,8 +276,15 @@ bool q_scope::leaves_few(int64_t symbols) {
     return in_force.count() < symbols / 4; // symbols in the order of their domain are read faster
 }
 
-// `(max;v)fby s` and `({x>avg x};v)fby s` beside each row of the table.
-int q_scope::add_total(tal_t* phrase) {
+int q_scope::add_step(expression& e, tal_t* phrase) {
+    const bool outer = std::exchange(adds_totals, !grouped);
+    const int step = q_add_step(e, phrase, *this);
+    adds_totals = outer;
+    return step;
+}
+
+int q_scope::add_total(expression& e, tal_t* phrase) {
+    if (!adds_totals) return expression::refused;
     const q_op_row* word = q_word_of(phrase, source);
     if (!word || phrase->len != 3 || !word->calls(q_fby)) return expression::refused;
     tal_t *const pair = tal_items(phrase)[1], *const by = tal_items(phrase)[2];
@@ -285,11 +292,13 @@ int q_scope::add_total(tal_t* phrase) {
         pair && pair->type == TAL_LIST && pair->len == 3 ? q_registry_row_of(tal_items(pair)[0], 1) : nullptr;
     tal_t* const f = list ? tal_items(pair)[1] : nullptr;
     if (!f || list->monadic.fv != q_enlist_all || (!q_is_builtin(f) && q_carrier(f) != Q_LAMBDA) ||
-        !q_is_quiet(tal_items(pair)[2], source) || !q_is_quiet(by, source) || !rows().is_all())
+        !q_is_quiet(tal_items(pair)[2], source) || !q_is_quiet(by, source) || untested || !rows().is_all())
         return expression::refused;
-    const ref values = eval(tal_items(pair)[2]), keys = eval(by);
-    if (!values || !keys || values.failed() || keys.failed()) return expression::refused;
-    return q_add_fby(&steps, f, values, keys, &kept.emplace_back());
+    tal_t* const items = tal_items(pair)[2];
+    const bool numbers = items->type == -TAL_SYM && q_names_rows(items->i64) && q_knows_rows(f);
+    const ref values = numbers ? ref() : eval(items), keys = eval(by);
+    if ((!values && !numbers) || !keys || values.failed() || keys.failed()) return expression::refused;
+    return q_add_fby(&e, f, values, keys, &kept.emplace_back());
 }
 
 // What the engine can work out row by row waits, to be tested together with the conditions that follow.
@@ -305,8 +314,7 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
              const tal_t* column = x && x->type == -TAL_SYM ? tal_table_get_col(source.value, x->i64) : nullptr;
              return column && tal_is_vector(column) && (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
          }));
-    if (engine && (wait_for(q_add_step(steps, phrase, *this)) || wait_for(add_total(phrase))))
-        return *taken = true, failure();
+    if (engine && wait_for(add_step(steps, phrase))) return *taken = true, failure();
     if (failed) return std::move(failed);
 
     // A column beside a value of any making: what that reads, it reads from the rows that are left, so asking for it
@@ -317,12 +325,6 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
     const int at = names_column(item[1]) ? 1 : 2;
     if (!names_column(item[at])) return {};
     *taken = true;
-    if (engine) {
-        int args[2];
-        args[at - 1] = steps.column(tal_table_get_col(source.value, item[at]->i64));
-        args[2 - at] = add_total(item[3 - at]);
-        if (args[2 - at] >= 0 && wait_for(q_add_call(steps, item[0], args, 2, *this))) return {};
-    }
     const ref value = eval(item[3 - at]);
     if (value.failed()) return value.share();
     if (engine) {

@@ -52,6 +52,12 @@ public:
 
     void set_rows(row_set rows);
 
+    // `q_add_step` of a phrase about all rows in force, which may have totals of groups beside them.
+    int add_step(expression& e, tal_t* phrase);
+    // What a group has beside each of its rows, as `(max;v)fby s` and `({x>avg x};v)fby s` say, as long as this scope is there.
+    // `refused` for other phrases, and where the phrase is not about all rows in force.
+    int add_total(expression& e, tal_t* phrase);
+
 private:
     failure add_condition(tal_t* phrase, bool* taken);
     failure keep(ref flags);
@@ -64,7 +70,7 @@ private:
     std::optional<ref> written(tal_t* phrase);
     std::optional<ref> of_computed(tal_t* phrase);
     bool wait_for(int step); // whether it is a condition that the engine tests
-    int add_total(tal_t* phrase);
+    bool adds_totals = false;
     std::vector<std::shared_ptr<void>> kept; // what steps read
     expression steps;
     std::vector<int> waiting;
