@@ -510,10 +510,20 @@ const q_node* registers_of::called_word(const step& s) const {
 
 static int own_op(const step& s) { return s.op == added_product ? verbs + int(tal_op::mul) : s.op; }
 
+// Whether it is `t lj u` with a long t, of which a query wants some columns: as a node, that has only those made.
+bool registers_of::joins_for_query(const step& s, const q_node& word) const {
+    constexpr int64_t many = 1 << 16;
+    if (!word.row || !word.row->is("lj")) return false;
+    const q_out x = get(at(s.a));
+    const auto* const table = reinterpret_cast<const tal_t*>(x.word);
+    return x.word >= val::boxed && !is_row(x) && table->type == TAL_TABLE && tal_table_nrows(table) >= many &&
+           run::is_joined_for_query(word, *point_at(&s).node);
+}
+
 // Whether a step of a statement that could begin anew goes on by itself, since it does nothing but to look at what it is
 // given: that of a verb, and of most words.
 bool registers_of::only_looks(const step& s) const {
-    if (const q_node* word = called_word(s)) return run::only_looks_now(*word);
+    if (const q_node* word = called_word(s)) return run::only_looks_now(*word) && !joins_for_query(s, *word);
     const int op = own_op(s);
     const bool verb = (op >= verbs && op < holding) || (op >= by_number && op < leave_long);
     const q_node* const n = verb ? code->node_of[index_of(s)] : nullptr;

@@ -480,7 +480,10 @@ private:
             if (int64_t end; run::is_end_of_query(*made, &end)) made->run = run::end_of_query, made->number = end;
         }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made)) {
-            made->run = q_is_query_of_part(*made, in_lambda) ? run::query_of_part : run::query;
+            query->reads_part = q_is_query_of_part(*made);
+            // Functions mostly join a few rows, and have steps for that.
+            const bool few = in_lambda && made->kids[1]->row && made->kids[1]->row->is("lj");
+            made->run = query->reads_part && !few ? run::query_of_part : run::query;
             if (only_globals && run::has_plain_clauses(*made)) {
                 query->locals = locals;
                 query->known = store.keep(tal_vec_of_len(TAL_LIST, 3));

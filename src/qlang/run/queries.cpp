@@ -10,6 +10,8 @@
 
 namespace {
 
+const query_node& as_query(const q_node& n) { return static_cast<const query_node&>(n); }
+
 q_locals_now in_frame(tal_t** locals) {
     constexpr auto read = [](void* all, int slot) -> q_out {
         tal_t* const x = static_cast<tal_t**>(all)[slot];
@@ -35,8 +37,8 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
     for (int i = query.count - 1; i > 0; --i) {
         const q_node& kid = *query.kids[i];
         if (kid.kind != Q_RUN_CONST) {
-            val v = i == 1 && query.run == run::query_of_part ? run::part_for(query, made, args, locals)
-                                                              : q_run(kid, locals);
+            val v =
+                i == 1 && as_query(query).reads_part ? run::part_for(query, made, args, locals) : q_run(kid, locals);
             if (v.failed()) return v;
             made[i - 1] = std::move(v).box();
         }
@@ -45,8 +47,6 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
     val answer = run::ask_few(self, args[0], in_frame(locals));
     return answer.is(val::none) ? run::answer_query(self, args) : std::move(answer);
 }
-
-const query_node& as_query(const q_node& n) { return static_cast<const query_node&>(n); }
 
 } // namespace
 

@@ -10,6 +10,7 @@ struct query_node : q_node {
     // Where its clauses are constants, a list with three places for what is known of them once it has run on few rows. Null
     // where a name may be one of a caller's.
     tal_t* known = nullptr;
+    bool reads_part = false; // its table is made for it (part_for)
 };
 
 // What the locals have while it runs: borrowed, and nothing where that has no value of its own.
@@ -25,9 +26,12 @@ q_out end_of_query(const q_node&, tal_t**); // `first select from t where id=k`:
 // Whether a call of one argument is such a node, which has the end as its number.
 bool is_end_of_query(const q_node& call, int64_t* end);
 
-// The table of a `query_of_part` for its other arguments, which are computed: with the columns and rows at least that it reads.
+// The table of a query that reads a part, for its other arguments, which are computed: with the columns and rows at least that it reads.
 // What it reads of a join may be put into those arguments.
 val part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals);
+
+// Whether it is the table of such a query within a statement, where both of its tables are variables.
+bool is_joined_for_query(const q_node& join, const q_node& statement);
 
 bool has_plain_clauses(const q_node& query); // conditions, groups and columns that are constants, and no more
 // `t:update c from t`, where nothing but the table is computed. Such a query has the slot of t.

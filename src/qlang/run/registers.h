@@ -438,6 +438,7 @@ private:
     // A step that does its own work as its node would, with what has been computed; the statement doesn't begin anew.
     int finish(const step& s);
     bool only_looks(const step& s) const;
+    bool joins_for_query(const step& s, const q_node& word) const;
     const q_node* called_word(const step& s) const; // the call of a word that it makes; null for all else
     int assigns(const step& s, const q_node& n);
     int amends(const step& s, const q_node& n); // `x:@[x;i;+;y]`

@@ -221,12 +221,17 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 } // namespace
 
 bool q_is_query(const q_node& n) { return calls(n, "?") || calls(n, "!"); }
-bool q_is_query_of_part(const q_node& n, bool in_lambda) {
+bool q_is_query_of_part(const q_node& n) {
     const q_node& source = *n.kids[1];
-    if (!calls(n, "?")) return false;
-    // Functions mostly join a few rows, and have steps for that.
-    if (is_join(source)) return !in_lambda || source.run == run::apply;
-    return whole_rows::is(source) || is_rank_of_few(n);
+    return calls(n, "?") && (is_join(source) || whole_rows::is(source) || is_rank_of_few(n));
+}
+bool run::is_joined_for_query(const q_node& join, const q_node& n) {
+    const auto is_variable = [](const q_node* x) {
+        return x->kind >= Q_RUN_CONST || x->run == run::global || x->run == run::name;
+    };
+    if (n.run == run::query && n.kids[1] == &join)
+        return static_cast<const query_node&>(n).reads_part && is_variable(join.kids[1]) && is_variable(join.kids[2]);
+    return std::any_of(n.kids, n.kids + n.count, [&](const q_node* x) { return is_joined_for_query(join, *x); });
 }
 
 val run::part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals) {
