@@ -105,7 +105,7 @@ trimming dropped(int64_t n, std::span<const group_word> words) {
 bool trim(tal_t* items, std::span<const group_word> words) {
     const auto [least, greatest, mean] = dropped(items->len, words);
     const int64_t left = items->len - least - greatest;
-    return with_type(items->type, [&]<class T>(type_tag<T>) {
+    return with_type(items->type, [&, least = least, greatest = greatest]<class T>(type_tag<T>) {
         if constexpr (T::cls == type_class::guid || T::cls == type_class::symbol) {
             return false;
         } else {

@@ -31,8 +31,8 @@ struct {
 // DuckDB may fall, and the process with it, when it is stopped while it writes several Parquet files.
 bool must_go_on(std::string_view sql) {
     const auto has = [&](std::string_view word) {
-        const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? char(c | ' ') : c; };
-        return !std::ranges::search(sql, word, {}, lower).empty();
+        const auto same = [](char a, char b) { return (a >= 'A' && a <= 'Z' ? char(a | ' ') : a) == b; };
+        return std::search(sql.begin(), sql.end(), word.begin(), word.end(), same) != sql.end();
     };
     return has("parquet") && (has("per_thread_output") || has("file_size_bytes") || has("row_groups_per_file"));
 }
