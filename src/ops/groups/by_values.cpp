@@ -21,11 +21,7 @@ bool code_numbers::open(const key_codes& keys, const found_groups& groups) {
     uint64_t range = keys.range();
     if (range && range <= uint64_t(16 * groups.count + (1 << 20))) {
         number = buffer<uint32_t>(int64_t(range));
-        first = groups.count ? groups.code[0] : 0, follow = true;
-        for (int64_t g = 0; number && g < groups.count; ++g) {
-            number[int64_t(groups.code[g])] = uint32_t(g);
-            follow &= groups.code[g] == first + uint64_t(g);
-        }
+        for (int64_t g = 0; number && g < groups.count; ++g) number[int64_t(groups.code[g])] = uint32_t(g);
         return bool(number);
     }
     buffer<uint32_t> ascending(groups.count);
@@ -61,8 +57,10 @@ static tal_err_t write_numbers(const key_codes& keys, const found_groups& groups
         if (!number) return TAL_ERR_OOM;
         for (int64_t g = 0; g < groups.count; ++g) number[groups.state[g]] = uint32_t(g);
         ran = parallel_range(states->len, [&](uint32_t, int64_t start, int64_t end) {
-            const uint32_t *const to = number.get(), *const state = tal_data<uint32_t>(states);
-            for (int64_t i = start; i < end; ++i) out[i] = Number(to[state[i]]);
+            const auto write = [start, end, out, to = number.get()](const auto* state) {
+                for (int64_t i = start; i < end; ++i) out[i] = Number(to[state[i]]);
+            };
+            states->type == TAL_I16 ? write(tal_data<uint16_t>(states)) : write(tal_data<uint32_t>(states));
         });
     } else {
         code_numbers number;
@@ -79,7 +77,8 @@ static tal_err_t write_numbers(const key_codes& keys, const found_groups& groups
 }
 
 tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out) {
-    out->group = groups.state_of_row ? groups.state_of_row.share() : tal_vec_of_len(TAL_I32, rows.count());
+    const bool has_room = groups.state_of_row && groups.state_of_row->type == TAL_I32;
+    out->group = has_room ? groups.state_of_row.share() : tal_vec_of_len(TAL_I32, rows.count());
     if (out->group.failed()) return TAL_ERR_OOM;
     tal_err_t status = start_groups(groups, out);
     if (!status) status = write_numbers(keys, groups, rows, out->numbers());
@@ -87,13 +86,13 @@ tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set
     return status;
 }
 
-// Whether the columns are there anyway, and their codes are few enough to be looked up each time.
 bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups, const row_set& wanted) {
-    constexpr uint64_t in_cache = 1 << 20;
-    if (!all.range() || all.range() > in_cache) return false;
-    bool kept = true;
-    all.each_column([&](const tal_t* x) { kept &= !is_in_pieces(x) && x->rc > 1; });
-    if (!kept || !number.open(all, groups)) return false;
+    if (!all.are_at_hand() || !(number = buffer<uint16_t>(int64_t(all.range())))) return false;
+    first = groups.count ? uint32_t(groups.code[0]) : 0, follow = true;
+    for (int64_t g = 0; g < groups.count; ++g) {
+        number[int64_t(groups.code[g])] = uint16_t(g);
+        follow &= groups.code[g] == first + uint64_t(g);
+    }
     keys = all, rows = wanted.share();
     all.each_column([&](tal_t* x) { key_columns.push_back(share(x)); });
     return true;
@@ -108,10 +107,11 @@ tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const
     width = groups.count <= 1 << 8 ? 1 : 2;
     if (!status && !(often && width == 1) && read_keys(all, groups, rows)) width = 0;
     if (!status && width) {
-        items = buffer<char>(rows.count() * width);
-        if (!items) return TAL_ERR_OOM;
-        status = width == 1 ? write_numbers(all, groups, rows, reinterpret_cast<uint8_t*>(items.get()))
-                            : write_numbers(all, groups, rows, reinterpret_cast<uint16_t*>(items.get()));
+        const bool has_room = width == 2 && groups.state_of_row && groups.state_of_row->type == TAL_I16;
+        items = has_room ? groups.state_of_row.share() : tal_vec_of_len(width == 1 ? TAL_U8 : TAL_I16, rows.count());
+        if (items.failed()) return TAL_ERR_OOM;
+        status = width == 1 ? write_numbers(all, groups, rows, tal_data<uint8_t>(items))
+                            : write_numbers(all, groups, rows, tal_data<uint16_t>(items));
     }
     groups.state_of_row = ref();
     column.emplace(like);
@@ -122,10 +122,14 @@ tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const
             row_set::room scratch;
             uint32_t code[block_rows];
             mine.keys.codes(mine.rows.at(block, &scratch), code);
-            return mine.number.look_up(code, block.n, out);
+            const uint16_t* const number = mine.number.get();
+            const uint32_t first = mine.first;
+            for (int64_t i = 0; mine.follow && i < block.n; ++i) out[i] = code[i] - first;
+            for (int64_t i = 0; !mine.follow && i < block.n; ++i) out[i] = number[code[i]];
+            return;
         }
         const auto copy = [&]<class Number>(type_tag<Number>) {
-            const auto* const from = reinterpret_cast<const Number*>(mine.items.get());
+            const auto* const from = tal_data<Number>(mine.items);
             if (!block.rows) return void(std::copy_n(from + block.start, block.n, out));
             for (int64_t i = 0; i < block.n; ++i) out[i] = from[block.rows[i]];
         };

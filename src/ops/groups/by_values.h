@@ -24,18 +24,11 @@ public:
     template <class Code>
     void look_up(const Code* codes, int64_t n, uint32_t* out) const { // where they are places
         const uint32_t* const of_code = number.get();
-        const auto least = uint32_t(first);
-        if (follow) {
-            for (int64_t i = 0; i < n; ++i) out[i] = uint32_t(codes[i]) - least;
-        } else {
-            for (int64_t i = 0; i < n; ++i) out[i] = of_code[codes[i]];
-        }
+        for (int64_t i = 0; i < n; ++i) out[i] = of_code[codes[i]];
     }
 
 private:
     buffer<uint32_t> number; // where the codes are small enough to be places
-    bool follow = false;     // each group's code is the one before and 1
-    uint64_t first = 0;
     code_table table;
 };
 
@@ -55,10 +48,12 @@ private:
     bool read_keys(const key_codes& keys, const found_groups& groups, const row_set& rows);
 
     uint32_t width = 0; // of the items; 0 where the keys are read
-    buffer<char> items;
+    ref items;
     key_codes keys;
     std::vector<ref> key_columns;
-    code_numbers number;
+    buffer<uint16_t> number; // by code
+    bool follow = false;     // each group's code is the one before and 1
+    uint32_t first = 0;
     row_set rows;
     std::optional<column_in_pieces> column;
 };

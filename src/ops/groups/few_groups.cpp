@@ -234,6 +234,17 @@ outcome grouping::find_ends(found_groups* out, bool last, uint32_t* found) const
 }
 
 outcome grouping::by_table(found_groups* out) {
+    int64_t first;
+    const bool numbered = plan.numbered && rows.is_span(&first) && !keys.are_at_hand();
+    if (numbered && likely < UINT16_MAX / 2) {
+        if (outcome o = by_table<uint16_t>(out, true); o != outcome::limit) return o;
+        *out = {}; // there are more than it seemed
+    }
+    return by_table<uint32_t>(out, numbered);
+}
+
+template <class Number>
+outcome grouping::by_table(found_groups* out, bool numbered) {
     struct own_groups {
         code_table table;
         fold_states states;
@@ -241,9 +252,7 @@ outcome grouping::by_table(found_groups* out) {
     uint32_t workers = tal_pool_threads();
     std::unique_ptr<own_groups[]> own(new (std::nothrow) own_groups[workers]);
     if (!own) return outcome::oom;
-    int64_t first;
-    const bool numbered = plan.numbered && rows.is_span(&first);
-    if (numbered) out->state_of_row = tal_vec_of_len(TAL_I32, rows.extent());
+    if (numbered) out->state_of_row = tal_vec_of_len(sizeof(Number) == 2 ? TAL_I16 : TAL_I32, rows.extent());
     buffer<uint16_t> worker_of(numbered ? rows.extent() / block_rows + 1 : 0); // by block
     if (out->state_of_row.failed() || !worker_of) return outcome::oom;
     outcome o = each_block([&](uint32_t worker, input_block& b) {
@@ -254,13 +263,15 @@ outcome grouping::by_table(found_groups* out) {
                 return outcome::oom;
         }
         uint64_t code[block_rows];
-        uint32_t scratch[block_rows], *const group = numbered ? tal_data<uint32_t>(out->state_of_row) + b.at : scratch;
+        uint32_t group[block_rows];
         if (numbered) worker_of[b.at / block_rows] = uint16_t(worker);
         if (!keys.codes(b.rows, code)) return outcome::outside;
         if (!read(worker, b)) return outcome::oom;
         int64_t before = g.table.count();
         if (!g.table.numbers(code, b.rows.n, group)) return outcome::oom;
         int64_t count = g.table.count();
+        if (count > int64_t{std::numeric_limits<Number>::max()}) return outcome::limit;
+        if (numbered) std::copy_n(group, b.rows.n, tal_data<Number>(out->state_of_row) + b.at);
         if (count > g.states.capacity() && !g.states.grow(2 * count)) return outcome::oom;
         g.states.clear(before, count);
         g.states.update(group, b.items, b.places, b.rows.n, b.next);
@@ -275,6 +286,7 @@ outcome grouping::by_table(found_groups* out) {
         into[w] = buffer<uint32_t>(n);
         if (!into[w] || !all.numbers(own[w].table.codes(), n, into[w].get())) return outcome::oom;
     }
+    if (all.count() > int64_t{std::numeric_limits<Number>::max()}) return outcome::limit;
     if (!out->states.open(plan, all.count())) return outcome::oom;
     out->states.clear(0, all.count());
     for (uint32_t w = 0; w < workers; ++w) {
@@ -285,10 +297,10 @@ outcome grouping::by_table(found_groups* out) {
     }
     const bool ran =
         !numbered || workers == 1 || parallel_range(rows.extent(), [&](uint32_t, int64_t start, int64_t end) {
-            uint32_t* const state = tal_data<uint32_t>(out->state_of_row);
+            Number* const state = tal_data<Number>(out->state_of_row);
             for (int64_t at = start; at < end; at += block_rows) {
                 const uint32_t* const to = into[worker_of[at / block_rows]].get();
-                for (int64_t i = at; i < std::min(end, at + block_rows); ++i) state[i] = to[state[i]];
+                for (int64_t i = at; i < std::min(end, at + block_rows); ++i) state[i] = Number(to[state[i]]);
             }
         });
     if (!ran) return outcome::cancel;

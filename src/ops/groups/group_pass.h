@@ -65,6 +65,8 @@ private:
     outcome by_counts(found_groups* out); // and nothing but the number of rows is asked for
     outcome by_number(found_groups* out); // a few codes far apart are numbered
     outcome by_table(found_groups* out);  // and so are any others
+    template <class Number>
+    outcome by_table(found_groups* out, bool numbered); // keeps the state of each row
     outcome by_runs(found_groups* out);
     outcome by_code_in_parts(found_groups* out);
     outcome by_table_in_parts(found_groups* out);

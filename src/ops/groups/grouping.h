@@ -15,7 +15,7 @@ struct found_groups {
     buffer<uint32_t> state; // and where its state is
     fold_states states;
     stretch_counts stretches; // by code
-    ref state_of_row;         // where the plan asks for it and it was known on the way: an int vector
+    ref state_of_row;         // where the plan asks for it and it was known on the way: ints, or shorts without a sign
     bool in_order = false;    // in the one that was asked for
     bool in_runs = false;     // the rows of each group follow each other, in the order of the groups
 

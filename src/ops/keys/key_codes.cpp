@@ -154,6 +154,13 @@ void key_codes::hash(const row_block& block, uint64_t* out) const {
     for (int64_t i = 0; i < block.n; ++i) out[i] = code_hash(out[i]) & hash_bits;
 }
 
+bool key_codes::are_at_hand() const {
+    constexpr uint64_t few = 1 << 21;
+    bool kept = all && all <= few && !hashed();
+    each_column([&](const tal_t* x) { kept &= !is_in_pieces(x) && x->rc > 1; });
+    return kept;
+}
+
 tal_err_t key_codes::open(const key_codes& keys, tal_t* column) {
     *this = keys;
     if (count == key_limit) return TAL_ERR_LIMIT;
