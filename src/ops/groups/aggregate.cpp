@@ -413,7 +413,7 @@ failure find_moments(const aggregate& a, std::span<const aggregate> wanted, cons
         return takes_moments(x.op) && !takes_pairs(x.op) && find_pair(x, wanted) != nullptr;
     };
     if (!takes_moments(a.op) || !is_measurable(a.column->type) ||
-        !measures_by_group(rows.count(), numbers.count, pairs, std::ranges::any_of(wanted, reads_pair)))
+        !measures_by_group(rows.count(), numbers.count, std::ranges::any_of(wanted, reads_pair)))
         return {};
     if (has_exact_products(a.column->type) && (!pairs || has_exact_products(a.other->type))) return {};
     if (const aggregate* both = pairs ? nullptr : find_pair(a, wanted)) {

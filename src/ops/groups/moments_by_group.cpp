@@ -173,21 +173,15 @@ private:
 
 } // namespace
 
-// Each chunk has a bridge for each group, so there are fewer where groups are many.
-static int64_t chunks_wanted(int64_t groups) {
-    return tal_pool_threads() > 1 && groups <= usual_groups ? 2 * tal_pool_threads() : tal_pool_threads();
-}
-
-bool measures_by_group(int64_t rows, int64_t groups, bool pairs, bool shared) {
+bool measures_by_group(int64_t rows, int64_t groups, bool shared) {
     // Where most parts would go on in the next chunk, and lie in memory until then, it is quicker to lay out all groups.
-    // That takes longer for pairs.
-    const int64_t chunks = chunks_wanted(groups), parts = chunks == 1 || shared ? 1 : groups > usual_groups ? 2 : 4;
-    return groups <= (pairs ? most_groups : usual_groups) && rows >= chunks * groups * part_items * parts;
+    const int64_t chunks = tal_pool_threads(), parts = chunks == 1 || shared ? 1 : groups > usual_groups ? 2 : 4;
+    return groups <= most_groups && rows >= chunks * groups * part_items * parts;
 }
 
 bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
     groups = numbers.count;
-    const int64_t wanted = chunks_wanted(groups);
+    const int64_t wanted = tal_pool_threads();
     const stretch_counts& known = numbers.stretches;
     const int64_t each = known.size ? std::max<int64_t>(1, known.count / wanted) : 0; // of those
     size = each ? each * known.size : (rows + wanted - 1) / wanted;

@@ -7,7 +7,7 @@
 #include "ops/totals/moments.h"
 
 // Whether so many groups are few and large enough; `shared` when several aggregates follow from the same moments.
-bool measures_by_group(int64_t rows, int64_t groups, bool pairs, bool shared);
+bool measures_by_group(int64_t rows, int64_t groups, bool shared);
 
 // The rows cut into chunks, and where each of them goes on with the parts of the groups. The same for all columns.
 struct moment_chunks {
