@@ -328,13 +328,31 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
         return std::nullopt;
     const auto [items, condition] = chosen_in(total.args[0], scope.source);
     bool reads = false;
-    const bool by_item = items && q_is_itemwise(condition, scope.source, &reads) && reads;
-    std::optional<ref> of_groups = items && !by_item ? q_by_aggregate(condition, scope, groups) : std::nullopt;
-    ref flags = by_item ? scope.eval(condition) : of_groups ? std::move(*of_groups) : ref();
-    if (!flags || flags.failed() || flags->type != TAL_B8 || flags->len != scope.count()) return std::nullopt;
-    const row_set among = row_set::all(scope.count()).keep(tal_data<uint8_t>(flags));
-    q_scope chosen(scope.source, scope.rows().keep(tal_data<uint8_t>(flags)));
-    flags = ref();                              // which takes as much as what is to come may need
+    if (!items) return std::nullopt;
+    const bool by_item = q_is_itemwise(condition, scope.source, &reads) && reads;
+    // Many are read where they lie, few are sooner copied.
+    const bool in_place = scope.rows().is_all() && scope.count() >= computed_column::many_rows;
+    row_set among = row_set::all(scope.count()), rows = scope.rows().share();
+    computed_column later;
+    expression tests;
+    const int flag = by_item && in_place ? q_add_step(tests, condition, scope) : expression::refused;
+    if (flag >= 0) {
+        if (tests.type(flag) != TAL_B8 || filter(tests, &flag, 1, &rows)) return std::nullopt;
+    } else {
+        const std::optional<ref> flags =
+            by_item ? scope.eval(condition) : q_by_aggregate(condition, scope, groups, in_place ? &later : nullptr);
+        if (!flags || flags->failed() || (*flags)->type != TAL_B8 || (*flags)->len != scope.count())
+            return std::nullopt;
+        if (in_place) {
+            const int known = tests.column(*flags);
+            if (filter(tests, &known, 1, &rows) || later.failed()) return std::nullopt;
+        } else {
+            among = among.keep(tal_data<uint8_t>(*flags));
+            rows = rows.keep(tal_data<uint8_t>(*flags));
+        }
+    }
+    if (in_place) among = rows.share();
+    q_scope chosen(scope.source, std::move(rows));
     tal_t* const within = tal_items(phrase)[1]; // `count distinct v where c` has a word more
     const ref argument =
                   total.args[0] == within ? items.share() : tal_list_of(share(tal_items(within)[0]), items.share()),
@@ -344,7 +362,6 @@ std::optional<ref> q_by_choice(const tal_t* phrase, q_scope& scope, const q_grou
     engine_phrases known;
     std::vector<tal_t*> by = groups.by();
     std::vector<ref> packed, met, found(1);
-    const bool in_place = scope.rows().is_all() && scope.count() >= computed_column::many_rows; // few are sooner copied
     const row_set everything = row_set::all(chosen.count());
     for (tal_t*& column : by) {
         if (in_place) continue;
