@@ -5,7 +5,9 @@
 #include <algorithm>
 
 #include "ops/groups/by_values.h"
+#include "ops/groups/group.h"
 #include "ops/order/sort_key.h"
+#include "ops/rows/gather.h"
 #include "ops/rows/texts.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -96,4 +98,50 @@ ref leading_rows::flags(tal_t* column, const std::vector<tal_t*>& keys) const {
         if (rows[i] >= 0) tal_data<uint8_t>(flags)[rows[i]] = 1;
     }
     return flags;
+}
+
+tal_err_t find_ends(const row_groups& groups, int64_t count, bool last, buffer<int64_t>* rows) {
+    const int64_t n = groups.start[groups.count];
+    std::vector<int64_t> left; // rows to be found
+    int64_t open = 0;
+    for (int64_t g = 0; g < groups.count; ++g) left.push_back(std::min(count, groups.size(g))), open += left.back();
+    *rows = buffer<int64_t>(groups.count * count);
+    if (!*rows) return TAL_ERR_OOM;
+    std::fill_n(rows->get(), groups.count * count, -1);
+    uint32_t scratch[block_rows];
+    for (int64_t at = 0; at < n && open; at += block_rows) {
+        if (tal_interrupted()) return TAL_ERR_CANCEL;
+        const int64_t some = std::min(block_rows, n - at), from = last ? n - at - some : at;
+        const auto* const group = static_cast<const uint32_t*>(block_items(groups.group, {from, some}, scratch));
+        for (int64_t k = 0; k < some; ++k) {
+            const int64_t i = last ? some - 1 - k : k;
+            int64_t& missing = left[group[i]];
+            if (!missing) continue;
+            const int64_t place = last ? missing - 1 : std::min(count, groups.size(group[i])) - missing;
+            (*rows)[group[i] * count + place] = from + i;
+            --missing, --open;
+        }
+    }
+    return TAL_OK;
+}
+
+ref lists_of_rows(tal_t* column, const row_groups& groups, const buffer<int64_t>& rows,
+                  const few_rows_of_groups& wanted) {
+    std::vector<int64_t> found;
+    std::vector<uint32_t> number;
+    for (int64_t g = 0; g < groups.count; ++g) {
+        const int64_t there = std::min(wanted.count, groups.size(g)), all = wanted.repeated ? wanted.count : there,
+                      first = wanted.last ? there - all % there : 0;
+        for (int64_t i = 0; i < all; ++i) {
+            found.push_back(rows[g * wanted.count + (first + i) % there]);
+            number.push_back(uint32_t(g));
+        }
+    }
+    row_groups few;
+    few.count = groups.count;
+    few.group = tal_vec_from_raw(TAL_I32, number.data(), std::ssize(number));
+    const ref items = gather(column, found.data(), std::ssize(found));
+    if (few.group.failed() || items.failed()) return items.failed() ? items.share() : few.group.share();
+    if (const tal_err_t status = find_starts(&few)) return failure(status);
+    return lists_by_group(items, few);
 }

@@ -24,3 +24,15 @@ struct leading_rows {
     // not known.
     ref flags(tal_t* column, const std::vector<tal_t*>& keys) const;
 };
+
+// The first rows of each group as they lie, or the last, in the same way. The groups need their `start`.
+tal_err_t find_ends(const row_groups& groups, int64_t count, bool last, buffer<int64_t>* rows);
+
+// What a column has in such rows: a list of vectors.
+struct few_rows_of_groups {
+    int64_t count;         // of each group
+    bool repeated = false; // begins again in groups that have fewer rows
+    bool last = false;     // so that their last one stands at the end
+};
+ref lists_of_rows(tal_t* column, const row_groups& groups, const buffer<int64_t>& rows,
+                  const few_rows_of_groups& wanted);

@@ -315,21 +315,7 @@ std::optional<ref> beside_first_few(const tal_t* phrase, q_scope& scope, const q
         column->type > TAL_TIME || column->type == TAL_SYM || !wanted.are_few(column->len, groups.count()) ||
         wanted.find(column, groups.numbers, &rows))
         return std::nullopt;
-    std::vector<int64_t> found;
-    row_groups few;
-    few.count = groups.count();
-    std::vector<uint32_t> number;
-    for (int64_t g = 0; g < few.count; ++g) {
-        const int64_t there = std::min(wanted.count, groups.numbers.size(g));
-        for (int64_t i = 0; i < (repeats ? wanted.count : there); ++i) {
-            found.push_back(rows[g * wanted.count + i % there]);
-            number.push_back(uint32_t(g));
-        }
-    }
-    few.group = tal_vec_from_raw(TAL_I32, number.data(), std::ssize(number));
-    const ref items = gather(beside, found.data(), std::ssize(found));
-    if (few.group.failed() || items.failed() || find_starts(&few)) return std::nullopt;
-    return lists_by_group(items, few);
+    return lists_of_rows(beside, groups.numbers, rows, {wanted.count, repeats});
 }
 
 // What stands beside the greatest item, or the least.
@@ -413,6 +399,7 @@ std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& gro
     if (!found) found = end_of_sorted(phrase, scope, groups);
     if (!found) found = item_in_order(phrase, scope, groups);
     if (!found) found = beside_first_few(phrase, scope, groups);
+    if (!found) found = q_by_place(phrase, scope, groups);
     if (!found) found = q_by_choice(phrase, scope, groups);
     return found ? std::move(found) : beside_extreme(phrase, scope, groups);
 }

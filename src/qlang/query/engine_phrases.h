@@ -46,6 +46,9 @@ std::optional<ref> q_by_neighbours(tal_t* phrase, q_scope& scope, const q_groups
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups);
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope); // the same for all rows in force
 
+// The same for rows near the ends of each group, as in `3#v`, `last -1_v` and `v 5`.
+std::optional<ref> q_by_place(const tal_t* phrase, q_scope& scope, const q_groups& groups);
+
 // The same for words that look at nothing but the items of a column, as `distinct v` and `avg 1_-1_asc v`.
 std::optional<ref> q_by_words(const tal_t* phrase, q_scope& scope, const q_groups& groups);
 
