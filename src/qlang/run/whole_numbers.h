@@ -149,13 +149,16 @@ template <tal_op Op>
     out.payload = result;
     return true;
 }
-// Ints need no table, as the compiler knows what it says of them.
+// Ints, and days from a date on, need no table, as the compiler knows what it says of them.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_small(const val_out& x, const val_out& y, val_out& out) {
     using whole_numbers::small;
     constexpr uint64_t of_ints = small<Op>[val::i32 * val::boxed + val::i32];
+    constexpr uint64_t of_days = small<Op>[val::date * val::boxed + val::i64];
     if (__builtin_expect(x.word == val::i32, 1) && __builtin_expect(y.word == val::i32, 1))
         return on_limited<Op>(of_ints, x.payload, y.payload, out);
+    if (of_days && __builtin_expect(x.word == val::date, 0) && y.word == val::i64)
+        return on_limited<Op>(of_days, x.payload, y.payload, out);
     return __builtin_expect((x.word | y.word) < val::boxed, 1) &&
            on_limited<Op>(small<Op>[x.word * val::boxed + y.word], x.payload, y.payload, out);
 }
