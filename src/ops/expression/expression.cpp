@@ -218,7 +218,7 @@ int expression::within(int x, tal_t* bounds) {
 }
 
 int expression::in(int x, tal_t* values) {
-    if (x < 0 || is_constant(x) || values->type != type(x) || !member_set::admits(type(x))) return refuse({x});
+    if (x < 0 || is_constant(x) || values->type != type(x)) return refuse({x});
     auto set = std::make_shared<member_set>(); // filled, then only read
     if (set->open(values)) return refuse({x});
     return add({.how = kind::in, .from = {x}, .value = share(values), .set = std::move(set)});

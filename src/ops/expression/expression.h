@@ -57,7 +57,7 @@ public:
     bool can_be_column(int step) const { return type(step) != TAL_STR || !calls_words(step); }
 
     int within(int x, tal_t* bounds);       // a vector of two
-    int in(int x, tal_t* values);           // a vector of x's type
+    int in(int x, tal_t* values);           // a vector of x's type, which are no long texts
     int choose(int flags, int yes, int no); // of one type, or numbers
     int at(tal_t* items, int positions);    // the last item where there is no such position
     // The value beside the first of the keys that equals x, or its null. Refused where keys lie too far apart for a list with

@@ -6,6 +6,7 @@
 
 #include "ops/items/lanes.h"
 #include "ops/keys/code_table.h"
+#include "ops/rows/row_set.h"
 
 namespace {
 
@@ -40,7 +41,16 @@ bool member_set::admits(int8_t type) {
     return cls != type_class::guid && cls != type_class::real && type != TAL_DATETIME;
 }
 
-tal_err_t member_set::open(const tal_t* values) {
+tal_err_t member_set::open(tal_t* values) {
+    if (values->type == TAL_STR) {
+        auto known = std::make_unique<short_texts>();
+        if (!known->open(values)) return TAL_ERR_TYPE;
+        const ref numbers = row_set::all(values->len).column(known->numbers());
+        const tal_err_t status = numbers.failed() ? TAL_ERR_OOM : open(numbers);
+        texts = std::move(known);
+        return status;
+    }
+    if (!admits(values->type)) return TAL_ERR_TYPE;
     count = values->len;
     tal_err_t status = TAL_OK;
     with_whole_items(values->type, tal_width(values), [&]<class Item>(type_tag<Item>) {
@@ -85,6 +95,15 @@ bool member_set::in_table(uint64_t word) const {
 }
 
 void member_set::test(int8_t type, uint32_t width, const void* items, int64_t n, uint8_t* out) const {
+    if (type == TAL_STR) {
+        int64_t numbers[block_rows];
+        for (int64_t at = 0; at < n; at += block_rows) {
+            const int64_t some = std::min(block_rows, n - at);
+            texts->look_up(static_cast<const tal_str_t*>(items) + at, some, numbers);
+            test(TAL_I64, sizeof(int64_t), numbers, some, out + at);
+        }
+        return;
+    }
     with_whole_items(type, width, [&]<class Item>(type_tag<Item>) {
         auto* x = static_cast<const Item*>(items);
         if (count <= few) return compare_each(x, n, value, count, out);

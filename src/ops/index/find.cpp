@@ -342,9 +342,9 @@ ref in_fn(tal_t* x, tal_t* y) {
     if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
     ref found, set = is_collection(y) ? share(y) : one_item(y);
     if (set.failed()) return set;
-    if (x->type == set->type && member_set::admits(x->type) && !tal_vec_index(set)) {
-        member_set members;
-        if (failure problem = members.open(set)) return problem;
+    member_set members;
+    const tal_err_t status = x->type == set->type && !tal_vec_index(set) ? members.open(set) : TAL_ERR_TYPE;
+    if (!status) {
         return make_items(TAL_B8, x->len, [&](char* out, int64_t start, int64_t end) {
             const uint32_t width = tal_width(x);
             members.test(x->type, width, tal_data<char>(x) + start * width, end - start,
@@ -352,6 +352,7 @@ ref in_fn(tal_t* x, tal_t* y) {
             return false;
         });
     }
+    if (status != TAL_ERR_TYPE) return failure(status);
     found = find_fn(set, x);
     if (found.failed()) return found;
     if (tal_is_atom(found)) return tal_bool(found->i64 >= 0);

@@ -114,7 +114,23 @@ FOR_EACH_PROCESSOR void write_numbers_of(const tal_str_t* text, int64_t n, const
     }
 }
 
+void write_numbers(const tal_str_t* text, int64_t n, const short_texts::alphabet& of, int64_t* to) {
+    if (of.longest > word_letters) write_numbers_of<true>(text, n, of, to);
+    else write_numbers_of<false>(text, n, of, to);
+}
+
 } // namespace
+
+void short_texts::look_up(const tal_str_t* text, int64_t n, int64_t* to) const {
+    const auto fits = [this](const letters_met& met) {
+        return met.longest <= of.longest && met.least >= of.lowest && met.greatest < of.lowest + of.letters;
+    };
+    if (fits(look_at(text, n))) return write_numbers(text, n, of, to);
+    for (int64_t i = 0; i < n; ++i) {
+        if (fits(look_at(text + i, 1))) write_numbers(text + i, 1, of, to + i);
+        else to[i] = -1;
+    }
+}
 
 bool short_texts::open(tal_t* x) {
     const auto is_long = [&](int64_t i) {
@@ -140,8 +156,7 @@ bool short_texts::open(tal_t* x) {
         const auto& mine = *static_cast<const short_texts*>(self);
         tal_str_t scratch[block_rows];
         const auto* const from = static_cast<const tal_str_t*>(block_items(mine.strings, block, scratch));
-        const auto write = mine.of.longest > word_letters ? write_numbers_of<true> : write_numbers_of<false>;
-        write(from, block.n, mine.of, static_cast<int64_t*>(to));
+        write_numbers(from, block.n, mine.of, static_cast<int64_t*>(to));
     };
     const tal_t longs{.type = TAL_I64};
     column = made.emplace(&longs).close(x->len, false, make, this);

@@ -15,6 +15,8 @@ public:
     // Longs that take no memory, but are worked out for whoever reads a block of them, as long as this is there.
     tal_t* numbers() const { return column; }
     ref texts_of(const tal_t* numbers) const;
+    // The numbers of any texts, -1 where one is longer or has other letters.
+    void look_up(const tal_str_t* texts, int64_t n, int64_t* to) const;
 
     struct alphabet {
         uint64_t lowest = 0, letters = 2;

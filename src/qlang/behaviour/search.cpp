@@ -470,6 +470,12 @@ static ref among_few_texts(const tal_t* x, const tal_t* y) {
     });
 }
 
+ref q_packed(tal_t* list) {
+    if (list->type == TAL_STR) return share(list);
+    ref texts = list->type == TAL_LIST && list->len ? pack_texts(share(list)) : ref();
+    return texts && !texts.failed() && texts->type != TAL_STR ? ref() : std::move(texts);
+}
+
 ref q_in(tal_t* x, tal_t* y) {
     constexpr int64_t few = 32; // found before anything else would have been asked
     if (x->type == -TAL_I64 && y->type == TAL_I64 && y->len <= few)
@@ -481,6 +487,8 @@ ref q_in(tal_t* x, tal_t* y) {
         return found.failed() ? std::move(found) : tal_dict_new(share(tal_dict_keys(x)), std::move(found));
     }
     if (ref flags = among_few_texts(x, y)) return flags;
+    if (const ref texts = x->type == TAL_STR && is_collection(y) && y->len ? q_packed(y) : ref(); texts)
+        return texts.failed() ? texts.share() : in_fn(x, texts);
     if (q_type_is_general(y) || y->type == TAL_TABLE) {
         ref found = q_search_find(y, x);
         return found.failed() ? std::move(found) : below(found, q_count(y));

@@ -30,4 +30,5 @@ bool q_search_admits(const tal_t* x, const tal_t* probe);
 
 ref q_in(tal_t* x, tal_t* y);             // `in`
 inline constexpr int64_t q_few_texts = 8; // among which texts are looked for without a table of them
+ref q_packed(tal_t* list);                // a list of texts as a string vector; null for others
 ref q_within(tal_t* x, tal_t* y);         // `within`

@@ -226,8 +226,13 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n, q_s
         if (const int places = add_places(e, args[0], args[1]); places >= 0) return places;
     }
     if (enumeration >= 0) return add_on_domain(e, const_cast<tal_t*>(word), args, n, enumeration, scope);
-    if (row->calls(q_in) && e.type(args[0]) != TAL_STR) return e.in(args[0], e.constant_of(args[1]));
-    if (row->calls(q_in) && q_count(e.constant_of(args[1])) > q_few_texts) return expression::refused;
+    if (row->calls(q_in)) {
+        tal_t* const among = e.constant_of(args[1]);
+        if (e.type(args[0]) != TAL_STR) return e.in(args[0], among);
+        const ref texts = is_collection(among) ? q_packed(among) : ref();
+        const int step = texts && !texts.failed() ? e.in(args[0], texts) : expression::refused;
+        if (step >= 0 || q_count(among) > q_few_texts) return step;
+    }
     if (row->calls(q_within)) return e.within(args[0], e.constant_of(args[1]));
     if (form.op) return e.apply(*form.op, args[0], args[1]);
     if (form.f1 == q_not) {
