@@ -26,6 +26,9 @@ public:
         std::optional<ref> known = find(name);
         return known ? std::move(*known) : keep(name, make());
     }
+    void drop(int64_t name) {
+        std::erase_if(columns, [=](const auto& known) { return known.first == name; });
+    }
     void clear() { columns.clear(); }
 
 private:

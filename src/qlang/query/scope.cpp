@@ -96,7 +96,12 @@ bool q_source::has(int64_t name) const {
 // ---- the rows ----------------------------------------------------------------------------------
 
 q_scope::q_scope(const q_source& s, row_set r)
-    : q_table_scope{[](q_table_scope* self, int64_t name) { return static_cast<q_scope*>(self)->column(name); }},
+    : q_table_scope{[](q_table_scope* self, int64_t name) {
+          q_scope& scope = *static_cast<q_scope*>(self);
+          std::optional<ref> column = scope.column(name);
+          if (std::ranges::find(scope.read_once, name) != scope.read_once.end()) scope.read.drop(name);
+          return column;
+      }},
       source(s), in_force(std::move(r)) {}
 
 q_scope::q_scope(q_groups& groups, int64_t g) : q_scope(groups.scope->source, row_set()) {
@@ -168,6 +173,28 @@ std::optional<ref> q_scope::column(int64_t name) {
         column = now.column(column);
     }
     return read.keep(name, std::move(column));
+}
+
+// f(name) wherever a phrase may name a column.
+template <class F>
+static void each_name(const tal_t* phrase, F&& f) {
+    if (!phrase) return;
+    if (phrase->type == -TAL_SYM) f(phrase->i64);
+    for (int64_t i = 0; phrase->type == TAL_SYM && i < phrase->len; ++i) f(tal_sym_at(phrase, i));
+    if (phrase->type != TAL_LIST) return;
+    for (const tal_t* part : items<tal_t*>(const_cast<tal_t*>(phrase))) each_name(part, f);
+}
+
+void q_scope::begin(const tal_t* phrase, std::span<const ref> others) {
+    if (source.rows < q_few_rows) return;
+    std::vector<int64_t> twice;
+    read_once.clear();
+    each_name(phrase, [&](int64_t name) {
+        const bool known = std::ranges::find(read_once, name) != read_once.end();
+        (known ? twice : read_once).push_back(name);
+    });
+    for (const ref& other : others) each_name(other, [&](int64_t name) { twice.push_back(name); });
+    std::erase_if(read_once, [&](int64_t name) { return std::ranges::find(twice, name) != twice.end(); });
 }
 
 ref q_scope::eval(tal_t* phrase) {

@@ -40,6 +40,8 @@ public:
     std::optional<ref> column(int64_t name); // at the rows in force; `i` is their numbers
     ref eval(tal_t* phrase);                 // a parse tree
     ref eval_column(tal_t* phrase);          // an atom is repeated for each row
+    // The next phrase, before others: chosen rows of a column that none of them names are not kept once it has read them.
+    void begin(const tal_t* phrase, std::span<const ref> others);
 
     // Keeps the rows that meet these phrases, one after another. With `later`, the last of them may be tested when the rows
     // are first read: then problem() tells in the end whether that went well.
@@ -75,8 +77,9 @@ private:
     expression steps;
     std::vector<int> waiting;
     std::unique_ptr<row_scan> untested;
-    named_columns read; // those that phrases have named
-    failure failed;     // why a column could not be read
+    named_columns read;             // those that phrases have named
+    std::vector<int64_t> read_once; // names that are met for the last time when the phrase is run
+    failure failed;                 // why a column could not be read
 };
 
 // A phrase to be evaluated, maybe for many groups: lowered once, where its tree alone does not do.

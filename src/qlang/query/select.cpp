@@ -154,6 +154,7 @@ failure eval_all(tal_t* phrases, q_scope& scope, std::vector<ref>* values) {
     if (width && !has_room_for_rows(scope, width)) return tal_oom();
     for (size_t k = 0; k < all.size(); ++k) {
         ref& value = (*values)[k];
+        scope.begin(all[k], std::span(all).subspan(k + 1));
         if (!value) value = scope.eval(all[k]);
         if (value.failed()) return std::move(value);
     }
@@ -200,7 +201,7 @@ ref last_row(q_scope& scope) {
 
 ref executed(tal_t* columns, q_scope& scope) {
     if (q_is_empty_clause(columns)) return last_row(scope);
-    if (columns->type != TAL_DICT) return scope.eval(columns);
+    if (columns->type != TAL_DICT) return scope.begin(columns, {}), scope.eval(columns);
     std::vector<ref> values;
     if (failure problem = eval_all(tal_dict_vals(columns), scope, &values)) return problem;
     ref list = collected(values);
