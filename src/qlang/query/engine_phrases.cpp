@@ -209,7 +209,7 @@ failure engine_phrases::open(const q_phrases& phrases, q_scope& rows_in_force, r
         const size_t before = aggregates.size();
         ref phrase = q_unfolded(phrases[k], scope->source);
         if (!phrase) phrase = phrases[k].share();
-        if (ref chosen = of_all_rows ? ref() : q_chosen_by_row(phrase, *scope)) phrase = std::move(chosen);
+        if (ref chosen = q_chosen_by_row(phrase, *scope, of_all_rows)) phrase = std::move(chosen);
         failure problem;
         if (each_aggregate(phrase, scope->source, rows,
                            [&](tal_t* part) { return add(part, part == phrase, &problem); })) {

@@ -149,6 +149,11 @@ bool calls_own(const tal_t* part) {
 // or a deviation of floats may end on another digit.
 bool passes_over_nulls(agg op) { return op == agg::sum || op == agg::avg || op == agg::min || op == agg::max; }
 
+tal_t* flags_of_where(const tal_t* rows, const q_source& source) { // of `where c`; null for other phrases
+    const q_op_row* const word = q_word_of(rows, source);
+    return word && rows->len == 2 && word->calls(q_where) ? tal_items(rows)[1] : nullptr;
+}
+
 // `v where c`, and what works item by item on such lists of one condition: `2*v where c` is `(2*v)where c`.
 struct chosen_items {
     ref items; // null where there are none
@@ -157,9 +162,8 @@ struct chosen_items {
 chosen_items chosen_in(tal_t* x, const q_source& source) {
     if (!is_call(x)) return {};
     const bool applied = x->len == 3 && tal_items(x)[0] == q_registry_lookup_name("@", 2);
-    tal_t* const rows = applied || x->len == 2 ? tal_items(x)[applied + 1] : nullptr;
-    const q_op_row* where = q_word_of(rows, source);
-    if (where && rows->len == 2 && where->calls(q_where)) return {share(tal_items(x)[applied]), tal_items(rows)[1]};
+    tal_t* const flags = applied || x->len == 2 ? flags_of_where(tal_items(x)[applied + 1], source) : nullptr;
+    if (flags) return {share(tal_items(x)[applied]), flags};
     if (!q_is_itemwise_call(x)) return {};
     chosen_items all{tal_list_append(tal_list_new(x->len), tal_items(x)[0])};
     for (tal_t* part : arguments(x)) {
@@ -176,17 +180,22 @@ chosen_items chosen_in(tal_t* x, const q_source& source) {
     return all.flags ? std::move(all) : chosen_items();
 }
 
-// `sum v where c` as `sum ?[c;v;0N]`, and `count v where c` as `sum ?[c;1;0]`; null for other phrases.
-ref total_by_choice(const tal_t* phrase, q_scope& scope) {
+// `sum v where c` as `sum ?[c;v;0N]`, `count v where c` and `count where c` as `sum ?[c;1;0]`; null for other phrases.
+// Of all rows, words for whole vectors are quick with the items that `where` finds.
+ref total_by_choice(const tal_t* phrase, q_scope& scope, bool of_all_rows) {
     const q_known_total total = q_total_of(phrase, scope.source);
     if (!total || total.args.size() != 1 || total.rule->columns) return ref();
-    const auto [items, flags] = chosen_in(total.args[0], scope.source);
+    const bool counts = total.rule->ops[0] == agg::count;
+    chosen_items some;
+    if (counts) some.flags = flags_of_where(total.args[0], scope.source);
+    if (some.flags) some.items = share(some.flags);
+    else if (!of_all_rows) some = chosen_in(total.args[0], scope.source);
+    const auto& [items, flags] = some;
     if (!items) return ref();
 
     expression e;
     const int chosen = q_add_step(e, flags, scope), item = chosen < 0 ? chosen : q_add_step(e, items, scope);
     if (item < 0 || e.is_constant(chosen) || e.is_constant(item) || e.type(chosen) != TAL_B8) return ref();
-    const bool counts = total.rule->ops[0] == agg::count;
     const int8_t type = e.type(item);
     const bool number = type == TAL_I64 || type == TAL_I32 || type == TAL_I16 || type == TAL_F64 || type == TAL_F32;
     if (!counts && (!number || !passes_over_nulls(total.rule->ops[0]))) return ref();
@@ -195,11 +204,11 @@ ref total_by_choice(const tal_t* phrase, q_scope& scope) {
     return tal_list_of(share(counts ? q_registry_lookup_name("sum", 1) : tal_items(phrase)[0]), choice.share());
 }
 
-ref chosen_by_row(tal_t* phrase, q_scope& scope, bool* any) {
+ref chosen_by_row(tal_t* phrase, q_scope& scope, bool of_all_rows, bool* any) {
     if (!is_call(phrase)) return phrase ? share(phrase) : ref();
-    if (ref total = total_by_choice(phrase, scope)) return *any = true, std::move(total);
+    if (ref total = total_by_choice(phrase, scope, of_all_rows)) return *any = true, std::move(total);
     ref out = tal_list_append(tal_list_new(phrase->len), tal_items(phrase)[0]);
-    for (tal_t* x : arguments(phrase)) out = tal_list_push(std::move(out), chosen_by_row(x, scope, any));
+    for (tal_t* x : arguments(phrase)) out = tal_list_push(std::move(out), chosen_by_row(x, scope, of_all_rows, any));
     return out;
 }
 
@@ -306,10 +315,10 @@ ref q_unfolded(tal_t* phrase, const q_source& source) {
     return any ? std::move(made) : ref();
 }
 
-ref q_chosen_by_row(tal_t* phrase, q_scope& scope) {
+ref q_chosen_by_row(tal_t* phrase, q_scope& scope, bool of_all_rows) {
     if (scope.source.rows < q_few_rows) return ref();
     bool any = false;
-    ref made = chosen_by_row(phrase, scope, &any);
+    ref made = chosen_by_row(phrase, scope, of_all_rows, &any);
     return any && !made.failed() ? std::move(made) : ref();
 }
 

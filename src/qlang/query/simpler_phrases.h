@@ -9,7 +9,7 @@ ref q_unfolded(tal_t* phrase, const q_source& source);
 
 // The phrase with each item chosen or not where it stands, in the place of rows that `where` finds: `sum v where c` as
 // `sum ?[c;v;0N]`. Null where there is no such total, and for few rows.
-ref q_chosen_by_row(tal_t* phrase, q_scope& scope);
+ref q_chosen_by_row(tal_t* phrase, q_scope& scope, bool of_all_rows);
 
 // The values, one for each group, of a total of rows that `where` finds in it, such as `dev v where c`. Nothing for other
 // phrases.
