@@ -30,13 +30,13 @@ try"(k;v)~(get`:k;get`:v)"
 try"(last sums k)+last sums v"
 try"`:t/ set([]k;v)"
 try"exec(sum k;sum v)from get`:t/"
-try"desc v"
+try"{x 7}desc v"
 try"count string v"
 try"csv 0:([]k;v)"
 try"(sum k;sum v)"
 )q",
                                             {.directory = folder});
-    EXPECT_EQ(found.output, "1b\n20089878411\n`:t/\n10079878411 10010000000\n`oom\n`oom\n`oom\n"
+    EXPECT_EQ(found.output, "1b\n20089878411\n`:t/\n10079878411 10010000000\n1000\n`oom\n`oom\n"
                             "10079878411 10010000000\n");
 }
 
