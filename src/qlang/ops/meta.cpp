@@ -107,14 +107,14 @@ ref key_of_path(int64_t name) {
     std::string path(tal_sym_text(name).substr(1));
     if (path.size() >= 1024) return q_err(Q_ERR_DOMAIN);
     switch (tal_path_is(path.c_str())) {
-    case TAL_PATH_FAULT: return q_err(Q_ERR_IO);
+    case TAL_PATH_FAULT: return q_io_error(path);
     case TAL_PATH_NONE: // or on its way there, when the one who wrote its table has died
         return q_is_stored(path) ? tal_sym(name) : tal_list_new(0);
     case TAL_PATH_FILE: return tal_sym(name);
     case TAL_PATH_DIR: break;
     }
     std::vector<std::string> names;
-    if (q_list_stored(path, names)) return q_err(Q_ERR_IO);
+    if (q_list_stored(path, names)) return q_io_error(path);
     std::vector<int64_t> ids;
     for (const std::string& entry : names) ids.push_back(tal_sym_intern(entry));
     return symbol_vector(ids);

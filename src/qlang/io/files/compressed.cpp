@@ -59,7 +59,7 @@ bool read_trailer(const std::string& path, trailer* t, int64_t* size, failure* p
     struct stat about;
     char magic[magic_bytes];
     if (!file || fstat(file.get(), &about) != 0 || !S_ISREG(about.st_mode)) {
-        *problem = q_err(Q_ERR_IO);
+        *problem = q_io_error(path);
         return false;
     }
     *size = about.st_size;

@@ -197,7 +197,7 @@ failure q_data_file::open(const std::string& wanted, int flags) {
         struct stat about;
         uint8_t first[q_enum_head_bytes];
         const int64_t got = q_io_read_at(file.get(), first, sizeof first, 0);
-        if (got < 0 || fstat(file.get(), &about) != 0) return q_err(Q_ERR_IO);
+        if (got < 0 || fstat(file.get(), &about) != 0) return q_io_error(path);
         // Writers have settled it before.
         if (!path.empty() && !(flags & TAL_FILE_WRITE)) proven = q_growth_proven(path, file);
         size = proven ? proven->size : int64_t(about.st_size);
@@ -263,7 +263,7 @@ ref q_data_file::items(int8_t item_type, int64_t n) const {
     }
     ref out = tal_vec_of_len(item_type, n);
     if (out.failed()) return out;
-    if (q_io_read_at(file.get(), tal_data<uint8_t>(out), bytes, at) != bytes) return q_err(Q_ERR_IO);
+    if (q_io_read_at(file.get(), tal_data<uint8_t>(out), bytes, at) != bytes) return q_io_error(path);
     if (item_type == TAL_B8)
         std::ranges::transform(::items<uint8_t>(out), tal_data<uint8_t>(out), [](uint8_t x) { return x != 0; });
     tal_vec_mark_nulls(out);
@@ -284,7 +284,7 @@ ref q_data_file::read_object() const {
 
 // The first bytes of `name#`. It is compressed only where this file is: texts may look like anything.
 ref q_data_file::read_second(const tal_file& second, int64_t n) const {
-    if (!second) return q_err(Q_ERR_IO);
+    if (!second) return q_io_error(path + "#");
     if (zipped) return n < 0 ? corrupt() : q_io_read_open(second, 0, n);
     struct stat about;
     if (fstat(second.get(), &about) != 0 || n < 0 || n > about.st_size) return corrupt();
@@ -298,7 +298,7 @@ ref q_data_file::read_texts(ref ends, const tal_file& second) const {
     const int64_t rows = ends->len, bytes = tal_data<int64_t>(ends)[rows - 1];
     if (tal_mmod(ends) == TAL_MMOD_MAPPED && bytes >= worth_mapping) {
         struct stat about;
-        if (!second || fstat(second.get(), &about) != 0) return q_err(Q_ERR_IO);
+        if (!second || fstat(second.get(), &about) != 0) return q_io_error(path + "#");
         if (!zipped && about.st_size < bytes) return corrupt();
         std::optional<ref> pool =
             zipped ? q_column_map_zipped(second, 0, TAL_U8, bytes) : q_column_map(second.get(), 0, TAL_U8, bytes);

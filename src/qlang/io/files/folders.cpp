@@ -73,12 +73,12 @@ ref remove_tree(tal_t* x) {
 
     struct stat about, above;
     if (lstat(path.c_str(), &about) != 0) return q_io_error(path);
-    if (S_ISLNK(about.st_mode)) return unlink(path.c_str()) == 0 ? share(x) : q_err(Q_ERR_IO);
+    if (S_ISLNK(about.st_mode)) return unlink(path.c_str()) == 0 ? share(x) : q_io_error(path);
     if (!S_ISDIR(about.st_mode)) return q_err(Q_ERR_DOMAIN);
-    if (stat((path + "/..").c_str(), &above) != 0) return q_err(Q_ERR_IO);
+    if (stat((path + "/..").c_str(), &above) != 0) return q_io_error(path);
     if (above.st_dev != about.st_dev || same(above, about) || holds_us(about)) return q_err(Q_ERR_DOMAIN);
     return empty_directory(open_directory(AT_FDCWD, path.c_str())) && rmdir(path.c_str()) == 0 ? share(x)
-                                                                                               : q_err(Q_ERR_IO);
+                                                                                               : q_io_error(path);
 }
 
 // A new folder in the one given, which nobody else may enter, by a name that nobody could foresee.
@@ -87,7 +87,7 @@ ref make_temporary_folder(tal_t* x) {
     std::string path = q_io_path_operand(x);
     if (path.empty()) return q_err(Q_ERR_TYPE);
     path += "/tmp" + std::to_string(getpid()) + "_XXXXXX";
-    return mkdtemp(path.data()) ? tal_charv(path) : q_err(Q_ERR_IO);
+    return mkdtemp(path.data()) ? tal_charv(path) : q_io_error(path);
 }
 
 // Where a path leads to, without links: what a walk compares to see that it goes in circles.
