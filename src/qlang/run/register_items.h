@@ -22,6 +22,13 @@ inline bool lies_whole(const tal_t* v, uint8_t type) {
     __builtin_memcpy(&head, &v->order, sizeof head);
     return (head & looked_at) == uint32_t(type) << 16;
 }
+// The same for symbols, each in 4 bytes.
+inline bool has_names(const tal_t* v) {
+    constexpr uint32_t looked_at = 0xff0000 | (TAL_ATTR_SLICE | TAL_ATTR_SYM_WIDTH) << 8;
+    uint32_t head;
+    __builtin_memcpy(&head, &v->order, sizeof head);
+    return (head & looked_at) == (uint32_t(TAL_SYM) << 16 | TAL_SYM_W32 << 8);
+}
 template <class T>
 T* whole(const tal_t* v) {
     return const_cast<T*>(reinterpret_cast<const T*>(v + 1));
@@ -130,6 +137,7 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
             if (part && part->type == -TAL_CHARV && !(part->attrs & ~TAL_ATTR_NOREF)) return {val::c8, part->u8};
         }
         if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
+        if (has_names(v)) return {val::sym, whole<int32_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};
         if (const q_out x = item_of_four(v, i); x.word) return x;
         if (is_collection(v)) return other_item({v, i});
