@@ -94,7 +94,7 @@ bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups,
         follow &= groups.code[g] == first + uint64_t(g);
     }
     keys = all, rows = wanted.share();
-    all.each_column([&](tal_t* x) { key_columns.push_back(share(x)); });
+    all.each_column([&](tal_t* x) { key_columns.push_back(share(x)), ahead.add(x); });
     return true;
 }
 
@@ -124,8 +124,12 @@ tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const
             mine.keys.codes(mine.rows.at(block, &scratch), code);
             const uint16_t* const number = mine.number.get();
             const uint32_t first = mine.first;
-            for (int64_t i = 0; mine.follow && i < block.n; ++i) out[i] = code[i] - first;
-            for (int64_t i = 0; !mine.follow && i < block.n; ++i) out[i] = number[code[i]];
+            for (int64_t at = 0, some = read_ahead::at_once; at < block.n; at += some) {
+                const int64_t end = std::min(block.n, at + some);
+                if (mine.rows.is_all()) mine.ahead.fetch(block.start + block_rows + at, some);
+                for (int64_t i = at; mine.follow && i < end; ++i) out[i] = code[i] - first;
+                for (int64_t i = at; !mine.follow && i < end; ++i) out[i] = number[code[i]];
+            }
             return;
         }
         const auto copy = [&]<class Number>(type_tag<Number>) {

@@ -10,6 +10,7 @@
 #include "ops/keys/code_table.h"
 #include "ops/keys/row_groups.h"
 #include "ops/rows/pieces.h"
+#include "ops/rows/read_ahead.h"
 #include "ops/totals/moments.h"
 #include "runtime/pool.h"
 
@@ -51,6 +52,7 @@ private:
     ref items;
     key_codes keys;
     std::vector<ref> key_columns;
+    read_ahead ahead;        // of those
     buffer<uint16_t> number; // by code
     bool follow = false;     // each group's code is the one before and 1
     uint32_t first = 0;

@@ -93,11 +93,15 @@ outcome grouping::by_counts(found_groups* out) {
         for (int64_t at = s * counts.size, end = std::min(n, at + counts.size); at < end; at += block_rows) {
             const int64_t some = std::min(block_rows, end - at);
             if (!keys.codes(rows.at({at, some}, &scratch), code)) return beyond.store(true, std::memory_order_relaxed);
-            int64_t i = 0;
-            for (uint32_t* const all = met.data(); places > 1 && i + turns <= some; i += turns) {
-                for (int64_t k = 0; k < turns; ++k) ++all[k * range + code[i + k]];
+            uint32_t* const all = met.data();
+            for (int64_t i = 0; i < some;) {
+                const int64_t last = std::min(some, i + read_ahead::at_once);
+                if (rows.is_all()) ahead.fetch(at + block_rows + i, read_ahead::at_once);
+                for (; places > 1 && i + turns <= last; i += turns) {
+                    for (int64_t k = 0; k < turns; ++k) ++all[k * range + code[i + k]];
+                }
+                for (; i < last; ++i) ++all[code[i]];
             }
-            for (uint32_t* const all = met.data(); i < some; ++i) ++all[code[i]];
         }
         for (int64_t turn = 0; turn < places; ++turn) {
             for (int64_t g = 0; g < range; ++g) counts.of(s)[g] += met[size_t(turn * range + g)];

@@ -9,11 +9,13 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <deque>
 #include <numeric>
 
 #include "mem/pages.h"
 #include "ops/groups/by_values.h"
 #include "ops/groups/count_by_part.h"
+#include "ops/items/half_items.h"
 #include "ops/rows/collect.h"
 #include "ops/rows/fill.h"
 #include "runtime/pool.h"
@@ -23,6 +25,7 @@ namespace {
 
 constexpr int64_t part_rows = 1 << 16;  // about so many rows are a part, if the groups allow it
 constexpr int64_t worth_part = 1 << 11; // a group of so many is one by itself
+constexpr int64_t many_rows = 1 << 21;  // of which copies are kept short
 
 // Numbers of groups are as narrow as a part allows: they are written and read beside each item.
 template <class F>
@@ -47,17 +50,24 @@ group_part::group_part(std::span<const ref> whole, const row_groups& numbers) : 
 
 group_part::items group_part::read(size_t k) const {
     items all;
-    if (group) all.own = arranged(k);
+    if (group || columns[k].is_half()) all.own = arranged(k);
     else all.lying = stretch_of(columns[k].home, columns[k].at, columns[k].at + groups.start[groups.count]);
     return all;
 }
 
 ref group_part::arranged(size_t k) const {
     const auto [column, home, at] = columns[k];
-    const char* const items = tal_data<char>(home) + at * tal_width(column);
+    const char* items = tal_data<char>(home) + at * tal_width(home);
     const int64_t n = groups.start[groups.count];
     ref out = tal_vec_like(column, n);
     if (out.failed() || !n) return out;
+    buffer<char> whole;
+    if (columns[k].is_half()) {
+        if (group && !(whole = buffer<char>(n * tal_width(column)))) return tal_oom();
+        char* const to = group ? whole.get() : tal_data<char>(out);
+        half_items::widen(items, n, column->type, to);
+        items = to;
+    }
     if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
     if (tal_t* pool = column->type == TAL_STR ? tal_str_pool(column) : nullptr) out->pool = share(pool).detach();
     buffer<int64_t> next(groups.count);
@@ -66,7 +76,7 @@ ref group_part::arranged(size_t k) const {
     with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
         const Item* const from = reinterpret_cast<const Item*>(items);
         Item* const to = tal_data<Item>(out);
-        if (!group) return void(memcpy(to, from, size_t(n) * sizeof(Item)));
+        if (!group) return void(from == to ? nullptr : memcpy(to, from, size_t(n) * sizeof(Item)));
         with_number(group_width, [&]<class Number>(type_tag<Number>) {
             const auto* const number = static_cast<const Number*>(group); // all in registers: they would be read again
             int64_t* const place = next.get();                            // behind each item
@@ -108,20 +118,21 @@ public:
             if (!group) *status = TAL_ERR_OOM;
         }
         for (size_t k = 0; k < columns.size() && !*status; ++k) {
-            const bool two = k + 1 < columns.size() && tal_width(columns[k]) == 8 && tal_width(columns[k + 1]) == 8;
+            const bool two = k + 1 < columns.size() && tal_width(columns[k]) >= 4 &&
+                             tal_width(columns[k]) == tal_width(columns[k + 1]);
             *status = deal_items(columns[k], two ? columns[k + 1].get() : nullptr);
             k += two;
         }
         return end;
     }
 
-    bool open(int64_t p, group_part* out) const {
+    bool open(int64_t p, std::span<const ref> columns, group_part* out) const {
         const int64_t first = p << shift, last = std::min(numbers.count, (p + 1) << shift), row = place_of(p);
         out->groups.count = last - first;
         out->groups.start = buffer<int64_t>(last - first + 1);
         if (!out->groups.start) return false;
         for (int64_t g = first; g <= last; ++g) out->groups.start[g - first] = numbers.start[g] - numbers.start[first];
-        for (const auto& [column, items] : dealt) out->columns.push_back({column, items, row});
+        for (size_t k = 0; k < dealt.size(); ++k) out->columns.push_back({columns[k], dealt[k], row});
         if (shift) out->group = group.get() + row * number_width;
         out->group_width = number_width;
         out->first = uint32_t(first);
@@ -168,7 +179,7 @@ private:
         return bool(place);
     }
 
-    // Of one column, or of two with items of 8 bytes.
+    // Of one column, or of two with items of 4 bytes or 8.
     tal_err_t deal_items(const tal_t* column, const tal_t* other) {
         const uint32_t with_numbers = dealt.empty() ? number_width : 0;
         const bool all = end - begin == parts();
@@ -184,7 +195,7 @@ private:
                 const auto deal = [&]<class Number>(type_tag<Number>) {
                     const tal_t* const from[] = {column, other};
                     Item* const out[] = {tal_data<Item>(to[0]), other ? tal_data<Item>(to[1]) : nullptr};
-                    if constexpr (sizeof(Item) == 8) {
+                    if constexpr (sizeof(Item) == 4 || sizeof(Item) == 8) {
                         if (other)
                             return all ? deal_chunk<true, Number, 2>(c, from, out)
                                        : deal_chunk<false, Number, 2>(c, from, out);
@@ -195,8 +206,8 @@ private:
                 else deal(type_tag<void>());
             });
         });
-        dealt.push_back({column, std::move(to[0])});
-        if (other) dealt.push_back({other, std::move(to[1])});
+        dealt.push_back(std::move(to[0]));
+        if (other) dealt.push_back(std::move(to[1]));
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
 
@@ -247,13 +258,9 @@ private:
     int64_t at_once;                       // as many rows are dealt out, as far as memory allows
     int64_t shift = 0, begin = 0, end = 0; // a part has 1 << shift groups; those that are dealt
     buffer<int64_t> count, place;          // by chunk and part: its rows, and where they go
-    struct items_of {
-        const tal_t* column;
-        ref items;
-    };
-    std::vector<items_of> dealt;
-    uint32_t number_width = 0; // of those below
-    buffer<char> group;        // of the dealt rows: its number within the part; none where each part is one
+    std::vector<ref> dealt;                // by column
+    uint32_t number_width = 0;             // of those below
+    buffer<char> group;                    // of the dealt rows: its number within the part; none where each part is one
 };
 
 // Few rows are not worth dealing out: all groups are one part, and its answers are those of the whole.
@@ -297,7 +304,13 @@ static ref join_answers(const ref& parts) {
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f) {
     if (numbers.count && numbers.start[numbers.count] <= part_rows) return by_one_part(columns, numbers, answers, f);
-    dealt_rows rows(numbers, columns);
+    std::deque<half_items> halves;
+    std::vector<ref> copied; // what is dealt out
+    for (const ref& column : columns) {
+        tal_t* const half = column->len >= many_rows ? halves.emplace_back().open(column) : nullptr;
+        copied.push_back(half ? share(half) : column.share());
+    }
+    dealt_rows rows(numbers, copied);
     std::vector<ref> made; // by answer and part
     for (size_t k = 0; k < answers; ++k) made.push_back(tal_vec_of_len(TAL_LIST, rows.parts()));
     for (const ref& list : made) {
@@ -306,11 +319,17 @@ std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numb
     std::atomic<bool> lacks = false, oom = false;
     for (int64_t from = 0, to; from < rows.parts(); from = to) {
         tal_err_t status;
-        to = rows.deal(from, columns, &status);
+        to = rows.deal(from, copied, &status);
+        if (std::ranges::any_of(halves, [](const half_items& h) { return h.lost(); })) {
+            halves.clear();
+            copied.clear();
+            for (const ref& column : columns) copied.push_back(column.share());
+            to = rows.deal(from, copied, &status);
+        }
         if (status) return failure(status);
         const bool ran = parallel_each(to - from, [&](uint32_t, int64_t p) {
             group_part part;
-            if (!rows.open(from + p, &part)) return oom.store(true, std::memory_order_relaxed);
+            if (!rows.open(from + p, columns, &part)) return oom.store(true, std::memory_order_relaxed);
             std::vector<std::optional<ref>> here(answers);
             f(part, here.data());
             for (size_t k = 0; k < answers; ++k) {

@@ -36,8 +36,9 @@ private:
     friend class dealt_rows;
     struct dealt_items {
         const tal_t* column;
-        const tal_t* home; // has the part's rows from `at` on
+        const tal_t* home; // has the part's rows from `at` on, maybe as half_items
         int64_t at;
+        bool is_half() const { return tal_width(home) < tal_width(column); }
     };
     std::vector<dealt_items> columns;
     const void* group = nullptr; // of each row, numbers of 1, 2 or 4 bytes; none where there is only one

@@ -1,0 +1,21 @@
+// Longs near 0, and floats with few digits, need only half of their bytes: copies of such a column take half the memory.
+#pragma once
+
+#include <atomic>
+#include <optional>
+
+#include "ops/rows/pieces.h"
+
+class half_items {
+public:
+    // The column with items of 4 bytes, read in blocks as long as this is there; null where some that were looked at need more.
+    tal_t* open(const tal_t* column);
+    bool lost() const { return odd; } // an item that was read needs more: what was copied is not to be used
+
+    static void widen(const void* half, int64_t n, int8_t type, void* to);
+
+private:
+    const tal_t* whole = nullptr;
+    std::optional<column_in_pieces> column;
+    std::atomic<bool> odd = false;
+};
