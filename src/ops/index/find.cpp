@@ -434,6 +434,16 @@ tal_err_t each_partner(tal_t* const* keys, tal_t* const* probes, int columns, in
     return done ? have.finished() : TAL_ERR_CANCEL;
 }
 
+ref have_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows) {
+    ref flags = tal_vec_of_len(TAL_B8, probe_rows);
+    if (flags.failed()) return flags;
+    const tal_err_t status =
+        each_partner(keys, probes, columns, probe_rows, [&](int64_t start, std::span<const int64_t> partners) {
+            std::ranges::transform(partners, tal_data<uint8_t>(flags) + start, [](int64_t row) { return row >= 0; });
+        });
+    return status ? ref(failure(status)) : std::move(flags);
+}
+
 ref find_rows_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows, equality same) {
     ref rows = find_partners(keys, probes, columns, probe_rows, same);
     return misses_as_null(std::move(rows));

@@ -18,6 +18,8 @@ ref find_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t
 // Calls f with some of the probes' rows and the partner of each, or -1, on all threads: for whoever needs no list of them.
 tal_err_t each_partner(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows,
                        const std::function<void(int64_t start, std::span<const int64_t> partners)>& f);
+// Flags that say which rows of the probes have one.
+ref have_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 // All such rows: a list with a long vector for each row of `probes`.
 ref find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 

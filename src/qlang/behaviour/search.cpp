@@ -7,8 +7,10 @@
 #include <bitset>
 #include <vector>
 
+#include "ops/expression/member_set.h"
 #include "ops/index/find.h"
 #include "ops/index/index.h"
+#include "ops/keys/key_column.h"
 #include "ops/rows/depth.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/item_kinds.h"
@@ -476,6 +478,18 @@ ref q_packed(tal_t* list) {
     return texts && !texts.failed() && texts->type != TAL_STR ? ref() : std::move(texts);
 }
 
+// Many rows of plain columns among those of a table, without their places there. Null for others.
+static ref among_rows(tal_t* x, tal_t* y) {
+    constexpr int64_t many = 1 << 16;
+    if (!q_type_is_table(x) || !q_type_is_table(y) || tal_table_nrows(x) < many ||
+        !tal_equal(tal_items(x)[0], tal_items(y)[0]))
+        return ref();
+    const std::vector<tal_t*> columns = q_table_columns(x), keys = q_table_columns(y);
+    const auto alike = [](const tal_t* a, const tal_t* b) { return a->type == b->type && member_set::admits(a->type); };
+    if (columns.size() > key_limit || !std::ranges::equal(columns, keys, alike)) return ref();
+    return have_partners(keys.data(), columns.data(), int(keys.size()), tal_table_nrows(x));
+}
+
 ref q_in(tal_t* x, tal_t* y) {
     constexpr int64_t few = 32; // found before anything else would have been asked
     if (x->type == -TAL_I64 && y->type == TAL_I64 && y->len <= few)
@@ -489,6 +503,7 @@ ref q_in(tal_t* x, tal_t* y) {
     if (ref flags = among_few_texts(x, y)) return flags;
     if (const ref texts = x->type == TAL_STR && is_collection(y) && y->len ? q_packed(y) : ref(); texts)
         return texts.failed() ? texts.share() : in_fn(x, texts);
+    if (ref flags = among_rows(x, y)) return flags;
     if (q_type_is_general(y) || y->type == TAL_TABLE) {
         ref found = q_search_find(y, x);
         return found.failed() ? std::move(found) : below(found, q_count(y));
