@@ -64,14 +64,23 @@ failure q_text_source::open(tal_t* source) {
     return {};
 }
 
+// Without what is being added. That may go on, and end, between two looks.
+static int64_t counting_size(const std::string& path, const tal_file& file) {
+    for (int64_t before = -1;;) {
+        const std::optional<q_growing_file> proven = q_growth_proven(path, file);
+        const int64_t size = tal_file_stamp::of(file).size;
+        if (proven || size == before) return proven ? proven->size : size;
+        before = size;
+    }
+}
+
 failure q_text_source::open_path(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     struct stat about;
     if (file && fstat(file.get(), &about) == 0 && S_ISREG(about.st_mode) && about.st_size > 0 &&
         q_io_zip_length(path) < 0) {
-        const std::optional<q_growing_file> proven = q_growth_proven(path, file);
-        whole_size = size_t(proven ? proven->size : about.st_size);
+        whole_size = size_t(counting_size(path, file));
         char head[q_text_head];
         const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(head), sizeof head, 0);
         return q_text_refused(path, {head, size_t(std::max<int64_t>(got, 0))});

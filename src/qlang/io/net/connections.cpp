@@ -472,8 +472,9 @@ bool q_ipc_has_left(int64_t handle) {
 
 void q_ipc_complain(const q_connection& c, std::string_view what) {
     if (c.outbound) return;
-    constexpr size_t longest_name = 100;
-    std::string who = q_fmt_printable(c.user.substr(0, longest_name));
+    constexpr size_t longest_name = 50;
+    const bool has_name = c.user.size() <= longest_name && q_fmt_printable(c.user) == c.user; // else it may be anything
+    std::string who = has_name ? c.user : "";
     if (const std::string address = tal_sock_peer(c.handle); !address.empty())
         who += (who.empty() ? "" : " at ") + address;
     q_log_asked("ipc: " + (who.empty() ? "a client" : who) + " " + std::string(what) +

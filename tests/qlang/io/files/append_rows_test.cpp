@@ -66,4 +66,13 @@ TEST(append_rows, a_killed_writer_leaves_no_half_of_them) {
     }
 }
 
+TEST(append_rows, readers_see_all_that_is_added_at_once_or_nothing) {
+    const temporary_folder directory;
+    const process_options here{.directory = directory};
+    run_code("`:t.csv set([]a:til 1000)", here);
+    running_process writer({VORLEN_PROGRAM, "-q", "-eval", "do[100;`:t.csv upsert([]a:til 20000)];exit 0"}, here);
+    EXPECT_EQ(run_code("n:0;while[n<2001000;n:count get`:t.csv;if[1000<>n mod 20000;'n]];n", here), "2001000\n");
+    EXPECT_EQ(writer.wait(), 0);
+}
+
 } // namespace
