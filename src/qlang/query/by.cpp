@@ -221,9 +221,9 @@ failure answer_by_engine(const q_phrases& phrases, const q_phrases& by, q_scope&
         row_scan* const scan = from == reading::table && plain_keys && known.add_up() ? scope.scan() : nullptr;
         if (!scan && scope.count() == 0) return {};
         std::deque<computed_key> computed;
+        std::deque<short_texts> texts; // by key, where it is one of them: columns may lie there
         std::vector<ref> columns;
         std::vector<tal_t*> key;
-        std::deque<short_texts> texts; // by key, where it is one of them
         for (const ref& phrase : by) {
             columns.push_back(key_column(phrase, scope, from, &computed));
             if (!columns.back()) break;
