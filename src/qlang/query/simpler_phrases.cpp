@@ -246,7 +246,12 @@ bool q_is_quiet_word(const tal_t* f, std::span<tal_t* const> args, const q_sourc
     const q_op_row* row = q_registry_row_of(f, int(args.size()));
     if (!row || row->side_effect || !row->deterministic || row->iterator != Q_NO_ITER) return false;
     const q_op_spec& form = row->form(int64_t(args.size()));
-    if (row->calls(q_bang_or_update)) return is_call(args[0]) || q_is_column(args[0], source); // a number names a deed
+    if (row->calls(q_bang_or_update)) { // a number names a deed, symbols are those of ([]a;b)
+        const tal_t* const x = args[0];
+        const bool names =
+            x && x->type == TAL_LIST && x->len == 1 && tal_items(x)[0] && tal_items(x)[0]->type == TAL_SYM;
+        return names || is_call(x) || q_is_column(x, source);
+    }
     if (form.plain1 || (form.plain2 && !form.of_table)) return true; // written in q, and the engine knows what it does
     return form.kind == Q_FORM_NATIVE && form.f1 != q_eval_value && form.f1 != q_view;
 }
