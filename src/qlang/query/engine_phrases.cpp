@@ -274,7 +274,7 @@ failure engine_phrases::put(ref* next, std::vector<ref>* values, tal_t* group) c
         };
         const bool alone = bool(q_total_of(taken[k], scope->source));
         ref column;
-        if (group && !alone && scope->rows().is_all() && group->len >= q_few_rows) {
+        if (group && (alone || scope->rows().is_all()) && group->len >= q_few_rows) {
             expression here, &e = later ? later->steps() : here;
             const row_set all = row_set::all(group->len);
             const int step = add_by_row(e, taken[k], e.column(group), *scope, total);
