@@ -1,4 +1,6 @@
 // Replacing a stored table, or what a statement changes in it.
+#include <algorithm>
+
 #include "qlang/io/files/attribute_note.h"
 #include "qlang/io/files/data_file.h"
 #include "qlang/io/files/data_file_write.h"
@@ -38,6 +40,14 @@ ref with_attribute_of(const tal_t* old, ref column) {
     return marked.failed() ? std::move(column) : marked.share();
 }
 
+// Where no row has got a value of a new column yet, and these are lists, they mostly are texts.
+ref as_texts_if_empty(ref column) {
+    const bool is_empty = column->type == TAL_LIST && column->len &&
+                          std::all_of(tal_items(column), tal_items(column) + column->len, tal_is_null);
+    const ref text = is_empty ? tal_charv("") : ref();
+    return text ? q_table_bcast_col(text, column->len) : std::move(column);
+}
+
 // Nobody needs the old columns any more. What was read of them would only stand beside what is written, and to give back
 // so many pages takes a while.
 void let_go(std::initializer_list<ref*> tables) {
@@ -74,6 +84,7 @@ failure change_table(const std::string& directory, const std::function<ref(tal_t
     for (int64_t i = 0; i < tal_table_ncols(now) && !table.failed(); ++i) {
         const int64_t name = tal_table_col_name(now, i), at = tal_table_find_col(old, name);
         ref column = q_column_unlinked(tal_table_get_col_idx(now, i));
+        if (at < 0 && !column.failed()) column = as_texts_if_empty(std::move(column));
         if (column.failed()) return column;
         q_column_plan& plan = plans.emplace_back();
         const std::string path =
