@@ -6,10 +6,18 @@
 #include "ops/index/find.h"
 #include "vec/dict.h"
 
-bool taken_columns::add(int64_t name, tal_t* column, bool of_right) {
-    const bool plain = tal_is_vector(column) && column->type <= TAL_ENUM && tal_mmod(column) == TAL_MMOD_HEAP;
-    if (!plain || tal_is_slice(column)) return false;
-    all.push_back({name, of_right, item_source(column), share(column)});
+static bool is_plain(const tal_t* column) {
+    return tal_is_vector(column) && column->type <= TAL_ENUM && tal_mmod(column) == TAL_MMOD_HEAP &&
+           !tal_is_slice(column);
+}
+
+bool taken_columns::add(int64_t name, tal_t* column, bool of_right, missing otherwise, tal_t* own) {
+    if (!is_plain(column)) return false;
+    if (own &&
+        (!is_plain(own) || own->type != column->type || own->type == TAL_ENUM || tal_width(own) != tal_width(column)))
+        return false;
+    all.push_back({name, of_right, otherwise, item_source(column), share(column), share(own)});
+    if (otherwise == missing::zero) all.back().from.give_zeros();
     return true;
 }
 
@@ -24,16 +32,33 @@ failure taken_columns::open(int64_t n) {
 void taken_columns::take(int64_t place, std::span<const int64_t> left, std::span<const int64_t> right) {
     for (const taken& t : all) {
         const std::span rows = t.of_right ? right : left;
-        t.from.pick(rows.data(), int64_t(rows.size()), tal_data<char>(t.column) + place * t.from.width());
+        char* const to = tal_data<char>(t.column) + place * t.from.width();
+        t.from.pick(rows.data(), int64_t(rows.size()), to);
+        if (!t.own) continue;
+        with_width(tal_width(t.own), [&]<class Item>(type_tag<Item>) {
+            const Item* const mine = tal_data<Item>(t.own) + place;
+            auto* const item = reinterpret_cast<Item*>(to);
+            for (size_t i = 0; i < rows.size(); ++i) item[i] = rows[i] < 0 ? mine[i] : item[i];
+        });
     }
     if (std::ranges::min(right) < 0) absent.store(true, std::memory_order_relaxed);
 }
 
-ref taken_columns::behind(ref table) const {
-    for (const taken& t : all) {
+ref taken_columns::finished(taken& t) const {
+    t.from.note_nulls(t.column, t.of_right && t.otherwise == missing::null && absent);
+    if (t.own && tal_may_have_nulls(t.own) && t.own->type != TAL_SYM) tal_vec_mark_nulls(t.column);
+    return std::move(t.column);
+}
+ref taken_columns::column(int64_t name) {
+    const auto known = std::ranges::find(all, name, &taken::name);
+    return known == all.end() ? ref() : finished(*known);
+}
+ref taken_columns::behind(ref table) {
+    for (taken& t : all) {
         if (table.failed()) break;
-        t.from.note_nulls(t.column, t.of_right && absent);
-        table = tal_table_add_col(std::move(table), t.name, t.column);
+        if (!t.column) continue;
+        const ref column = finished(t);
+        table = tal_table_add_col(std::move(table), t.name, column);
     }
     return table;
 }
@@ -47,6 +72,5 @@ ref values_beside(tal_t* keys, tal_t* values, tal_t* probes) {
     const tal_err_t status = each_partner(&keys, &probes, 1, probes->len,
                                           [&](int64_t at, std::span<const int64_t> key) { beside.take(at, {}, key); });
     if (status) return failure(status);
-    const ref table = beside.behind(tal_table_new(1));
-    return table.failed() ? table.share() : share(tal_table_get_col_idx(table, 0));
+    return beside.column(0);
 }

@@ -11,13 +11,17 @@
 
 class taken_columns {
 public:
+    // What stands where a left row has no partner.
+    enum class missing : uint8_t { null, zero, own };
+
     // A column of the answer, and the one that it is taken from. False where that one's items are lists, or lie in a file or
-    // in pieces.
-    bool add(int64_t name, tal_t* column, bool of_right);
+    // in pieces. `own` is a column of the left table, whose rows are all there in their order.
+    bool add(int64_t name, tal_t* column, bool of_right, missing = missing::null, tal_t* own = nullptr);
     failure open(int64_t n); // rows of the answer
     // The rows of both tables that stand together from this place on; -1 for none on the right. On any thread.
     void take(int64_t place, std::span<const int64_t> left, std::span<const int64_t> right);
-    ref behind(ref table) const; // the table with these columns behind its own
+    ref column(int64_t name); // the caller's from now on; null where there is none
+    ref behind(ref table);    // the table with these columns behind its own, but for those that are gone
 
     // Whether so few right rows stand beside so many left ones that this is the quicker way, too.
     static bool suits(int64_t left_rows, int64_t right_rows) {
@@ -29,9 +33,11 @@ private:
     struct taken {
         int64_t name;
         bool of_right;
+        missing otherwise;
         item_source from;
-        ref column;
+        ref column, own;
     };
+    ref finished(taken& t) const;
     std::vector<taken> all;
     std::atomic<bool> absent = false;
 };

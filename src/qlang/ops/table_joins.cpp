@@ -261,14 +261,34 @@ ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, co
     return out;
 }
 
-// Many rows beside few right ones. Null where the tables share other columns than the keys, or their items are lists.
-ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys) {
+// Both columns added up, in the place of the second one where that can be.
+ref added(tal_t* mine, ref theirs) {
+    if (mine->type == theirs->type && (mine->type == TAL_I64 || mine->type == TAL_F64)) {
+        ref own = share(mine);
+        if (std::optional<ref> sum = apply_binary_in_place(tal_op::add, own, theirs)) return std::move(*sum);
+    }
+    tal_t* args[] = {mine, theirs};
+    return q_apply_word("+", args, 2);
+}
+
+// Many rows beside few right ones. Null where items are lists, or columns that both have are of different types.
+ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys, shared rule) {
     const int64_t n = keys.left_rows;
     if (!taken_columns::suits(n, keys.right_rows) || keys.count > key_limit) return ref();
+    using missing = taken_columns::missing;
+    const bool sums = rule == shared::summed;
     taken_columns right;
     for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
         const int64_t name = tal_table_col_name(y, i);
-        if (tal_table_get_col(x, name) || !right.add(name, tal_table_get_col_idx(y, i), true)) return ref();
+        tal_t *const theirs = tal_table_get_col_idx(y, i), *const own = sums ? nullptr : tal_table_get_col(x, name);
+        if (own && rule != shared::matched) return ref();
+        const ref column = sums ? with_zeros(share(theirs)) : share(theirs);
+        if (column.failed() || !right.add(name, column, true,
+                                          sums  ? missing::zero
+                                          : own ? missing::own
+                                                : missing::null,
+                                          own))
+            return ref();
     }
     if (failure problem = right.open(n)) return problem;
     const tal_err_t status =
@@ -276,8 +296,13 @@ ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys) {
                      [&](int64_t start, std::span<const int64_t> partner) { right.take(start, {}, partner); });
     if (status) return failure(status);
     ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
-    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i)
-        out = tal_table_add_col(std::move(out), tal_table_col_name(x, i), tal_table_get_col_idx(x, i));
+    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
+        const int64_t name = tal_table_col_name(x, i);
+        tal_t* const mine = tal_table_get_col_idx(x, i);
+        ref column = right.column(name);
+        column = !column ? share(mine) : sums ? added(mine, std::move(column)) : std::move(column);
+        out = column.failed() ? std::move(column) : tal_table_add_col(std::move(out), name, column);
+    }
     return right.behind(std::move(out));
 }
 
@@ -303,8 +328,8 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     // How many rows an inner join keeps is known once they are found: until then it needs no more than their numbers.
     const int64_t numbers = tal_table_nrows(x) * int64_t(sizeof(int64_t));
     if (inner ? !has_room_for(numbers) : !has_room_for_found(x, large.y, keys)) return tal_oom();
-    if (!inner && rule != shared::summed && !q_has_letters(columns.right, columns.left)) {
-        if (ref out = take_when_found(x, large.y, columns.pairs)) return out;
+    if (!inner && !q_has_letters(columns.right, columns.left)) {
+        if (ref out = take_when_found(x, large.y, columns.pairs, rule)) return out;
     }
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
