@@ -321,8 +321,8 @@ std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numb
         tal_err_t status;
         to = rows.deal(from, copied, &status);
         if (std::ranges::any_of(halves, [](const half_items& h) { return h.lost(); })) {
+            copied.clear(); // before what they lie in
             halves.clear();
-            copied.clear();
             for (const ref& column : columns) copied.push_back(column.share());
             to = rows.deal(from, copied, &status);
         }

@@ -82,21 +82,27 @@ tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int
     return TAL_OK;
 }
 
-ref leading_rows::flags(tal_t* column, const std::vector<tal_t*>& keys) const {
+ref leading_rows::rows(tal_t* column, const std::vector<tal_t*>& keys) const {
     if (count < 1 || !tal_is_vector(column) || column->type > TAL_TIME) return ref();
-    const int64_t n = column->len;
     narrow_numbers narrow;
     row_groups groups;
-    buffer<int64_t> rows;
-    if (number_groups(keys.data(), int(keys.size()), n, nullptr, &groups, &narrow) || !are_few(n, groups.count) ||
-        find(column, groups, &rows))
+    buffer<int64_t> found;
+    if (number_groups(keys.data(), int(keys.size()), column->len, nullptr, &groups, &narrow) ||
+        !are_few(column->len, groups.count) || find(column, groups, &found))
         return ref();
-    ref flags = tal_vec_of_len(TAL_B8, n);
+    int64_t *const begin = found.get(), *const end = std::remove(begin, begin + groups.count * count, -1);
+    std::sort(begin, end);
+    ref rows = tal_vec_from_raw(TAL_I64, begin, end - begin);
+    return rows.failed() ? ref() : std::move(rows);
+}
+
+ref leading_rows::flags(tal_t* column, const std::vector<tal_t*>& keys) const {
+    const ref found = rows(column, keys);
+    if (!found) return ref();
+    ref flags = tal_vec_of_len(TAL_B8, column->len);
     if (flags.failed()) return ref();
-    std::fill_n(tal_data<uint8_t>(flags), n, 0);
-    for (int64_t i = 0; i < groups.count * count; ++i) {
-        if (rows[i] >= 0) tal_data<uint8_t>(flags)[rows[i]] = 1;
-    }
+    std::fill_n(tal_data<uint8_t>(flags), column->len, 0);
+    for (const int64_t row : items<int64_t>(found)) tal_data<uint8_t>(flags)[row] = 1;
     return flags;
 }
 

@@ -338,17 +338,38 @@ std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_g
     return gather(from, rows.get(), groups.count());
 }
 
-// Below which rank all rows lie that a condition such as `r<3`, `2>=r` or `r=0` finds; 0 where it does not say.
-int64_t end_of_ranks(const tal_t* condition, int64_t name, const q_source& source) {
+// Below which rank all rows lie that a condition such as `r<3`, `2>=r` or `r=0` finds, where is_ranks(side) says which side of it
+// has the ranks; 0 where it does not say.
+template <class F>
+int64_t end_of_ranks(const tal_t* condition, const q_source& source, F&& is_ranks) {
     const q_op_row* word = q_word_of(condition, source);
     if (!word || condition->len != 3) return 0;
     const tal_t *left = tal_items(condition)[1], *right = tal_items(condition)[2];
     const std::string_view verb = word->name;
     if (verb.starts_with('>')) std::swap(left, right);
     if (verb == "=" && left && left->type == -TAL_I64) std::swap(left, right);
-    const bool known = left && right && left->type == -TAL_SYM && left->i64 == name && right->type == -TAL_I64;
+    const bool known = left && right && is_ranks(left) && right->type == -TAL_I64;
     if (!known || right->i64 < 0 || right->i64 > leading_rows::most) return 0;
     return verb == "<" || verb == ">" ? right->i64 : verb == "<=" || verb == ">=" || verb == "=" ? right->i64 + 1 : 0;
+}
+
+// The rows that `rank v` has below `end` in the groups of these keys, ascending; null for other phrases.
+ref rows_below(int64_t end, const tal_t* ranks, const std::vector<tal_t*>& keys, q_scope& scope) {
+    const q_op_row* word = q_word_of(ranks, scope.source);
+    if (!end || !word || word->monadic.plain1 != plain_rank) return ref();
+    leading_rows wanted{end};
+    tal_t* ranked = tal_items(ranks)[1];
+    if (const q_op_row* sign = q_word_of(ranked, scope.source); sign && sign->calls(q_neg) && ranked->len == 2) {
+        tal_t* const items = tal_items(ranked)[1]; // those are ranked from the greatest on
+        const ref column = q_is_column(items, scope.source) ? *scope.source.column(items->i64) : ref();
+        wanted.descending = column && leading_rows::negative_turns(column);
+        if (wanted.descending) ranked = items;
+    }
+    bool reads = false;
+    if (!q_is_itemwise(ranked, scope.source, &reads) || !reads) return ref();
+    const ref column = scope.eval(ranked);
+    return column.failed() || !is_collection(column) || column->len != scope.count() ? ref()
+                                                                                     : wanted.rows(column, keys);
 }
 
 ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
@@ -357,21 +378,12 @@ ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
     if (q_query_plain || !q_is_empty_clause(update[1]) || by->type != TAL_DICT || names->type != TAL_SYM ||
         source.open(update[0]))
         return ref();
-    const tal_t* const phrase = tal_items(tal_dict_vals(columns))[0];
-    leading_rows wanted{end_of_ranks(condition, tal_sym_at(names, 0), source)};
-    const q_op_row* word = q_word_of(phrase, source);
-    if (!wanted.count || !word || word->monadic.plain1 != plain_rank) return ref();
-
+    const int64_t name = tal_sym_at(names, 0), end = end_of_ranks(condition, source, [=](const tal_t*x) {
+                                                   return x->type == -TAL_SYM && x->i64 == name;
+                                               });
+    if (!end) return ref();
     q_scope scope(source, row_set::all(source.rows));
     q_phrases read = q_phrases_of(tal_dict_vals(by));
-    tal_t* ranked = tal_items(phrase)[1];
-    if (const q_op_row* sign = q_word_of(ranked, source); sign && sign->calls(q_neg) && ranked->len == 2) {
-        tal_t* const items = tal_items(ranked)[1]; // those are ranked from the greatest on
-        const ref column = q_is_column(items, source) ? *source.column(items->i64) : ref();
-        wanted.descending = column && leading_rows::negative_turns(column);
-        if (wanted.descending) ranked = items;
-    }
-    read.push_back(share(ranked));
     std::vector<tal_t*> keys;
     for (ref& x : read) {
         bool reads = false;
@@ -380,11 +392,9 @@ ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
         if (x.failed() || !is_collection(x) || x->len != source.rows) return ref();
         keys.push_back(x);
     }
-    keys.pop_back();
-    const ref flags = wanted.flags(read.back(), keys);
-    if (!flags) return ref();
-    const row_set rows = scope.rows().keep(tal_data<uint8_t>(flags));
-    if (rows.failed()) return ref();
+    ref below = rows_below(end, tal_items(tal_dict_vals(columns))[0], keys, scope);
+    if (!below) return ref();
+    const row_set rows = row_set::ascending_list(std::move(below), source.rows);
     ref some = q_table_map_cols(source.value, [&](tal_t* column) { return rows.column(column); });
     return some.failed() ? ref() : std::move(some);
 }
@@ -392,6 +402,19 @@ ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
 [[maybe_unused]] const bool installed = (q_rows_of_rank = rows_of_rank, true);
 
 } // namespace
+
+ref q_rows_below_rank(const tal_t* condition, q_scope& scope) {
+    const q_source& source = scope.source;
+    q_fby_call ranks;
+    const int64_t end =
+        end_of_ranks(condition, source, [&](const tal_t* x) { return bool(ranks = q_fby_call(x, source)); });
+    if (!end || !q_is_quiet(ranks.by, source) || !scope.rows().is_all()) return ref();
+    const ref phrase = tal_list_of(share(ranks.f), share(ranks.items)), plain = q_unfolded(phrase, source),
+              keys = scope.eval(ranks.by);
+    if (keys.failed() || !q_iterates(keys) || q_count(keys) != source.rows) return ref();
+    return rows_below(end, plain ? plain.get() : phrase.get(),
+                      q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys.get()}, scope);
+}
 
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {
     if (!phrase || phrase->type != TAL_LIST || phrase->len < 2) return std::nullopt;

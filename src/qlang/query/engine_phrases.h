@@ -26,6 +26,16 @@ struct q_known_total {
 q_known_total q_total_of(const tal_t* phrase, const q_source& source);
 
 bool q_is_column(const tal_t* phrase, const q_source& source);
+
+// `(f;items)fby by` in a phrase; none for others.
+struct q_fby_call {
+    tal_t *f = nullptr, *items = nullptr, *by = nullptr;
+    q_fby_call() = default;
+    q_fby_call(const tal_t* phrase, const q_source& source);
+    explicit operator bool() const { return f != nullptr; }
+};
+// The rows that a condition such as `3>(rank;v)fby s` can find, ascending: among those alone it finds the same. Null for others.
+ref q_rows_below_rank(const tal_t* condition, q_scope& scope);
 // A call of a word that works item by item.
 bool q_is_itemwise_call(const tal_t* x);
 // Whether the phrase gives one item for each row, which depends on that row alone: columns and constants

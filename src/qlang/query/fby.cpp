@@ -3,6 +3,7 @@
 #include "qlang/behaviour/indexing.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/ops/group_items.h"
+#include "qlang/ops/til_and_fills.h"
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/few_groups.h"
 #include "qlang/query/scope.h"
@@ -88,6 +89,15 @@ ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, row_groups* numbers, n
 }
 
 } // namespace
+
+q_fby_call::q_fby_call(const tal_t* phrase, const q_source& source) {
+    const q_op_row* const word = q_word_of(phrase, source);
+    tal_t* const pair = word && phrase->len == 3 && word->calls(q_fby) ? tal_items(phrase)[1] : nullptr;
+    const q_op_row* const list =
+        pair && pair->type == TAL_LIST && pair->len == 3 ? q_registry_row_of(tal_items(pair)[0], 1) : nullptr;
+    if (!list || list->monadic.fv != q_enlist_all) return;
+    f = tal_items(pair)[1], items = tal_items(pair)[2], by = tal_items(phrase)[2];
+}
 
 bool q_knows_rows(const tal_t* f) {
     const q_group_rule* const rule = rule_of(f);

@@ -312,16 +312,11 @@ int q_scope::add_step(expression& e, tal_t* phrase) {
 
 int q_scope::add_total(expression& e, tal_t* phrase) {
     if (!adds_totals) return expression::refused;
-    const q_op_row* word = q_word_of(phrase, source);
-    if (!word || phrase->len != 3 || !word->calls(q_fby)) return expression::refused;
-    tal_t *const pair = tal_items(phrase)[1], *const by = tal_items(phrase)[2];
-    const q_op_row* const list =
-        pair && pair->type == TAL_LIST && pair->len == 3 ? q_registry_row_of(tal_items(pair)[0], 1) : nullptr;
-    tal_t* const f = list ? tal_items(pair)[1] : nullptr;
-    if (!f || list->monadic.fv != q_enlist_all || (!q_is_builtin(f) && q_carrier(f) != Q_LAMBDA) ||
-        !q_is_quiet(tal_items(pair)[2], source) || !q_is_quiet(by, source) || untested || !rows().is_all())
+    const q_fby_call call(phrase, source);
+    const auto& [f, items, by] = call;
+    if (!f || (!q_is_builtin(f) && q_carrier(f) != Q_LAMBDA) || !q_is_quiet(items, source) || !q_is_quiet(by, source) ||
+        untested || !rows().is_all())
         return expression::refused;
-    tal_t* const items = tal_items(pair)[2];
     const bool numbers = items->type == -TAL_SYM && q_names_rows(items->i64) && q_knows_rows(f);
     const ref values = numbers ? ref() : eval(items), keys = eval(by);
     if ((!values && !numbers) || !keys || values.failed() || keys.failed()) return expression::refused;
@@ -341,6 +336,8 @@ failure q_scope::add_condition(tal_t* phrase, bool* taken) {
              const tal_t* column = x && x->type == -TAL_SYM ? tal_table_get_col(source.value, x->i64) : nullptr;
              return column && tal_is_vector(column) && (column->attrs & (TAL_ATTR_SORTED | TAL_ATTR_INDEX));
          }));
+    if (ref few = engine && source.rows >= q_few_rows ? q_rows_below_rank(phrase, *this) : ref())
+        set_rows(row_set::ascending_list(std::move(few), source.rows));
     if (engine && wait_for(add_step(steps, phrase))) return *taken = true, failure();
     if (failed) return std::move(failed);
 

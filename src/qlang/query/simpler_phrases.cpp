@@ -56,7 +56,7 @@ bool is_engine_word(const tal_t* f, size_t arguments) {
     const q_op_spec& form = row->form(int64_t(arguments));
     return form.by_item == q_by_item::both || form.by_group.count || row->calls(q_distinct) ||
            form.sorts != q_sorts::no || row->calls(q_take) || row->calls(q_drop) || row->calls(q_where) ||
-           row->calls(q_key) || row->calls(q_group) || form.plain2 == plain_sublist;
+           row->calls(q_key) || row->calls(q_group) || form.plain1 == plain_rank || form.plain2 == plain_sublist;
 }
 
 // Null for whatever is not plain.

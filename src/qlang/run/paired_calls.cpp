@@ -76,49 +76,27 @@ bool is_by_item(const q_node& n) {
     return quiet && std::all_of(n.kids + 1, n.kids + n.count, [](const q_node* x) { return is_by_item(*x); });
 }
 
-// Items to be ranked. For `neg v`, those of v are ranked from the greatest on: what `neg` makes is not needed.
-struct ranked_items {
-    ref items;
-    const q_node* negates = nullptr; // `neg v`
-
-    ref as_written() const {
-        if (!negates) return items.share();
-        tal_t* arguments[] = {items};
-        q_works(*negates);
-        return q_apply_row(negates->value, negates->row, arguments, 1);
-    }
-};
-bool is_rank(const tal_t* f) { return f == q_env_dotq(tal_sym_find("rank")); }
-
-ranked_items ranked(const q_node& n, tal_t** locals) {
-    const bool negates = calls(n, "neg", 1) || calls(n, "-", 1);
-    ranked_items all{q_run(negates ? *n.kids[1] : n, locals).box()};
-    if (!negates || all.items.failed()) return all;
-    all.negates = &n;
-    return leading_rows::negative_turns(all.items) ? std::move(all) : ranked_items{all.as_written()};
-}
-
 // What {rank neg x} ranks of all groups' items; null for other functions.
-ranked_items ranked_by(tal_t* f, tal_t* items) {
-    if (q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return {};
+ref ranked_by(tal_t* f, tal_t* items) {
+    if (q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
     failure problem;
     const tal_t* const lowered = q_lambda_lowered(f);
     const q_code* const code = lowered ? q_code_of(lowered) : q_lambda_nodes(f, &problem);
     const q_node* const call = code && code->params == 1 && code->slots == 1 && !code->types ? code->only : nullptr;
-    if (!call || call->count != 2 || call->flags || call->kids[0]->count || !is_by_item(*call->kids[1])) return {};
+    if (!call || call->count != 2 || call->flags || call->kids[0]->count || !is_by_item(*call->kids[1])) return ref();
     const ref word = q_run(*call->kids[0], &items).box();
-    return is_rank(word) ? ranked(*call->kids[1], &items) : ranked_items();
+    return word == q_env_dotq(tal_sym_find("rank")) ? q_run(*call->kids[1], &items).box() : ref();
 }
 
 // Flags for the rows below a rank, where it is the rank of a plain column that is asked for; else null.
-ref flags_of_leading(int64_t count, tal_t* f, const ranked_items& given, tal_t* keys) {
+ref flags_of_leading(int64_t count, const tal_t* ranked, tal_t* keys) {
+    tal_t* const f = ranked->type == TAL_LIST && ranked->len == 2 ? tal_items(ranked)[0] : nullptr;
     const int64_t n = q_count(keys);
-    if (!f || !given.items || n < few_rows) return ref();
-    const ranked_items of_all = is_rank(f) ? ranked_items() : ranked_by(f, given.items);
-    const auto& [items, negates] = is_rank(f) ? given : of_all;
-    if (!items || items.failed() || !is_collection(items) || items->len != n) return ref();
-    return leading_rows{count, negates != nullptr}.flags(items, q_type_is_table(keys) ? q_table_columns(keys)
-                                                                                      : std::vector{keys});
+    if (!f || !tal_items(ranked)[1] || n < few_rows) return ref();
+    const ref column =
+        f == q_env_dotq(tal_sym_find("rank")) ? share(tal_items(ranked)[1]) : ranked_by(f, tal_items(ranked)[1]);
+    if (!column || column.failed() || !is_collection(column) || column->len != n) return ref();
+    return leading_rows{count}.flags(column, q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys});
 }
 
 } // namespace
@@ -224,25 +202,12 @@ q_out run::leading_rows(const q_node& self, tal_t** locals) {
     const q_node& ranks = *self.kids[2];
     val right = q_run(*ranks.kids[2], locals);
     if (right.failed()) return right;
-    const ref keys = std::move(right).box();
+    val left = q_run(*ranks.kids[1], locals);
+    if (left.failed()) return left;
+    const ref keys = std::move(right).box(), ranked = std::move(left).box();
     tal_t* const count = self.kids[1]->value;
-    const q_node& pair = *ranks.kids[1]; // `(rank;neg v)`, which queries write with `enlist`
-    const q_op_row* const word = pair.count == 3 && !pair.flags ? q_registry_row_of(pair.value, 1) : nullptr;
-    const bool by_word = word && word->monadic.name && word->monadic.name == std::string_view("enlist");
-    if (!by_word && (pair.run != run::list || pair.count != 2 || pair.flags)) {
-        const ref both = q_run(pair, locals).box();
-        return both.failed() ? q_out(val(both.share())) : call_both(self, count, ranks, {both, keys});
-    }
-    ranked_items given = ranked(*pair.kids[1 + by_word], locals);
-    if (given.items.failed()) return val(std::move(given.items));
-    const ref f = q_run(*pair.kids[by_word], locals).box();
-    if (f.failed()) return val(f.share());
-    if (!is_rank(f)) given = {given.as_written()};
-    if (ref flags = flags_of_leading(count->i64, f, given, keys)) return val(std::move(flags));
-    const ref items = given.as_written();
-    tal_t* parts[] = {f, items};
-    const ref both = items.failed() ? items.share() : q_collect(parts, 2);
-    return both.failed() ? q_out(val(both.share())) : call_both(self, count, ranks, {both, keys});
+    if (ref flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(flags));
+    return call_both(self, count, ranks, {ranked, keys});
 }
 
 namespace {
