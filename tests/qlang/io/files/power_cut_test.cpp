@@ -140,12 +140,13 @@ TEST_F(power_cut, leaves_whole_rows_and_takes_more) {
 // What takes the place of files under a note.
 constexpr const char* restored = R"(
 `:longer/j set entry each til 900;`:longer/v set .5*til 2000;`:longer/own set name each til 300;
-`:longer/db/t/`:db/sym set rows[0;5000];
+`:longer/db/t/`:db/sym set rows[0;5000];`:longer/l.csv set lines til 400;
 `:other/j set entry each reverse til 900;`:other/v set reverse .5*til 2000;`:other/own set name each reverse til 300;
-`:other/db/t/`:db/sym set reverse rows[0;5000];
-there:{(get`:j;get`:v;get`:own;get`:db/t/)}
-more:{`:j upsert enlist entry x;`:v upsert .5*x;.[`:own;();,;name x];`:db/t/ upsert rows[x;1]}
-begin:{`:j set entry each til 60;`:v set .5*til 60;`:own set name each til 60;`:db/t/ set rows[0;60];more each 60+til 5}
+`:other/db/t/`:db/sym set reverse rows[0;5000];`:other/l.csv set lines reverse til 400;
+there:{(get`:j;get`:v;get`:own;get`:db/t/;get`:l.csv)}
+more:{`:j upsert enlist entry x;`:v upsert .5*x;.[`:own;();,;name x];`:db/t/ upsert rows[x;1];`:l.csv upsert lines(),x}
+begin:{`:j set entry each til 60;`:v set .5*til 60;`:own set name each til 60;`:db/t/ set rows[0;60];
+  `:l.csv set lines til 60;more each 60+til 5}
 )";
 
 // A killed writer leaves notes, and before the machine starts anew somebody puts other files in the place of those.
@@ -163,19 +164,19 @@ TEST_F(power_cut, takes_nothing_from_files_that_were_put_there) {
             if (way == "copied over") fs::copy(from, ".", over);
             if (way == "moved over") {
                 fs::copy(from, "new", over);
-                for (const char* name : {"j", "v", "own"}) fs::rename(std::string("new/") + name, name);
+                for (const char* name : {"j", "v", "own", "l.csv"}) fs::rename(std::string("new/") + name, name);
                 for (const auto& file : fs::directory_iterator("new/db/t"))
                     fs::rename(file, "db/t" / file.path().filename());
             }
             if (way == "deleted and copied") {
-                for (const char* name : {"j", "v", "own", "db/t"}) fs::remove_all(name);
+                for (const char* name : {"j", "v", "own", "db/t", "l.csv"}) fs::remove_all(name);
                 fs::copy(from, ".", over);
             }
             answer("given:there[]");
             q_growth_restart();
-            EXPECT_EQ(answer("given~'there[]"), "1111b");
+            EXPECT_EQ(answer("given~'there[]"), "11111b");
             answer("more 7");
-            EXPECT_EQ(answer("(-1_'there[])~'given"), "1111b");
+            EXPECT_EQ(answer("(-1_'there[])~'given"), "11111b");
         }
     }
 }
