@@ -76,17 +76,21 @@ tal_err_t lock(const tal_file& file, int how) {
 }
 
 constexpr size_t at_once = 4 << 20;
+constexpr unsigned begin = SYNC_FILE_RANGE_WRITE,
+                   wait = SYNC_FILE_RANGE_WAIT_BEFORE | begin | SYNC_FILE_RANGE_WAIT_AFTER;
+
+// Whoever waits for the disk is told of what it could not write, and nobody after that: not the sync that follows.
+bool send_to_disk(const tal_file& file, off_t from, off_t n, unsigned how) {
+    return sync_file_range(file.get(), from, n, how) == 0 || (errno != EIO && errno != ENOSPC && errno != EDQUOT);
+}
 
 // The disk begins with what was written up to `end`, and has what lies far behind: pages that it has not can't give way, and
 // may fill all memory that a control group allows.
-void keep_pace(const tal_file& file, size_t n, off_t end) {
+bool keep_pace(const tal_file& file, size_t n, off_t end) {
     constexpr off_t piece = at_once, far = 16 * piece;
-    constexpr unsigned begin = SYNC_FILE_RANGE_WRITE,
-                       wait = SYNC_FILE_RANGE_WAIT_BEFORE | begin | SYNC_FILE_RANGE_WAIT_AFTER;
     const off_t from = (end - off_t(n)) / piece * piece, to = end / piece * piece;
-    if (from == to) return;
-    sync_file_range(file.get(), from, to - from, begin);
-    if (to > far) sync_file_range(file.get(), std::max<off_t>(0, from - far), to - from, wait);
+    return from == to || (send_to_disk(file, from, to - from, begin) &&
+                          (to <= far || send_to_disk(file, std::max<off_t>(0, from - far), to - from, wait)));
 }
 
 template <class F>
@@ -187,8 +191,7 @@ tal_err_t tal_file_drain(const tal_file& file) {
     if (!file || fstat(file.get(), &about) != 0) return TAL_ERR_IO;
     for (off_t at = 0; at + piece < about.st_size; at += piece) {
         if (tal_interrupted()) return errno = EINTR, TAL_ERR_IO;
-        sync_file_range(file.get(), at, piece,
-                        SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER);
+        if (!send_to_disk(file, at, piece, wait)) return TAL_ERR_IO;
     }
     return TAL_OK;
 }
@@ -226,7 +229,7 @@ tal_err_t tal_file_fill(const tal_file& file, const void* bytes, size_t n, int64
                                             : tal_file_write_at(file, from + at, some, offset + int64_t(at));
         if (status) return status;
         const off_t end = offset < 0 ? lseek(file.get(), 0, SEEK_CUR) : offset + off_t(at + some);
-        if (end > 0) keep_pace(file, some, end);
+        if (end > 0 && !keep_pace(file, some, end)) return TAL_ERR_IO;
     }
     return TAL_OK;
 }

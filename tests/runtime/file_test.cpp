@@ -3,8 +3,17 @@
 #include <gtest/gtest.h>
 
 #include <cerrno>
+#include <fcntl.h>
 #include <filesystem>
 #include <sys/stat.h>
+#include <sys/syscall.h>
+
+// A disk that loses one of the pages that it was given. The system tells whoever waits for it first, and only them.
+static int until_a_page_is_lost = -1;
+extern "C" int sync_file_range(int file, off64_t from, off64_t n, unsigned how) {
+    if (until_a_page_is_lost-- == 0) return errno = EIO, -1;
+    return int(syscall(SYS_sync_file_range, file, from, n, how));
+}
 
 namespace {
 
@@ -30,6 +39,19 @@ TEST_F(file, a_replaced_file_has_the_new_content_and_its_old_permissions) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir), {}), 2) << "nothing is left beside it";
     EXPECT_EQ(tal_file_replace(at("missing/b").c_str(), "x"), TAL_ERR_IO);
     EXPECT_EQ(tal_file_rename(at("a").c_str(), nullptr), TAL_ERR_IO);
+}
+
+TEST_F(file, a_lost_page_leaves_the_old_content) {
+    std::string content;
+    const std::string many(100 << 20, 'x');
+    ASSERT_EQ(tal_file_replace(at("a").c_str(), "first"), TAL_OK);
+    for (const int calls : {0, 20, 45}) { // while it is written, and while the rest is waited for
+        until_a_page_is_lost = calls;
+        EXPECT_EQ(tal_file_replace(at("a").c_str(), many), TAL_ERR_IO) << calls;
+        EXPECT_LT(until_a_page_is_lost, 0);
+        ASSERT_EQ(tal_file_read(at("a").c_str(), content), TAL_OK);
+        EXPECT_EQ(content, "first");
+    }
 }
 
 TEST_F(file, directories_are_made_with_their_parents) {
