@@ -14,6 +14,7 @@
 #include <type_traits>
 
 #include "ops/groups/count_by_part.h"
+#include "ops/items/half_items.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/reduce.h"
 #include "runtime/pool.h"
@@ -21,10 +22,13 @@
 namespace {
 
 constexpr int64_t usual_groups = 256, most_groups = 512;
-// Between the spaces for parts: else those that grow alike would fall on one place of the cache.
-constexpr int64_t line = 64 / sizeof(double);
-
+// Items are kept as floats of 4 bytes while all allow it.
+template <class Kept>
 class measuring {
+    static constexpr bool is_short = sizeof(Kept) == 4;
+    // Between the spaces for parts: else those that grow alike would fall on one place of the cache.
+    static constexpr int64_t line = 64 / sizeof(Kept);
+
 public:
     measuring(const tal_t* x, const tal_t* y, const row_groups& groups, moment_chunks& c)
         : left(x), right(y ? y : x), pairs(y != nullptr), nulls(operand::of(x).nulls || (y && operand::of(y).nulls)),
@@ -33,7 +37,7 @@ public:
 
     std::vector<moments> run() {
         parts = buffer<moments>(chunks.first_part.back());
-        bridged = buffer<double>(int64_t(chunks.bridges.size()) * width);
+        bridged = buffer<Kept>(int64_t(chunks.bridges.size()) * width);
         if (!parts || !bridged || !find_bases()) return {};
         bool ran = parallel_each(chunks.count, [&](uint32_t, int64_t c) { collect(c); });
         ran = ran && parallel_each(int64_t(chunks.bridges.size()), [&](uint32_t, int64_t b) {
@@ -41,13 +45,29 @@ public:
                   const int64_t n = std::min(part_items, numbers.size(g) - part * part_items);
                   measure(g, part, &bridged[b * width], n);
               });
-        if (!ran || far) return {};
+        if (!ran || far || odd) return {};
         std::vector<moments> all;
         for (int64_t g = 0; g < numbers.count; ++g) all.push_back(total(g));
         return all;
     }
 
+    // Whether some rows are as they are to be kept.
+    bool suits() const {
+        constexpr int64_t looks = 64, some = 64;
+        double block[some];
+        Kept kept[some];
+        bool fits = true;
+        for (int64_t i = 0; fits && i + some <= rows; i += std::max(some, rows / looks))
+            fits = keep(left.read(i, some, block), some, kept) && keep(right.read(i, some, block), some, kept);
+        return fits;
+    }
+
 private:
+    static const Kept* keep(const double* x, int64_t n, Kept* to) {
+        if constexpr (is_short) return half_items::keeps(x, n, to) ? to : nullptr;
+        else return x;
+    }
+
     const uint32_t* numbers_at(int64_t row, int64_t n, uint32_t* scratch) const {
         return static_cast<const uint32_t*>(block_items(numbers.group, {row, n}, scratch));
     }
@@ -88,9 +108,16 @@ private:
         return parallel_each(chunks.count, find_both);
     }
 
-    void measure(int64_t g, int64_t part, const double* items, int64_t n) {
-        parts[chunks.first_part[size_t(g)] + part] =
-            measure_part(items, pairs ? items + part_items : nullptr, n, nulls, base_x[g], base_y[g]);
+    void measure(int64_t g, int64_t part, const Kept* items, int64_t n) {
+        double x[part_items], y[part_items];
+        const double *a, *b;
+        if constexpr (is_short) {
+            a = std::copy_n(items, n, x) - n;
+            b = pairs ? std::copy_n(items + part_items, n, y) - n : nullptr;
+        } else {
+            a = items, b = pairs ? items + part_items : nullptr;
+        }
+        parts[chunks.first_part[size_t(g)] + part] = measure_part(a, b, n, nulls, base_x[g], base_y[g]);
     }
 
     void collect(int64_t c) {
@@ -100,18 +127,18 @@ private:
             bool whole;
         };
         struct space {
-            double *next, *end;
+            Kept *next, *end;
         };
         std::vector<portion> portions(size_t(count), {0, 0, false});
         std::vector<space> spaces(size_t(count), {nullptr, nullptr});
-        buffer<double> own(count * width);
+        buffer<Kept> own(count * width);
         if (!own) throw std::bad_alloc();
         const auto open = [&](int64_t g, int64_t at) {
             const int64_t end = chunks.before(c + 1, g), from = at % part_items,
                           n = std::min(part_items - from, end - at);
             if (n == 0) return;
             const bool whole = from == 0 && (n == part_items || end == numbers.size(g));
-            double* const to =
+            Kept* const to =
                 whole ? &own[g * width] : &bridged[chunks.bridge_of[(from ? c : c + 1) * count + g] * width + from];
             portions[size_t(g)] = {at, n, whole};
             spaces[size_t(g)] = {to, to + n};
@@ -123,18 +150,21 @@ private:
         };
         for (int64_t g = 0; g < count; ++g) open(g, chunks.before(c, g));
         double x[part_items], y[part_items];
+        Kept kept_x[part_items], kept_y[part_items];
         uint32_t scratch[part_items];
         const int64_t end = std::min(rows, (c + 1) * chunks.size);
         for (int64_t i = c * chunks.size; i < end; i += part_items) {
             const int64_t n = std::min(part_items, end - i);
-            const double *a = left.read(i, n, x), *b = pairs ? right.read(i, n, y) : nullptr;
+            const double *items = left.read(i, n, x), *others = pairs ? right.read(i, n, y) : nullptr;
             // Each group's are read as distances then, by the word itself.
-            if ((wide_x && beyond_floats(a, n)) || (wide_y && beyond_floats(b, n))) far = true;
-            if (far.load(std::memory_order_relaxed)) return;
+            if ((wide_x && beyond_floats(items, n)) || (wide_y && beyond_floats(others, n))) far = true;
+            const Kept *const a = keep(items, n, kept_x), *const b = pairs ? keep(others, n, kept_y) : nullptr;
+            if (!a || (pairs && !b)) odd = true;
+            if (far.load(std::memory_order_relaxed) || odd.load(std::memory_order_relaxed)) return;
             const auto add = [&, group = numbers_at(i, n, scratch), all = spaces.data()](auto with_other) {
                 for (int64_t k = 0; k < n; ++k) {
                     space& to = all[group[k]];
-                    double* const next = to.next++;
+                    Kept* const next = to.next++;
                     *next = a[k];
                     if constexpr (with_other) next[part_items] = b[k];
                     if (next + 1 == to.end) close(group[k]);
@@ -161,12 +191,12 @@ private:
 
     const real_reader left, right;
     const bool pairs, nulls, wide_x, wide_y; // longs
-    std::atomic<bool> far = false;
+    std::atomic<bool> far = false, odd = false;
     const row_groups& numbers;
     const int64_t rows;
     moment_chunks& chunks;
     const int64_t width;
-    buffer<double> bridged;
+    buffer<Kept> bridged;
     buffer<moments> parts;
     buffer<double> base_x, base_y; // by group
 };
@@ -215,5 +245,11 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
 std::vector<moments> moments_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
                                       moment_chunks* chunks) {
     if (!chunks->is_open && !chunks->open(numbers, x->len)) return {};
-    return measuring(x, y, numbers, *chunks).run();
+    // A single thread has little to keep, and to make short floats of longs takes longer than to keep them.
+    if (chunks->count > 1 && (y || x->type == TAL_F64)) {
+        measuring<float> in_short(x, y, numbers, *chunks);
+        std::vector<moments> found = in_short.suits() ? in_short.run() : std::vector<moments>();
+        if (!found.empty()) return found;
+    }
+    return measuring<double>(x, y, numbers, *chunks).run();
 }

@@ -55,6 +55,8 @@ tal_t* half_items::open(const tal_t* x) {
     return odd ? nullptr : halves;
 }
 
+bool half_items::keeps(const double* x, int64_t n, float* to) { return !halve(x, n, to); }
+
 void half_items::widen(const void* half, int64_t n, int8_t type, void* to) {
     if (is_real(type)) copy_wide(static_cast<const float*>(half), n, static_cast<double*>(to));
     else copy_wide(static_cast<const int32_t*>(half), n, static_cast<int64_t*>(to));
