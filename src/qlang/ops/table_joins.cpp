@@ -306,6 +306,18 @@ ref take_when_found(tal_t* x, tal_t* y, const join_keys& keys, shared rule) {
     return right.behind(std::move(out));
 }
 
+// The rows of the left table that have a partner, without a list of those: few right rows are soon looked up again.
+ref rows_met(tal_t* x, const join_keys& keys) {
+    const ref flags = have_partners(keys.right, keys.left, keys.count, keys.left_rows);
+    if (flags.failed()) return flags.share();
+    const row_set met = row_set::all(keys.left_rows).keep(tal_data<uint8_t>(flags));
+    if (met.failed()) return met.numbers();
+    return map_columns(x, [&](tal_t* column) {
+        ref out = met.column(column);
+        return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
+    });
+}
+
 ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (q_type_is_empty_list(y)) return share(x);
     if (q_type_is_keyed(x)) {
@@ -330,6 +342,11 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (inner ? !has_room_for(numbers) : !has_room_for_found(x, large.y, keys)) return tal_oom();
     if (!inner && !q_has_letters(columns.right, columns.left)) {
         if (ref out = take_when_found(x, large.y, columns.pairs, rule)) return out;
+    }
+    if (inner && taken_columns::suits(columns.pairs.left_rows, columns.pairs.right_rows) &&
+        !q_has_letters(columns.right, columns.left)) {
+        const ref met = rows_met(x, columns.pairs);
+        return met.failed() ? met.share() : qj_lj_core(met, y, rule, false);
     }
     row_pairs rows{ref(), q_find_letters(join_first(columns.pairs), columns.right, columns.left)};
     if (rows.right.failed()) return std::move(rows.right);
