@@ -1,6 +1,7 @@
 // Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
 // columns that both tables have; one routine then builds the result.
 #include <algorithm>
+#include <cstring>
 #include <numeric>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "ops/keys/key_column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
+#include "ops/rows/item_source.h"
 #include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
@@ -385,14 +387,34 @@ ref row_range(int64_t start, int64_t n, int64_t there) {
     });
 }
 
+// A column with rows before and behind it that have none of its items.
+ref with_rows_around(tal_t* column, int64_t before, int64_t all) {
+    constexpr int64_t some = 512;
+    if (!tal_is_vector(column) || column->type > TAL_ENUM || tal_mmod(column) != TAL_MMOD_HEAP)
+        return take(column, row_range(-before, all, column->len));
+    ref out = tal_vec_like(column, all);
+    if (out.failed()) return out;
+    const item_source from(column);
+    int64_t none[some];
+    std::fill_n(none, some, -1);
+    const int64_t width = from.width(), end = before + column->len;
+    const bool done = parallel_range(all, [&](uint32_t, int64_t start, int64_t stop) {
+        for (int64_t i = start, n; i < stop; i += n) {
+            char* const to = tal_data<char>(out) + i * width;
+            const bool there = i >= before && i < end;
+            n = std::min(stop, there ? end : i < before ? before : stop) - i;
+            if (there) memcpy(to, tal_data<char>(column) + (i - before) * width, size_t(n * width));
+            else from.pick(none, n = std::min(n, some), to);
+        }
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    from.note_nulls(out, column->len < all);
+    return out;
+}
+
 ref unite_tables(tal_t* x, tal_t* y) {
     int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
     if (!tal_vm_has_room_for((n + m) * width_of_both(x, y))) return tal_oom();
-    ref rows; // of the columns that only one of them has
-    const auto alone = [&](tal_t* column, int64_t start, int64_t there) {
-        if (!rows) rows = row_range(start, n + m, there);
-        return rows.failed() ? rows.share() : take(column, rows);
-    };
     ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
     auto add = [&](int64_t name, ref column) {
         if (column.failed()) out = std::move(column);
@@ -401,12 +423,11 @@ ref unite_tables(tal_t* x, tal_t* y) {
     for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(x, i);
         tal_t *mine = tal_table_get_col_idx(x, i), *theirs = q_column_near(y, name, i);
-        add(name, theirs ? q_join_columns(mine, theirs) : alone(mine, 0, n));
+        add(name, theirs ? q_join_columns(mine, theirs) : with_rows_around(mine, 0, n + m));
     }
-    rows = ref();
     for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
         int64_t name = tal_table_col_name(y, i);
-        if (!q_column_near(x, name, i)) add(name, alone(tal_table_get_col_idx(y, i), -n, m));
+        if (!q_column_near(x, name, i)) add(name, with_rows_around(tal_table_get_col_idx(y, i), n, n + m));
     }
     return out;
 }
