@@ -68,27 +68,35 @@ bool q_is_itemwise(const tal_t* x, const q_source& source, bool* reads) {
     return true;
 }
 
-namespace {
-
-constexpr q_group_rule distinct_count{1, {agg::distinct}};
-
-// The rows of flip(a;b) and of ([]a;b), numbered: equal ones have one number. Null for other phrases.
-ref numbers_of_rows(const tal_t* tree, q_scope& scope, narrow_numbers* narrow) {
+std::span<tal_t* const> q_columns_side_by_side(const tal_t* tree, const q_source& source) {
     const auto row_of = [](const tal_t* x, int n) {
         return x && x->type == TAL_LIST && x->len > 1 ? q_registry_row_of(tal_items(x)[0], n) : nullptr;
     };
     const q_op_row* const flip = row_of(tree, 1);
-    if (!flip || tree->len != 2 || !flip->calls(q_flip)) return ref();
+    if (!flip || tree->len != 2 || !flip->calls(q_flip)) return {};
     const tal_t* list = tal_items(tree)[1];
     if (const q_op_row* named = row_of(list, 2); named && list->len == 3 && named->calls(q_bang_or_update))
         list = tal_items(list)[2];
     const q_op_row* const enlist = row_of(list, 1);
-    if (!enlist || enlist->monadic.fv != q_enlist_all || list->len - 1 > key_limit) return ref();
+    if (!enlist || enlist->monadic.fv != q_enlist_all || list->len - 1 > key_limit) return {};
+    const std::span<tal_t* const> parts(tal_items(list) + 1, size_t(list->len) - 1);
+    const bool known = std::ranges::all_of(parts, [&](const tal_t* part) {
+        bool reads = false;
+        return q_is_itemwise(part, source, &reads) && reads;
+    });
+    return known ? parts : std::span<tal_t* const>();
+}
+
+namespace {
+
+constexpr q_group_rule distinct_count{1, {agg::distinct}};
+
+// The rows of such columns, numbered: equal ones have one number. Null for other phrases.
+ref numbers_of_rows(const tal_t* tree, q_scope& scope, narrow_numbers* narrow) {
+    const std::span<tal_t* const> parts = q_columns_side_by_side(tree, scope.source);
     std::vector<ref> columns;
     std::vector<tal_t*> keys;
-    for (tal_t* part : std::span(tal_items(list) + 1, size_t(list->len) - 1)) {
-        bool reads = false;
-        if (!q_is_itemwise(part, scope.source, &reads) || !reads) return ref();
+    for (tal_t* part : parts) {
         columns.push_back(scope.eval(part));
         const ref& column = columns.back();
         const bool exact = !column.failed() && tal_is_vector(column) && column->len == scope.count() &&
@@ -98,7 +106,8 @@ ref numbers_of_rows(const tal_t* tree, q_scope& scope, narrow_numbers* narrow) {
         keys.push_back(column);
     }
     row_groups rows;
-    if (number_groups(keys.data(), int(keys.size()), scope.count(), nullptr, &rows, narrow)) return ref();
+    if (keys.empty() || number_groups(keys.data(), int(keys.size()), scope.count(), nullptr, &rows, narrow))
+        return ref();
     return std::move(rows.group);
 }
 

@@ -27,6 +27,9 @@ q_known_total q_total_of(const tal_t* phrase, const q_source& source);
 
 bool q_is_column(const tal_t* phrase, const q_source& source);
 
+// The trees of the columns in flip(a;b) and ([]a;b), where each item depends on its row alone; none for others.
+std::span<tal_t* const> q_columns_side_by_side(const tal_t* tree, const q_source& source);
+
 // `(f;items)fby by` in a phrase; none for others.
 struct q_fby_call {
     tal_t *f = nullptr, *items = nullptr, *by = nullptr;

@@ -70,8 +70,9 @@ const q_group_rule* rule_of(const tal_t* f) {
 // What the number of a row stands for where there are no values.
 agg of_rows(agg op) { return op == agg::first ? agg::first_row : op == agg::last ? agg::last_row : op; }
 
-// What a word that the engine knows says of each group, and which of them each row belongs to. Null for others.
-ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, row_groups* numbers, narrow_numbers* narrow = nullptr) {
+// What a word that the engine knows says of each group of some rows, and which of them each row belongs to. Null for others.
+ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, const row_set& rows, row_groups* numbers,
+                    narrow_numbers* narrow = nullptr) {
     const int64_t n = q_count(keys);
     const q_group_rule* const rule = rule_of(f);
     if (q_query_plain || !n || !rule) return ref();
@@ -84,8 +85,15 @@ ref totals_by_group(tal_t* f, tal_t* values, tal_t* keys, row_groups* numbers, n
         number_groups(columns.data(), int(columns.size()), n, nullptr, numbers, narrow) != TAL_OK)
         return ref();
     tal_t* group = numbers->group;
-    const std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, row_set::all(n));
-    return !got ? ref() : got->failed() ? got->share() : share(tal_items(*got)[1]);
+    const std::optional<ref> got = aggregate_by(&group, 1, &wanted, 1, rows);
+    if (!got || got->failed()) return got ? got->share() : ref();
+    tal_t *const met = tal_items(*got)[0], *const totals = tal_items(*got)[1];
+    if (met->len == numbers->count) return share(totals);
+    buffer<int64_t> place(numbers->count); // nobody asks for the others
+    if (!place) return tal_oom();
+    std::fill_n(place.get(), numbers->count, -1);
+    for (int64_t i = 0; i < met->len; ++i) place[tal_data<int32_t>(met)[i]] = i;
+    return gather(totals, place.get(), numbers->count);
 }
 
 } // namespace
@@ -104,7 +112,7 @@ bool q_knows_rows(const tal_t* f) {
     return rule && (of_rows(rule->ops[0]) != rule->ops[0] || rule->ops[0] == agg::count);
 }
 
-int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, std::shared_ptr<void>* kept) {
+int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, const row_set& rows, std::shared_ptr<void>* kept) {
     const int64_t n = q_count(keys);
     if (!q_iterates(keys) || n < q_few_rows || (values && (!is_collection(values) || values->len != n)))
         return expression::refused;
@@ -114,9 +122,9 @@ int q_add_fby(expression* e, tal_t* f, tal_t* values, tal_t* keys, std::shared_p
     };
     const auto groups = std::make_shared<known>();
     *kept = groups;
-    const ref totals = totals_by_group(f, values, keys, &groups->numbers, &groups->narrow);
+    const ref totals = totals_by_group(f, values, keys, rows, &groups->numbers, &groups->narrow);
     if (totals) return totals.failed() ? expression::refused : e->at(totals, e->column(groups->numbers.group));
-    if (!values) return expression::refused;
+    if (!values || !rows.is_all()) return expression::refused;
     const auto items = std::make_shared<std::pair<items_of_groups, ref>>();
     *kept = items;
     std::optional<ref> found = items->first.find(f, values, keys, true);
@@ -134,7 +142,7 @@ ref q_fby(tal_t* x, tal_t* keys) {
 
     if (std::optional<ref> few = in_few_rows(f, values, keys)) return std::move(*few);
     row_groups numbers;
-    if (const ref totals = totals_by_group(f, values, keys, &numbers)) {
+    if (const ref totals = totals_by_group(f, values, keys, row_set::all(n), &numbers)) {
         return totals.failed() ? totals.share() : gather(totals, numbers.numbers(), n);
     }
     if (!q_query_plain && n >= q_few_rows) {

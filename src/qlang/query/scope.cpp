@@ -315,12 +315,19 @@ int q_scope::add_total(expression& e, tal_t* phrase) {
     const q_fby_call call(phrase, source);
     const auto& [f, items, by] = call;
     if (!f || (!q_is_builtin(f) && q_carrier(f) != Q_LAMBDA) || !q_is_quiet(items, source) || !q_is_quiet(by, source) ||
-        untested || !rows().is_all())
+        untested)
+        return expression::refused;
+    // Of some rows, groups are found among all where keys and values say nothing of other rows.
+    const bool all = rows().is_all();
+    bool reads = false;
+    if (!all && (count() < source.rows / 4 || !q_is_itemwise(items, source, &reads) ||
+                 (!q_is_itemwise(by, source, &reads) && q_columns_side_by_side(by, source).empty())))
         return expression::refused;
     const bool numbers = items->type == -TAL_SYM && q_names_rows(items->i64) && q_knows_rows(f);
-    const ref values = numbers ? ref() : eval(items), keys = eval(by);
+    q_scope whole(source, row_set::all(source.rows));
+    const ref values = numbers ? ref() : whole.eval(items), keys = whole.eval(by);
     if ((!values && !numbers) || !keys || values.failed() || keys.failed()) return expression::refused;
-    return q_add_fby(&e, f, values, keys, &kept.emplace_back());
+    return q_add_fby(&e, f, values, keys, rows(), &kept.emplace_back());
 }
 
 // What the engine can work out row by row waits, to be tested together with the conditions that follow.
