@@ -120,8 +120,8 @@ struct graveyard {
             top = reinterpret_cast<tal_t*>(v->word[1]);
             constexpr int64_t many = 1 << 16;
             if (v->type == TAL_STR && !tal_is_slice(v)) v->pool = nullptr;
-            if (v->type == TAL_LIST && v->len >= many && free_many && !tal_is_slice(v))
-                free_many(reinterpret_cast<tal_t**>(v + 1), v->len);
+            if (v->type == TAL_LIST && v->len >= many && !tal_is_slice(v))
+                (free_many ? free_many : tal_release_plain)(reinterpret_cast<tal_t**>(v + 1), v->len);
             each_owned(v, [&](tal_t* child) {
                 if (drop(child)) add(child);
             });
@@ -180,8 +180,10 @@ struct shared_references {
 
 void tal_release_plain(tal_t** items, int64_t n) {
     shared_references same, pool; // string vectors of one origin share a pool
+    constexpr int64_t ahead = 12; // they may lie all over the memory
     for (int64_t i = 0; i < n; ++i) {
         tal_t* v = items[i];
+        __builtin_prefetch(items[std::min(i + ahead, n - 1)], 1);
         if (v && v == same.of) {
             items[i] = nullptr;
             ++same.n;

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "ops/keys/code_table.h"
 #include "ops/keys/key_codes.h"
 #include "runtime/interrupt.h"
 
@@ -25,19 +26,21 @@ bool row_kinds::open_keys(tal_t* const* columns, int n, int64_t most) {
 // Whether so few rows from all over are alike that there seem to be more kinds than wanted: threads that mark many of them
 // wait for each other. Some 32 rows would repeat one of `most` kinds.
 bool row_kinds::are_too_many(int64_t most) const {
-    constexpr int64_t looks = 16;
-    const int64_t n = rows.extent(), in_look = std::min(block_rows, int64_t(8 * std::sqrt(double(most))) / looks);
-    const double rows_met = double(looks * in_look), expected = rows_met * rows_met / 2 / double(most);
-    if (n < 4 * looks * block_rows || expected < 8) return false;
+    const auto wanted = int64_t(8 * std::sqrt(double(std::max<int64_t>(1, most))));
+    const int64_t stretch =
+        rows.extent() / wanted; // with one of them each, at a place of its own: values may come in turns
+    const double expected = double(wanted) * double(wanted) / 2 / double(most);
+    if (stretch < 8) return false;
     std::vector<uint32_t> met;
     int64_t repeated = 0;
-    for (int64_t k = 0; k < looks; ++k) {
-        int64_t scratch[block_rows];
+    for (int64_t k = 0; k < wanted; k += block_rows) {
+        int64_t row[block_rows];
         uint32_t code[block_rows];
-        const int64_t at = n / looks * k / 64 * 64;
-        const row_block b = rows.block(at, at + in_look, scratch);
-        if (!keys.codes(b, code)) return false; // whoever goes on finds out
-        for (int64_t i = 0; i < b.n; ++i) {
+        const row_block some{k, std::min(block_rows, wanted - k), row};
+        for (int64_t i = 0; i < some.n; ++i)
+            row[i] = (k + i) * stretch + int64_t(code_hash(uint64_t(k + i)) % uint64_t(stretch));
+        if (!keys.codes(some, code)) return false; // whoever goes on finds out
+        for (int64_t i = 0; i < some.n; ++i) {
             uint64_t& word = seen[code[i] >> 6];
             const uint64_t bit = uint64_t{1} << (code[i] & 63);
             if (word & bit) ++repeated;
@@ -72,8 +75,7 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
     std::atomic<int64_t> met = 0;
     std::atomic<bool> beyond = false; // what was guessed
     struct first_row {
-        int64_t row;
-        uint32_t code;
+        uint32_t row, code;
     };
     buffer<first_row> first(most); // of each kind, in the order in which threads came upon them
     if (!first) return false;
@@ -89,7 +91,7 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
                 if (__atomic_load_n(word, __ATOMIC_RELAXED) & bit) continue; // most are soon: nobody has to write
                 if (__atomic_fetch_or(word, bit, __ATOMIC_RELAXED) & bit) continue;
                 const int64_t k = met.fetch_add(1, std::memory_order_relaxed);
-                if (k < most) first[k] = {at + i, code[i]};
+                if (k < most) first[k] = {uint32_t(at + i), code[i]};
             }
         }
     };

@@ -14,6 +14,7 @@
 #include "ops/rows/column.h"
 #include "ops/rows/item_source.h"
 #include "ops/rows/pieces.h"
+#include "ops/rows/row_set.h"
 #include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "runtime/pool.h"
@@ -152,6 +153,10 @@ ref gather_strings(tal_t* column, const Row* rows, int64_t n) {
     return texts_apart(std::move(out));
 }
 
+void retain_times(tal_t* item, int32_t times) {
+    if (item && times && !(item->attrs & TAL_ATTR_NOREF)) __atomic_fetch_add(&item->rc, times, __ATOMIC_RELAXED);
+}
+
 // Of few items each is taken often. Threads would wait for one another at its count, so each adds up how many it took.
 template <class Row>
 tal_err_t gather_few(tal_t* const* from, int64_t count, tal_t* filler, const Row* rows, int64_t n, tal_t** to) {
@@ -167,11 +172,9 @@ tal_err_t gather_few(tal_t* const* from, int64_t count, tal_t* filler, const Row
         }
     });
     for (int64_t at = 0; at <= count; ++at) {
-        tal_t* item = at < count ? from[at] : filler;
-        if (!item || item->attrs & TAL_ATTR_NOREF) continue;
         int32_t times = 0;
         for (int64_t w = 0; w < tal_pool_threads(); ++w) times += taken[w * places + at];
-        if (times) __atomic_fetch_add(&item->rc, times, __ATOMIC_RELAXED);
+        retain_times(at < count ? from[at] : filler, times);
     }
     return done ? TAL_OK : TAL_ERR_CANCEL;
 }
@@ -265,6 +268,24 @@ ref gather(tal_t* column, const int64_t* rows, int64_t n, tal_t* missing) {
 }
 ref gather(tal_t* column, const uint32_t* rows, int64_t n, tal_t* missing) {
     return gather_rows(column, rows, n, missing);
+}
+
+ref gather_often(tal_t* list, const tal_t* places) {
+    ref out = tal_vec_of_len(TAL_LIST, places->len);
+    const auto taken = buffer<int32_t>::zeroed(list->len); // closer together than the items' own counts
+    if (out.failed() || !taken) return tal_oom();
+    tal_t* const* const from = tal_items(list);
+    const bool done = row_set::all(places->len).each_block([&](int64_t row, const row_block& b) {
+        uint32_t scratch[block_rows];
+        const auto* const at = static_cast<const uint32_t*>(block_items(places, b, scratch));
+        for (int64_t i = 0; i < b.n; ++i) {
+            tal_items(out)[row + i] = from[at[i]];
+            __atomic_fetch_add(&taken[at[i]], 1, __ATOMIC_RELAXED);
+        }
+    });
+    for (int64_t i = 0; i < list->len; ++i)
+        retain_times(from[i], taken[i]); // of all that were taken until it was stopped
+    return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
 item_source::item_source(tal_t* x) : column(share(x)), bytes(tal_width(x)) {

@@ -182,6 +182,16 @@ private:
     std::vector<std::pair<int64_t, ref>> ends; // by name: columns, and what the engine computes
 };
 
+// Whether a phrase about texts, such as `","vs/:text`, gives a list for each row, each of which would be a value of its own. The
+// first row tells.
+bool makes_lists(tal_t* phrase, q_scope& scope) {
+    ref tree;
+    if (scope.count() < q_few_rows || phrase_shape(scope, true).look(phrase, &tree, true) != part::row) return false;
+    q_scope first(scope.source, scope.rows().part(0, 1));
+    const ref value = q_phrase(phrase).eval(first);
+    return value && value->type == TAL_LIST && value->len == 1 && q_type_is_general(tal_items(value)[0]);
+}
+
 // A list of strings as it is kept where it is long; other values as they are.
 ref as_string_vector(ref values) {
     if (values->type != TAL_LIST || !std::all_of(tal_items(values), tal_items(values) + values->len, may_be_packed))
@@ -198,15 +208,19 @@ bool q_follows_from_row(tal_t* phrase, q_scope& scope) {
     return phrase_shape(scope, true).look(phrase, &tree, true) == part::row;
 }
 
-bool q_kinds::open(tal_t* phrase, q_scope& scope) {
-    phrase_shape shape(scope);
+bool q_kinds::open(tal_t* phrase, q_scope& scope, bool with_texts) {
+    phrase_shape shape(scope, with_texts);
     ref tree;
     if (shape.look(phrase, &tree, true) != part::row) return false;
     const int64_t n = scope.count();
     if (n < q_few_rows) return false;
     std::vector<tal_t*> ends;
     auto named = shape.columns(&computed);
-    for (const auto& [name, column] : named) ends.push_back(column.get());
+    for (const auto& [name, column] : named) {
+        const bool is_text = column->type == TAL_STR;
+        if (is_text && !texts.emplace_back().open(column)) return false;
+        ends.push_back(is_text ? texts.back().numbers() : column.get());
+    }
     kinds = std::make_unique<row_kinds>();
     if (!kinds->find(ends.data(), int(ends.size()), n / rows_of_a_kind)) return false;
     ref table = tal_table_new(int64_t(named.size()));
@@ -225,14 +239,17 @@ bool q_kinds::open(tal_t* phrase, q_scope& scope) {
 }
 
 ref q_kinds::column() const {
+    constexpr int64_t few = 1 << 16; // at whose counts threads would wait for each other
     expression e;
     const row_set rows = row_set::all(kinds->of_rows()->len);
     if (const int step = add_to(e); step >= 0) return evaluate(e, step, rows);
+    if (values->type == TAL_LIST && values->len > few) return gather_often(values, kinds->of_rows());
     const ref of_row = rows.column(kinds->of_rows());
     return of_row.failed() ? of_row.share() : gather(values, tal_data<uint32_t>(of_row), of_row->len);
 }
 
 std::optional<ref> q_once_for_each_kind(tal_t* phrase, q_scope& scope) {
     q_kinds kinds;
-    return kinds.open(phrase, scope) ? std::optional(kinds.column()) : std::nullopt;
+    const bool found = kinds.open(phrase, scope) || (makes_lists(phrase, scope) && kinds.open(phrase, scope, true));
+    return found ? std::optional(kinds.column()) : std::nullopt;
 }
