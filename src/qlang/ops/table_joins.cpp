@@ -1,9 +1,9 @@
 // Joins of tables. Each verb finds which right row belongs to which left row and says what becomes of the
 // columns that both tables have; one routine then builds the result.
+#include "qlang/ops/table_joins.h"
+
 #include <algorithm>
 #include <cstring>
-#include <numeric>
-#include <vector>
 
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
@@ -12,256 +12,23 @@
 #include "ops/joins/window.h"
 #include "ops/keys/key_column.h"
 #include "ops/rows/fill.h"
-#include "ops/rows/gather.h"
 #include "ops/rows/item_source.h"
-#include "ops/rows/stretches.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
-#include "qlang/behaviour/enumerate.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/ops/bang.h"
+#include "qlang/ops/joined_columns.h"
 #include "qlang/ops/late_joins.h"
-#include "qlang/ops/table_joins.h"
-#include "qlang/ops/til_and_fills.h"
 #include "qlang/run/evaluation.h"
-#include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
-#include "qlang/values/word_values.h"
 #include "runtime/pool.h"
 
+using namespace joined;
+
 namespace {
-
-using names = std::vector<int64_t>;
-
-bool contains(const names& list, int64_t name) { return std::ranges::find(list, name) != list.end(); }
-
-names names_of(const tal_t* table) {
-    names out;
-    for (int64_t i = 0; i < tal_table_ncols(table); ++i) out.push_back(tal_table_col_name(table, i));
-    return out;
-}
-
-// The names that a user gives for key columns; false for what is none.
-bool qj_norm_keys(const tal_t* x, names* out) {
-    int64_t ids[64];
-    int n = sym_ids(x, ids);
-    out->assign(ids, ids + std::max(n, 0));
-    return n >= 0;
-}
-
-const int64_t* numbers(const ref& rows) { return tal_data<int64_t>(rows); }
-
-// The key columns of both tables.
-struct table_keys {
-    std::vector<tal_t*> left, right;
-    join_keys pairs;
-    std::vector<ref> sought; // columns of the left table as positions in lists of the right one
-
-    // False when a table lacks one.
-    bool open(tal_t* x, tal_t* y, const int64_t* name, size_t n) {
-        for (size_t k = 0; k < n; ++k) {
-            left.push_back(tal_table_get_col(x, name[k]));
-            right.push_back(tal_table_get_col(y, name[k]));
-            if (!left[k] || !right[k]) return false;
-            if (right[k]->type != TAL_ENUM || tal_table_nrows(x) > tal_table_nrows(y) / 8) continue;
-            std::optional<ref> places = q_enum_sought(right[k], left[k]);
-            if (!places || places->failed()) continue;
-            left[k] = places->get();
-            sought.push_back(std::move(*places));
-        }
-        pairs = {left.data(), right.data(), int(n), tal_table_nrows(x), tal_table_nrows(y)};
-        return true;
-    }
-};
-
-// ---- columns -------------------------------------------------------------------------------------
-
-// What is not there is an empty string in a column of strings, and in one without rows, which could hold anything; in
-// a column of other lists it is such a list, in a mixed one the long null.
-ref take(tal_t* column, const ref& rows) {
-    if (!rows) return share(column);
-    ref missing = q_type_is_general(column) ? column->len ? missing_item(column) : tal_charv("") : ref();
-    if (missing && tal_is_atom(missing)) missing = tal_i64(INT64_MIN);
-    ref out = gather(column, numbers(rows), rows->len, missing);
-    return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
-}
-
-bool alike(const tal_t* a, const tal_t* b) {
-    if (a->type != b->type || a->type == TAL_LIST || a->type >= TAL_STR || tal_width(a) != tal_width(b)) return false;
-    return a->type != TAL_ENUM || tal_enum_domain(a) == tal_enum_domain(b);
-}
-
-// The items of `own`, replaced by those of `other` where there is such a row.
-ref take_over(ref own, tal_t* other, const ref& rows, int64_t name) {
-    int64_t n = rows->len, m = q_count(other);
-    ref coerced = q_enum_fit(own, other, name);
-    if (coerced.failed()) return coerced;
-    if (alike(own, coerced)) {
-        ref out = tal_vec_like(own, n);
-        if (out.failed()) return out;
-        auto nulls = [](const tal_t* v) {
-            return v->type != TAL_SYM && tal_may_have_nulls(tal_is_slice(v) ? v->parent : v);
-        };
-        if (nulls(own) || nulls(coerced)) out->attrs |= TAL_ATTR_HAS_NULLS;
-        if (!has_room_to_stay([&] { return bytes_to_fill(coerced); })) return tal_oom();
-        const int64_t* row = numbers(rows);
-        bool ran = with_width(tal_width(own), [&]<class Item>(type_tag<Item>) {
-            const Item *mine = tal_data<Item>(own), *theirs = tal_data<Item>(coerced);
-            Item* to = tal_data<Item>(out);
-            return parallel_range(n, [=](uint32_t, int64_t start, int64_t end) {
-                for (int64_t i = start; i < end; ++i) to[i] = uint64_t(row[i]) < uint64_t(m) ? theirs[row[i]] : mine[i];
-            });
-        });
-        return ran ? std::move(out) : tal_error("cancel", nullptr);
-    }
-    if (n == 0) return own;
-    // Unlike columns: all items one behind the other, and from there each its own.
-    ref mine = q_list_uncollapse(own), theirs = q_list_uncollapse(coerced);
-    if (mine.failed()) return mine;
-    if (theirs.failed()) return theirs;
-    ref both = tal_vec_concat(mine, theirs), place = tal_vec_of_len(TAL_I64, n);
-    if (both.failed()) return both;
-    if (place.failed()) return place;
-    for (int64_t i = 0; i < n; ++i) {
-        int64_t row = numbers(rows)[i];
-        tal_data<int64_t>(place)[i] = uint64_t(row) < uint64_t(m) ? n + row : i;
-    }
-    ref out = take(both, place);
-    return q_type_is_table(own) ? q_list_collapse(std::move(out)) : std::move(out); // records are one table again
-}
-
-// The rows without those in which the column holds a null.
-ref rows_with_value(tal_t* column, const ref& rows) {
-    if (column->type == TAL_STR) {
-        const ref texts = texts_as_list(column);
-        return texts.failed() ? texts.share() : rows_with_value(texts, rows);
-    }
-    ref null = column->type == TAL_LIST ? tal_vec_of_len(TAL_B8, column->len) : q_apply_word("null", &column, 1);
-    if (null.failed()) return null;
-    if (null->type != TAL_B8) return rows.share(); // the column is a table
-    auto* flag = tal_data<uint8_t>(null);
-    for (int64_t i = 0; column->type == TAL_LIST && i < column->len; ++i) {
-        tal_t* item = tal_items(column)[i];
-        flag[i] = tal_is_null(item) || (item->type == TAL_CHARV && item->len == 0) ||
-                  (tal_is_atom(item) && (tal_atom_is_null(item) || (item->type == -TAL_SYM && item->i64 == 0)));
-    }
-    ref out = tal_vec_of_len(TAL_I64, rows->len);
-    if (out.failed()) return out;
-    for (int64_t i = 0; i < rows->len; ++i) {
-        int64_t row = numbers(rows)[i];
-        tal_data<int64_t>(out)[i] = uint64_t(row) < uint64_t(null->len) && flag[row] ? -1 : row;
-    }
-    return out;
-}
-
-// What stands in a column that both tables have.
-enum class shared {
-    right,   // the right table's value, a null where no row matches
-    matched, // the right table's value, the left one's where no row matches
-    filled,  // the same, but a null does not replace a value
-    summed,  // both added up
-};
-
-ref with_zeros(ref x) {
-    ref zero = tal_i64(0);
-    return x.failed() ? std::move(x) : q_fill(zero, x);
-}
-
-// The columns of a table with zeros in place of nulls, and a row of zeros behind the last.
-ref with_zero_row(tal_t* y) {
-    const int64_t n = tal_table_nrows(y);
-    ref rows = tal_vec_of_len(TAL_I64, n + 1), out = tal_table_new(tal_table_ncols(y));
-    if (rows.failed()) return rows;
-    std::iota(tal_data<int64_t>(rows), tal_data<int64_t>(rows) + n, 0);
-    tal_data<int64_t>(rows)[n] = -1;
-    for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
-        const ref column = with_zeros(take(tal_table_get_col_idx(y, i), rows));
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), tal_table_col_name(y, i), column);
-    }
-    return out;
-}
-
-bool has_room_for(int64_t bytes) { return tal_vm_has_room_for(bytes + bytes / 4); }
-
-// Whether there is memory for the rows that are found in the right table and for what is taken from its columns. It is
-// asked before the keys are read: those of compressed files would be expanded in vain.
-bool has_room_for_found(const tal_t* x, tal_t* y, const names& keys) {
-    int64_t width = sizeof(int64_t);
-    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
-        if (!contains(keys, tal_table_col_name(y, i))) width += tal_cell_width(tal_table_get_col_idx(y, i));
-    }
-    return has_room_for(tal_table_nrows(x) * width);
-}
-
-// The same for a copy of the table that has so many rows more.
-bool has_room_for_longer(tal_t* table, int64_t more) {
-    return has_room_for((tal_table_nrows(table) + more) * tal_row_width(table));
-}
-
-// Of a row with the columns of both tables.
-int64_t width_of_both(tal_t* x, tal_t* y) {
-    int64_t width = tal_row_width(x);
-    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
-        if (!q_column_near(x, tal_table_col_name(y, i), i)) width += tal_cell_width(tal_table_get_col_idx(y, i));
-    }
-    return width;
-}
-
-// ---- the result ----------------------------------------------------------------------------------
-
-// The left table's columns, then what the right one has beyond them; `keys` are the left table's own. The rows that are
-// `met` stand for a list of left ones.
-ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, const row_set* met = nullptr) {
-    const auto own = [&](tal_t* mine) {
-        if (!met) return take(mine, rows.left);
-        ref out = met->column(mine);
-        return out.failed() || out->type != TAL_LIST ? std::move(out) : rows_col(std::move(out));
-    };
-    auto both = [&](tal_t* mine, tal_t* theirs, int64_t name) {
-        if (rule == shared::right) return take(theirs, rows.right);
-        ref left = own(mine);
-        if (left.failed()) return left;
-        if (rule == shared::summed) {
-            ref more = with_zeros(take(theirs, rows.right));
-            tal_t* args[] = {left, more};
-            return more.failed() ? std::move(more) : q_apply_word("+", args, 2);
-        }
-        if (rule == shared::matched) return take_over(std::move(left), theirs, rows.right, name);
-        ref there = rows_with_value(theirs, rows.right);
-        return there.failed() ? std::move(there) : take_over(std::move(left), theirs, there, name);
-    };
-    const int64_t n = tal_table_ncols(x), m = tal_table_ncols(y);
-    std::vector<ref> made(static_cast<size_t>(n + m));
-    // The columns that read rows of y come first: the numbers of those rows take as much memory as a column does.
-    for (int64_t i = 0; i < n; ++i) {
-        const int64_t name = tal_table_col_name(x, i);
-        tal_t* const theirs = contains(keys, name) ? nullptr : tal_table_get_col(y, name);
-        if (theirs) made[size_t(i)] = both(tal_table_get_col_idx(x, i), theirs, name);
-        if (made[size_t(i)].failed()) return std::move(made[size_t(i)]);
-    }
-    for (int64_t i = 0; i < m; ++i) {
-        const int64_t name = tal_table_col_name(y, i);
-        if (contains(keys, name) || tal_table_get_col(x, name)) continue;
-        ref& column = made[size_t(n + i)] = take(tal_table_get_col_idx(y, i), rows.right);
-        if (rule == shared::summed) column = with_zeros(std::move(column));
-        if (column.failed()) return std::move(column);
-    }
-    rows.right = ref();
-    ref out = tal_table_new(n + m);
-    for (int64_t i = 0; i < n + m && !out.failed(); ++i) {
-        ref& column = made[size_t(i)];
-        if (!column && i < n) column = own(tal_table_get_col_idx(x, i));
-        if (!column) continue;
-        if (column.failed()) return std::move(column);
-        out =
-            tal_table_add_col(std::move(out), i < n ? tal_table_col_name(x, i) : tal_table_col_name(y, i - n), column);
-    }
-    return out;
-}
 
 // Both columns added up, in the place of the second one where that can be.
 ref added(tal_t* mine, ref theirs) {
@@ -362,7 +129,7 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     if (n != 3) return q_err(Q_ERR_RANK);
     tal_t *x = args[1], *y = args[2];
     names keys;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty())
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) || keys.empty())
         return q_err(Q_ERR_TYPE);
     table_keys columns;
     if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
@@ -450,7 +217,7 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     if (rows.failed()) return rows;
     int64_t count = 0;
     for (int64_t i = 0; i < rows->len; ++i) {
-        if (numbers(rows)[i] < 0) tal_data<int64_t>(rows)[count++] = i;
+        if (tal_data<int64_t>(rows)[i] < 0) tal_data<int64_t>(rows)[count++] = i;
     }
     rows->len = count;
     if (count && !has_room_for_longer(flat, count)) return tal_oom();
@@ -505,7 +272,7 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     tal_t *bounds = args[0], *x = args[2], *list = args[3];
     names keys;
     if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST ||
-        list->len < 2 || !q_type_is_table(tal_items(list)[0]) || !qj_norm_keys(args[1], &keys) || keys.size() < 2) {
+        list->len < 2 || !q_type_is_table(tal_items(list)[0]) || !key_names(args[1], &keys) || keys.size() < 2) {
         return q_err(Q_ERR_TYPE);
     }
     tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
@@ -566,7 +333,7 @@ ref q_ej(tal_t** args, int64_t n) {
     tal_t *x = args[1], *y = args[2];
     names keys;
     table_keys columns;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) ||
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) ||
         !columns.open(x, y, keys.data(), keys.size())) {
         return q_err(Q_ERR_TYPE);
     }
