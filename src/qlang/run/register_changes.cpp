@@ -54,6 +54,10 @@ bool registers_of::joins_behind(const step& s) {
     return keep(s.to, lets_have(first));
 }
 
+// A list that nobody else has gets one item more.
+static bool is_full_list(const tal_t* list) { return is_full(list, sizeof(tal_t*)); }
+static void put_behind(tal_t* list, ref item) { whole<tal_t*>(list)[list->len++] = item.detach(); }
+
 // `(enlist x),y` where y was made for this alone, and x is a vector.
 bool registers_of::puts_first(registers_of& all, const step& s) {
     const q_out x = get(all.at(s.a)), y = get(all.at(s.b));
@@ -61,7 +65,7 @@ bool registers_of::puts_first(registers_of& all, const step& s) {
     if (x.word < val::boxed || is_row(x) || uint8_t(reinterpret_cast<tal_t*>(x.word)->type) > TAL_TIME) return false;
     const bool made = s.b >= all.code->first_temporary && y.word >= val::boxed && all.place(s.b) == list;
     if (!made || !held_alone(list, TAL_LIST) || list->len + 1 >= long_texts) return false;
-    if (is_full(list)) {
+    if (is_full_list(list)) {
         ref& room = owner(all.place(s.b));
         if (replace(room, tal_vec_reserve(std::move(room), list->len + 1))) return false;
         list = room;
@@ -84,9 +88,8 @@ bool registers_of::add_row(tal_t*& x, ref& y) {
     const int first = type_of_first(x);
     const bool flat = first == TAL_LIST ? type_of_first(tal_items(x)[0]) < 0 : first > 0 && first < TAL_ENUM;
     if (!flat || first == TAL_CHARV) return false;
-    if (is_full(x) && replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1))) return false;
-    tal_items(x)[x->len++] = std::exchange(y, ref()).detach();
-    return true;
+    if (is_full_list(x) && replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1))) return false;
+    return put_behind(x, std::move(y)), true;
 }
 
 // A text behind others, which a long list keeps side by side.
@@ -94,8 +97,8 @@ static bool add_text(tal_t*& x, const ref& text) {
     if (!x->len || text->type != TAL_CHARV) return false;
     if (held_alone(x, TAL_STR) && may_be_packed(text))
         return !replace(owner(x), tal_str_vec_append(std::move(owner(x)), chars_of(text)));
-    if (!held_alone(x, TAL_LIST) || x->len + 1 >= long_texts || is_full(x)) return false;
-    return tal_items(x)[x->len++] = text.share().detach(), true;
+    if (!held_alone(x, TAL_LIST) || x->len + 1 >= long_texts || is_full_list(x)) return false;
+    return put_behind(x, text.share()), true;
 }
 
 val registers_of::adds_to_global(const q_node& n, uint16_t row) {
@@ -267,10 +270,8 @@ bool registers_of::adds_to(const step& s) {
     if (!items || (items->type != TAL_LIST && items->type != TAL_STR) || !items->len) return false;
     taken item(*this, s.to);
     if (item.value.failed() || !is_plain(item.value)) return false;
-    if (held_alone(items, TAL_LIST) && item.value->type > 0 && items->len + 1 < long_texts && !is_full(items)) {
-        tal_items(items)[items->len++] = std::exchange(item.value, ref()).detach();
-        return item.done = true;
-    }
+    if (held_alone(items, TAL_LIST) && item.value->type > 0 && items->len + 1 < long_texts && !is_full_list(items))
+        return put_behind(items, std::move(item.value)), item.done = true;
     const failure problem =
         replace(owner(items), q_catch_full([&] { return q_append(std::move(owner(items)), item.value); }));
     return item.done = !problem;
