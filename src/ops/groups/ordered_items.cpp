@@ -170,17 +170,23 @@ public:
     using limits = std::numeric_limits<item>;
 
     trimmed_groups(int64_t count, const trimming& wanted)
-        : least(wanted.least), greatest(wanted.greatest), total(count), low(count * least), high(count * greatest) {
+        : least(wanted.least), greatest(wanted.greatest), total(count), low(count * least), high(count * greatest),
+          nulls(buffer<int64_t>::zeroed(count)) {
         if (!*this) return;
         std::fill_n(total.get(), count, total_of<T>());
         std::fill_n(low.get(), count * least, T::is_float ? limits::infinity() : limits::max());
         std::fill_n(high.get(), count * greatest, T::is_float ? -limits::infinity() : limits::min());
     }
-    explicit operator bool() const { return total && low && high; }
+    explicit operator bool() const { return total && low && high && nulls; }
 
+    template <bool Nulls>
     void add_rows(const item* x, const uint32_t* group, int64_t n) {
         total_of<T>* const of_group = total.get();
         for (int64_t i = 0; i < n; ++i) {
+            if (Nulls && T::is_null(x[i])) {
+                ++nulls[group[i]];
+                continue;
+            }
             add(of_group[group[i]], x[i]);
             enter(group[i], x[i]);
         }
@@ -188,16 +194,21 @@ public:
     void merge(const trimmed_groups& other, int64_t g) {
         if constexpr (T::is_float) total[g].merge(other.total[g]);
         else total[g] += other.total[g];
+        nulls[g] += other.nulls[g];
         for (int64_t i = 0; i < least; ++i) enter_low(g, other.low[g * least + i]);
         for (int64_t i = 0; i < greatest; ++i) enter_high(g, other.high[g * greatest + i]);
     }
-    // The total of the others. Nothing where floats lose too much with those that are taken out.
-    std::optional<total_of<T>> rest(int64_t g) const {
+    // The total of the others, and how many of so many rows that are. Nothing where none are left, or floats lose too much with
+    // those that are taken out.
+    std::optional<total_of<T>> rest(int64_t g, int64_t* n) const {
         constexpr double most = 1024;
+        const int64_t lowest = std::max<int64_t>(least - nulls[g], 0); // nulls are less than all
+        *n -= nulls[g] + lowest + greatest;
+        if (*n <= 0) return std::nullopt;
         total_of<T> left = total[g];
         double far = 0;
         const auto leave_out = [&](item x) { add(left, -x), far = std::max(far, std::fabs(double(x))); };
-        std::for_each_n(&low[g * least], least, leave_out);
+        std::for_each_n(&low[g * least], lowest, leave_out);
         std::for_each_n(&high[g * greatest], greatest, leave_out);
         if (T::is_float && !(far <= most * std::fabs(real(left)))) return std::nullopt;
         return left;
@@ -217,6 +228,7 @@ private:
     const int64_t least, greatest;
     buffer<total_of<T>> total;
     buffer<item> low, high; // by group, each in its order; beyond all items where there are fewer
+    buffer<int64_t> nulls;
 };
 
 template <class T>
@@ -229,8 +241,10 @@ std::optional<ref> totals_without_ends(const tal_t* column, const row_groups& nu
         uint32_t scratch[block_rows];
         for (int64_t at = c * chunk, end = std::min(column->len, at + chunk); mine && at < end; at += block_rows) {
             const row_block some{at, std::min(block_rows, end - at)};
-            mine.add_rows(tal_data<typename T::item>(column) + at,
-                          static_cast<const uint32_t*>(block_items(numbers.group, some, scratch)), some.n);
+            const auto* const x = tal_data<typename T::item>(column) + at;
+            const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+            if (tal_may_have_nulls(column)) mine.template add_rows<true>(x, group, some.n);
+            else mine.template add_rows<false>(x, group, some.n);
         }
     });
     if (!ran) return tal_error("cancel", nullptr);
@@ -241,9 +255,9 @@ std::optional<ref> totals_without_ends(const tal_t* column, const row_groups& nu
     std::atomic<bool> odd = false;
     const bool joined = each_group(numbers.count, [&](int64_t g) {
         for (int64_t c = 1; c < chunks; ++c) found[0]->merge(*found[size_t(c)], g);
-        const auto total = found[0]->rest(g);
+        int64_t n = numbers.size(g);
+        const auto total = found[0]->rest(g, &n);
         if (!total) return odd.store(true, std::memory_order_relaxed);
-        const int64_t n = numbers.size(g) - wanted.least - wanted.greatest;
         if (type == TAL_F64) tal_data<double>(out)[g] = wanted.mean ? real(*total) / double(n) : real(*total);
         else if constexpr (T::is_float) tal_data<float>(out)[g] = float(real(*total));
         else if (type == TAL_I64) tal_data<int64_t>(out)[g] = int64_t(*total);
@@ -259,10 +273,9 @@ std::optional<ref> totals_without_ends(const tal_t* column, const row_groups& nu
 
 std::optional<ref> trimmed_totals(const tal_t* column, const row_groups& numbers, const trimming& wanted) {
     const int64_t chunks = tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1, ends = wanted.least + wanted.greatest;
-    bool large = numbers.count <= column->len / (16 * chunks * (ends + 1)) &&
-                 std::max(wanted.least, wanted.greatest) <= few_extremes;
-    for (int64_t g = 0; g < numbers.count && large; ++g) large = numbers.size(g) > ends;
-    if (!large || tal_may_have_nulls(column)) return std::nullopt;
+    if (numbers.count > column->len / (16 * chunks * (ends + 1)) ||
+        std::max(wanted.least, wanted.greatest) > few_extremes)
+        return std::nullopt;
     return with_type(column->type, [&]<class T>(type_tag<T>) -> std::optional<ref> {
         if constexpr (T::cls != type_class::integer && T::cls != type_class::real) return std::nullopt;
         else return totals_without_ends<T>(column, numbers, wanted, chunks);
