@@ -231,6 +231,7 @@ const step_code* number_loop::steps(tal_t* lambda, tal_t* const* locals) const {
     translation made(*functions, locals);
     node_store store;
     made.memory = &store;
+    made.own_rank = q_carrier(lambda) == Q_LAMBDA ? q_fn_rank(lambda) : 0;
     if (!made.loop(*this)) return nullptr;
     made.keep_rows();
     made.add_calls();

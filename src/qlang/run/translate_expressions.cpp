@@ -230,6 +230,7 @@ int translation::listed_function(const q_node& n) {
 // Whether a function takes more than so many arguments, as far as one can tell.
 bool translation::lacks_some(const q_node& head, int given) const {
     if (head.kind == Q_RUN_LOCAL) return functions.has(head.slot) && functions.rank[head.slot] > given;
+    if (head.run == run::self) return own_rank > given;
     const tal_t* f = head.run == run::global ? q_env_cell_get(&head.cell, head.name) : head.value;
     return f && q_carrier(f) == Q_LAMBDA && q_fn_rank(f) > given;
 }

@@ -67,6 +67,7 @@ bool translation::turns_of(const q_node& n) {
 
 bool translation::function(const q_code& code) {
     is_function = true;
+    own_rank = code.params;
     const bool at_once = function_briefly(code);
     if (!at_once && code.only && (calls_any_word(*code.only) || run::query_in(*code.only)))
         return false; // steps would only stand between the two

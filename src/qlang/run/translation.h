@@ -35,6 +35,7 @@ public:
     }
 
     node_store* memory = nullptr; // of the nodes that steps stand on
+    int own_rank = 0;             // of `.z.s`
 
     bool call_functions() const {
         return std::ranges::any_of(points, [](const point& p) { return p.calls; });
