@@ -255,8 +255,10 @@ bool registers_of::grow_item(tal_t* x, const q_out& i, const q_out& y, const q_n
 
 bool registers_of::lengthens(const step& s) {
     const q_out list = get(at(s.a)), y = get(at(s.to));
-    const bool done = list.word >= val::boxed && !is_row(list) &&
-                      grow_item(reinterpret_cast<tal_t*>(list.word), at(s.b), y, *point_at(&s).node);
+    const bool row = is_row(list); // which `opens` has found
+    tal_t* const x = row ? q_column_of(table_of(list), at(s.b)) : reinterpret_cast<tal_t*>(list.word);
+    const q_out place = row ? q_out{val::i64, list.payload} : get(at(s.b));
+    const bool done = list.word >= val::boxed && x && grow_item(x, place, y, *point_at(&s).node);
     return done && done_with(y, s.to, s.a);
 }
 
@@ -362,6 +364,10 @@ bool registers_of::copies_part(uint16_t offset, const q_out& index) {
 bool registers_of::opens(const step& s) {
     const q_out list = at(s.a);
     if (list.word < val::boxed || is_row(list)) return false;
+    if ((&s)[1].op == on_registers::lengthen && has_own_rows(reinterpret_cast<tal_t*>(list.word))) { // `t[i;`c],:y`
+        const q_out row = row_of(list, at(s.b));
+        return row.word && (set(at(s.to), row.word, row.payload), true);
+    }
     tal_t* const part = part_to_change(reinterpret_cast<tal_t*>(list.word), at(s.b));
     if (part && part->rc == 1) return set(at(s.to), uintptr_t(part), 0), true;
     return (copies_part(s.a, at(s.b)) || copies(s.a)) && opens(s);
