@@ -278,6 +278,9 @@ int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     tal_t* word = tal_items(x)[0];
     if (x->len == 2 && (word->type == TAL_DICT || word->type == -TAL_SYM)) return add_value_of(e, x, scope);
     if (word->type != TAL_UNARY && word->type != TAL_BINARY) return expression::refused;
+    const q_op_row* const row = q_registry_row_of(word, int(x->len) - 1);
+    if (!row || row->form(x->len - 1).by_item == q_by_item::none)
+        return expression::refused; // before its arguments cost time
     int args[2];
     for (int64_t i = 1; i < x->len; ++i) {
         args[i - 1] = add_step(e, tal_items(x)[i], scope);

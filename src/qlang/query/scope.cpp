@@ -251,9 +251,11 @@ std::optional<ref> q_scope::computed(tal_t* phrase) {
         if (std::optional<ref> column = q_once_for_each_kind(phrase, *this)) return column;
         if (std::optional<ref> column = written(phrase)) return column;
     }
-    if (step < 0 || e.is_constant(step) || e.column_of(step)) return std::nullopt;
+    tal_t* const column = step < 0 ? nullptr : e.column_of(step);
+    if (step < 0 || e.is_constant(step) || (column && !q_fby_call(phrase, source))) return std::nullopt;
     const row_set& now = rows();
     if (failed) return std::move(failed);
+    if (column) return now.column(column); // it was made for this phrase
     return now.count() ? std::optional(evaluate(e, step, now)) : std::nullopt;
 }
 
