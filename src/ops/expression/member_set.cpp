@@ -99,7 +99,7 @@ void member_set::test(int8_t type, uint32_t width, const void* items, int64_t n,
         int64_t numbers[block_rows];
         for (int64_t at = 0; at < n; at += block_rows) {
             const int64_t some = std::min(block_rows, n - at);
-            texts->look_up(static_cast<const tal_str_t*>(items) + at, some, numbers);
+            texts->alphabet().look_up(static_cast<const tal_str_t*>(items) + at, some, numbers);
             test(TAL_I64, sizeof(int64_t), numbers, some, out + at);
         }
         return;

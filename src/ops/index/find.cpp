@@ -332,7 +332,10 @@ ref find_fn(tal_t* x, tal_t* y) {
     key_rows keys, wanted;
     tal_t* probe = probes;
     if (tal_err_t status = key_rows::open_pair(keys, &x, wanted, &probe, 1)) return failure(status);
-    if (!single) return positions(keys, wanted);
+    if (!single) {
+        key_rows::narrow(keys, wanted);
+        return positions(keys, wanted);
+    }
     int64_t row;
     if (tal_err_t status = scan(keys, wanted, 0, &row)) return failure(status);
     return tal_i64(row < 0 ? INT64_MIN : row);

@@ -10,7 +10,8 @@
 
 namespace {
 
-constexpr int64_t block = 1024; // rows whose words are made at a time
+constexpr int64_t block = 1024;        // rows whose words are made at a time
+constexpr int64_t worth_a_look = 4096; // rows, of which all are looked at once more
 
 enum class family : uint8_t { whole, real, other }; // numbers compare with each other, other types only with themselves
 
@@ -57,6 +58,8 @@ void key_column::words(int64_t start, int64_t n, uint64_t* out) const {
     } else if (column->type == TAL_LIST) {
         tal_t** items = tal_items(column) + start;
         for (int64_t i = 0; i < n; ++i) out[i] = atom_hash(items[i]);
+    } else if (letters) {
+        letters->numbers(strings + start, n, reinterpret_cast<int64_t*>(out));
     } else if (strings) {
         const uint64_t empty = tal_hash_bytes("", 0); // many a column has little else
         for (int64_t i = 0; i < n; ++i) {
@@ -109,6 +112,18 @@ bool key_column::same_item(int64_t i, const key_column& other, int64_t j) const 
         if (item->failed() && tal_err_from_obj(*item) == TAL_ERR_OOM) throw std::bad_alloc();
     }
     return !x.failed() && !y.failed() && equal(x, y);
+}
+
+bool key_column::spell(key_column& a, key_column* b) {
+    if (a.column->type != TAL_STR || (b && b->column->type != TAL_STR)) return false;
+    a.letters = b ? text_alphabet::of({a.column, b->column}) : text_alphabet::of({a.column});
+    if (!a.letters) return false;
+    for (key_column* c : {&a, b}) {
+        if (!c) continue;
+        c->letters = a.letters;
+        c->how = key_kind::whole;
+    }
+    return true;
 }
 
 void key_column::narrow(key_column& a, key_column& b) {
@@ -242,6 +257,8 @@ tal_err_t key_rows::open_pair(key_rows& left, tal_t* const* left_columns, key_ro
 }
 
 void key_rows::narrow(key_rows& left, key_rows& right) {
+    if (left.count == 1 && left.rows + right.rows >= worth_a_look)
+        left.is_exact = right.is_exact = key_column::spell(left.column[0], &right.column[0]) || left.is_exact;
     const auto wide = [](const key_column& c) { return !c.exact(); };
     if (left.count == 1 || left.is_exact || std::ranges::any_of(left.column, wide)) return;
     int bits = 0;
@@ -253,9 +270,9 @@ void key_rows::narrow(key_rows& left, key_rows& right) {
 }
 
 void key_rows::pack() {
-    constexpr int64_t worth_it = 4096;
-    if (count == 1 || rows < worth_it) return;
-    for (const int64_t looked_at : {worth_it, rows}) { // a few tell of most columns that their words lie too far apart
+    if (rows < worth_a_look) return;
+    if (count == 1) return void(is_exact |= key_column::spell(column[0]));
+    for (const int64_t looked_at : {worth_a_look, rows}) { // a few tell of most that their words lie too far apart
         uint64_t most = close_words(rows);
         for (int k = 0; k < count; ++k) {
             const uint64_t some = constant[k] ? 0 : column[k].pack(looked_at, most);

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "ops/keys/short_texts.h"
 #include "ops/rows/column.h"
 #include "ops/rows/equal.h"
 #include "runtime/interrupt.h"
@@ -43,6 +44,8 @@ public:
     // They count from there on.
     uint64_t pack(int64_t n, uint64_t most);
     uint64_t kinds() const { return packed; }
+    // Short texts become numbers, which are the same on both sides where two columns are compared. False for others.
+    static bool spell(key_column& a, key_column* b = nullptr);
     // Numbers of two columns that are compared count from the least of them from here on, which takes fewer bits.
     static void narrow(key_column& a, key_column& b);
     bool same(int64_t i, const key_column& other, int64_t j) const {
@@ -51,7 +54,7 @@ public:
     }
     // Texts are brought nearer before they are compared: the item at the first look, what lies in the pool at the
     // second.
-    int looks() const { return !strings ? 0 : pool ? 2 : 1; }
+    int looks() const { return !strings || exact() ? 0 : pool ? 2 : 1; }
     void fetch(int64_t i, int look) const {
         const tal_str_t& s = strings[i];
         if (look == 0) return __builtin_prefetch(&s);
@@ -66,6 +69,7 @@ private:
     ref column;
     const tal_str_t* strings = nullptr; // of a string vector
     const char* pool = nullptr;
+    std::optional<text_alphabet> letters; // where texts are numbers
     equality equal = atom_eq;
     key_kind how = key_kind::whole;
     uint8_t word_bits = 64;
@@ -89,11 +93,11 @@ public:
     static tal_err_t open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
                                int n, int64_t right_rows = -1, equality same = atom_eq);
 
-    // Makes words exact where several columns are wider than a word by their type, but not by what is in them. That is
+    // Makes words exact where there is one column of short texts, and where several columns are wider than a word by their type, but not by what is in them. That is
     // another word for each row than before, and takes a look at all of them.
     static void narrow(key_rows& left, key_rows& right);
 
-    // Brings the words of several columns close together where that leaves few for each row, so that they can be places of
+    // Makes words exact where there is one column of short texts, and brings those of several columns close together where that leaves few for each row, so that they can be places of
     // a table. Takes a look at all rows.
     void pack();
 

@@ -68,7 +68,7 @@ struct digits {
 
 // Of the letters of a word, whose last one is its highest byte. No lane of 16 or 32 bits overflows on the way.
 struct digit_reader {
-    explicit digit_reader(const short_texts::alphabet& of)
+    explicit digit_reader(const text_alphabet& of)
         : lowest(of.lowest * each_byte), base(of.letters), base2(base * base), base4(base2 * base2) {}
 
     digits operator()(uint64_t word, uint32_t unused_bits) const {
@@ -94,8 +94,7 @@ inline uint64_t letters_from(const char* from) {
 }
 
 template <bool Longer> // than a word
-FOR_EACH_PROCESSOR void write_numbers_of(const tal_str_t* text, int64_t n, const short_texts::alphabet& of,
-                                         int64_t* to) {
+FOR_EACH_PROCESSOR void write_numbers_of(const tal_str_t* text, int64_t n, const text_alphabet& of, int64_t* to) {
     const digit_reader read(of);
     const uint64_t base = read.base, steps = base - 1;
     const int zeros = std::countr_zero(steps);
@@ -114,49 +113,59 @@ FOR_EACH_PROCESSOR void write_numbers_of(const tal_str_t* text, int64_t n, const
     }
 }
 
-void write_numbers(const tal_str_t* text, int64_t n, const short_texts::alphabet& of, int64_t* to) {
-    if (of.longest > word_letters) write_numbers_of<true>(text, n, of, to);
-    else write_numbers_of<false>(text, n, of, to);
-}
-
 } // namespace
 
-void short_texts::look_up(const tal_str_t* text, int64_t n, int64_t* to) const {
+std::optional<text_alphabet> text_alphabet::of(std::initializer_list<const tal_t*> columns) {
+    std::atomic<uint32_t> least = 0xff, greatest = 0, longest = 1;
+    for (const tal_t* x : columns) {
+        const auto is_long = [&](int64_t i) {
+            const reads_few_items now(true);
+            return tal_data<tal_str_t>(x)[i].len > most;
+        };
+        if (x->len == 0 || is_long(0) || is_long(x->len - 1)) return std::nullopt;
+        const stretches<tal_str_t> all(x);
+        const bool done = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
+            if (longest.load(std::memory_order_relaxed) > most) return;
+            const letters_met met = look_at(all.at(start, end), end - start);
+            keep_least(least, met.least), keep_greatest(greatest, met.greatest), keep_greatest(longest, met.longest);
+        });
+        if (!done || longest > most || !least) return std::nullopt; // a letter 0 looks like none
+    }
+    const text_alphabet made{least, std::max<uint64_t>(2, greatest + 1 - std::min(least.load(), greatest.load())),
+                             longest};
+    uint64_t texts = 1;
+    for (uint32_t i = 0; i <= made.longest; ++i) {
+        if (__builtin_mul_overflow(texts, made.letters, &texts)) return std::nullopt;
+    }
+    return made;
+}
+
+void text_alphabet::numbers(const tal_str_t* text, int64_t n, int64_t* to) const {
+    if (longest > word_letters) write_numbers_of<true>(text, n, *this, to);
+    else write_numbers_of<false>(text, n, *this, to);
+}
+
+void text_alphabet::look_up(const tal_str_t* text, int64_t n, int64_t* to) const {
     const auto fits = [this](const letters_met& met) {
-        return met.longest <= of.longest && met.least >= of.lowest && met.greatest < of.lowest + of.letters;
+        return met.longest <= longest && met.least >= lowest && met.greatest < lowest + letters;
     };
-    if (fits(look_at(text, n))) return write_numbers(text, n, of, to);
+    if (fits(look_at(text, n))) return numbers(text, n, to);
     for (int64_t i = 0; i < n; ++i) {
-        if (fits(look_at(text + i, 1))) write_numbers(text + i, 1, of, to + i);
+        if (fits(look_at(text + i, 1))) numbers(text + i, 1, to + i);
         else to[i] = -1;
     }
 }
 
 bool short_texts::open(tal_t* x) {
-    const auto is_long = [&](int64_t i) {
-        const reads_few_items now(true);
-        return tal_data<tal_str_t>(x)[i].len > most;
-    };
-    if (x->len == 0 || is_long(0) || is_long(x->len - 1)) return false;
-    std::atomic<uint32_t> least = 0xff, greatest = 0, longest = 1;
-    const stretches<tal_str_t> all(x);
-    const bool done = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
-        if (longest.load(std::memory_order_relaxed) > most) return;
-        const letters_met met = look_at(all.at(start, end), end - start);
-        keep_least(least, met.least), keep_greatest(greatest, met.greatest), keep_greatest(longest, met.longest);
-    });
-    if (!done || longest > most || !least) return false; // a letter 0 looks like none
-    of = {least, std::max<uint64_t>(2, greatest + 1 - std::min(least.load(), greatest.load())), longest};
-    uint64_t texts = 1;
-    for (uint32_t i = 0; i <= of.longest; ++i) {
-        if (__builtin_mul_overflow(texts, of.letters, &texts)) return false;
-    }
+    const std::optional<text_alphabet> known = text_alphabet::of({x});
+    if (!known) return false;
+    of = *known;
     strings = share(x);
     const auto make = [](void* self, const row_block& block, void* to) {
         const auto& mine = *static_cast<const short_texts*>(self);
         tal_str_t scratch[block_rows];
-        const auto* const from = static_cast<const tal_str_t*>(block_items(mine.strings, block, scratch));
-        write_numbers(from, block.n, mine.of, static_cast<int64_t*>(to));
+        const void* const from = block_items(mine.strings, block, scratch);
+        mine.of.numbers(static_cast<const tal_str_t*>(from), block.n, static_cast<int64_t*>(to));
     };
     const tal_t longs{.type = TAL_I64};
     column = made.emplace(&longs).close(x->len, false, make, this);
