@@ -134,10 +134,44 @@ ref q_atomic2(tal_t* f, const q_op_row* row, tal_t* x, tal_t* y) {
     return each_pair(f, row, x, y);
 }
 
+// `x+y` and `x-y` of a few longs under names, as counts are; null for all others.
+static ref pair_counts(const q_op_row* row, const tal_t* x, const tal_t* y) {
+    constexpr int64_t few = 16;
+    const auto counts = [](const tal_t* d) {
+        const tal_t *keys = tal_dict_keys(d), *values = tal_dict_vals(d);
+        return !d->attrs && keys->type == TAL_SYM && !(keys->attrs & ~TAL_ATTR_SYM_WIDTH) && keys->len <= few &&
+               values->type == TAL_I64 && !values->attrs && values->len == keys->len;
+    };
+    const std::optional<tal_op> op = row ? row->dyadic.op : std::nullopt;
+    if ((op != tal_op::add && op != tal_op::sub) || !counts(x) || !counts(y)) return {};
+    tal_t *const x_keys = tal_dict_keys(x), *const y_keys = tal_dict_keys(y);
+    const int64_t *const a = tal_data<int64_t>(tal_dict_vals(x)), *const b = tal_data<int64_t>(tal_dict_vals(y));
+    const auto together = [op](int64_t v, int64_t w) {
+        return int64_t(op == tal_op::add ? uint64_t(v) + uint64_t(w) : uint64_t(v) - uint64_t(w));
+    };
+    int64_t names[2 * few], values[2 * few], n = x_keys->len;
+    bool taken[few] = {};
+    for (int64_t i = 0; i < n; ++i) {
+        const int64_t at = tal_keys_find(y_keys, names[i] = tal_sym_at(x_keys, i));
+        values[i] = at < 0 ? a[i] : together(a[i], b[at]);
+        if (at >= 0) taken[at] = true;
+    }
+    for (int64_t i = 0; i < y_keys->len; ++i) {
+        const int64_t name = tal_sym_at(y_keys, i);
+        if (!taken[i] && tal_keys_find(y_keys, name) == i) names[n] = name, values[n++] = together(0, b[i]);
+    }
+    if (!n || std::find(values, values + n, INT64_MIN) != values + n) return {};
+    ref keys = tal_column_new(TAL_SYM, n);
+    if (keys.failed()) return keys;
+    std::copy_n(names, n, tal_data<int32_t>(keys));
+    return tal_dict_new(std::move(keys), tal_vec_from_raw(TAL_I64, values, n));
+}
+
 ref q_dict_pair(const q_op_row* row, tal_t* x, tal_t* y, const q_pair_fn& pair) {
     tal_t *x_keys = tal_dict_keys(x), *y_keys = tal_dict_keys(y);
     tal_t *x_values = tal_dict_vals(x), *y_values = tal_dict_vals(y);
     if (x_keys == y_keys || tal_equal(x_keys, y_keys)) return same_keys(x, pair(x_values, y_values));
+    if (ref counts = pair_counts(row, x, y)) return counts;
 
     int64_t n = q_count(x_keys), m = q_count(y_keys);
     ref found = q_dict_find_keys(y, x_keys);

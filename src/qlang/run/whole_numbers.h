@@ -127,22 +127,23 @@ inline int64_t quotient_of(uint32_t x, int64_t by) { return upper_half(reciproca
 inline int64_t remainder_of(uint32_t x, int64_t by) { return upper_half(reciprocals[size_t(by)] * x, uint64_t(by)); }
 
 constexpr bool has_small(tal_op op) {
-    return op == tal_op::add || op == tal_op::sub || op == tal_op::mul || op == tal_op::mod;
+    return op == tal_op::add || op == tal_op::sub || op == tal_op::mul || op == tal_op::idiv || op == tal_op::mod;
 }
 // `both` is what the table says of the two kinds. Its low bits do no harm beside the limit, which is far from any end.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_limited(uint64_t both, int64_t a, int64_t b, val_out& out) {
     using namespace whole_numbers;
+    constexpr bool divides = Op == tal_op::idiv || Op == tal_op::mod;
     int64_t result = 0;
-    if (Op == tal_op::mod && __builtin_expect(uint64_t(a) < std::min<uint64_t>(both, UINT32_MAX), 1) &&
+    if (divides && __builtin_expect(uint64_t(a) < std::min<uint64_t>(both, UINT32_MAX), 1) &&
         __builtin_expect(uint64_t(b) - 2 <= most_divisor - 2, 1))
-        result = remainder_of(uint32_t(a), b);
+        result = Op == tal_op::mod ? remainder_of(uint32_t(a), b) : quotient_of(uint32_t(a), b);
     else if (__builtin_expect(((uint64_t(a) + both) | (uint64_t(b) + both)) >= 2 * both, 0)) return false;
     else if constexpr (Op == tal_op::add) result = a + b;
     else if constexpr (Op == tal_op::sub) result = a - b;
     else if constexpr (Op == tal_op::mul) result = a * b;
     else if (b <= 0) return false;
-    else result = a % b + (a % b < 0 ? b : 0);
+    else result = Op == tal_op::mod ? a % b + (a % b < 0 ? b : 0) : a / b - (a % b < 0);
     // Most often it has that kind already. Then the next one to read it need not wait for the table's answer.
     const uint64_t kind = both & kind_bits;
     if (__builtin_constant_p(kind) || __builtin_expect(out.word != kind, 0)) out.word = kind;
