@@ -23,7 +23,7 @@
 
 namespace {
 
-constexpr int64_t part_rows = 1 << 16;  // about so many rows are a part, if the groups allow it
+constexpr int64_t part_rows = 1 << 15;  // about so many rows are a part, if the groups allow it
 constexpr int64_t worth_part = 1 << 11; // a group of so many is one by itself
 constexpr int64_t many_rows = 1 << 21;  // of which copies are kept short
 
@@ -57,32 +57,28 @@ group_part::items group_part::read(size_t k) const {
 
 ref group_part::arranged(size_t k) const {
     const auto [column, home, at] = columns[k];
-    const char* items = tal_data<char>(home) + at * tal_width(home);
     const int64_t n = groups.start[groups.count];
     ref out = tal_vec_like(column, n);
     if (out.failed() || !n) return out;
-    buffer<char> whole;
-    if (columns[k].is_half()) {
-        if (group && !(whole = buffer<char>(n * tal_width(column)))) return tal_oom();
-        char* const to = group ? whole.get() : tal_data<char>(out);
-        half_items::widen(items, n, column->type, to);
-        items = to;
-    }
     if (column->type != TAL_SYM && tal_may_have_nulls(column)) out->attrs |= TAL_ATTR_HAS_NULLS;
     if (tal_t* pool = column->type == TAL_STR ? tal_str_pool(column) : nullptr) out->pool = share(pool).detach();
     buffer<int64_t> next(groups.count);
     if (!next) return tal_oom();
     memcpy(next.get(), groups.start.get(), size_t(groups.count) * sizeof(int64_t));
-    with_width(tal_width(column), [&]<class Item>(type_tag<Item>) {
-        const Item* const from = reinterpret_cast<const Item*>(items);
+    const auto lay_out = [&]<class Item, class From>(type_tag<Item>, type_tag<From>) {
+        const From* const from = tal_data<From>(home) + at;
         Item* const to = tal_data<Item>(out);
-        if (!group) return void(from == to ? nullptr : memcpy(to, from, size_t(n) * sizeof(Item)));
+        if (!group) return void(std::copy_n(from, n, to));
         with_number(group_width, [&]<class Number>(type_tag<Number>) {
             const auto* const number = static_cast<const Number*>(group); // all in registers: they would be read again
             int64_t* const place = next.get();                            // behind each item
             for (int64_t i = 0; i < n; ++i) to[place[number[i]]++] = from[i];
         });
-    });
+    };
+    if (!columns[k].is_half())
+        with_width(tal_width(column), [&]<class Item>(type_tag<Item> item) { lay_out(item, item); });
+    else if (home->type == TAL_F32) lay_out(type_tag<double>(), type_tag<float>());
+    else lay_out(type_tag<int64_t>(), type_tag<int32_t>());
     return out;
 }
 
@@ -303,7 +299,8 @@ static ref join_answers(const ref& parts) {
 
 std::optional<ref> by_parts(std::span<const ref> columns, const row_groups& numbers, size_t answers,
                             const part_answers& f) {
-    if (numbers.count && numbers.start[numbers.count] <= part_rows) return by_one_part(columns, numbers, answers, f);
+    if (numbers.count && numbers.start[numbers.count] <= 2 * part_rows)
+        return by_one_part(columns, numbers, answers, f);
     std::deque<half_items> halves;
     std::vector<ref> copied; // what is dealt out
     for (const ref& column : columns) {

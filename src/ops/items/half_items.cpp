@@ -24,11 +24,6 @@ FOR_EACH_PROCESSOR uint64_t halve(const Item* x, int64_t n, Half* to) {
     return apart;
 }
 
-template <class Half, class Item>
-FOR_EACH_PROCESSOR void copy_wide(const Half* from, int64_t n, Item* to) {
-    for (int64_t i = 0; i < n; ++i) to[i] = from[i];
-}
-
 } // namespace
 
 tal_t* half_items::open(const tal_t* x) {
@@ -56,8 +51,3 @@ tal_t* half_items::open(const tal_t* x) {
 }
 
 bool half_items::keeps(const double* x, int64_t n, float* to) { return !halve(x, n, to); }
-
-void half_items::widen(const void* half, int64_t n, int8_t type, void* to) {
-    if (is_real(type)) copy_wide(static_cast<const float*>(half), n, static_cast<double*>(to));
-    else copy_wide(static_cast<const int32_t*>(half), n, static_cast<int64_t*>(to));
-}

@@ -13,7 +13,6 @@ public:
     bool lost() const { return odd; } // an item that was read needs more: what was copied is not to be used
 
     static bool keeps(const double* x, int64_t n, float* to); // false when one of them needs more
-    static void widen(const void* half, int64_t n, int8_t type, void* to);
 
 private:
     const tal_t* whole = nullptr;
