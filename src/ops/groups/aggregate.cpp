@@ -521,8 +521,8 @@ failure from_values(std::span<const aggregate> some, std::span<const aggregate> 
         int x, y = -1;
     };
     std::vector<reader> left;
-    std::vector<ref> columns;
     std::deque<computed_column> computed; // those that are read only once, group after group
+    std::vector<ref> columns;             // some of them are there
     std::vector<moments> found_moments;   // the same for those that read alike
     for (size_t k = 0; k < some.size(); ++k) {
         const aggregate& a = some[k];

@@ -56,7 +56,8 @@ group_part::items group_part::read(size_t k) const {
 }
 
 ref group_part::arranged(size_t k) const {
-    const auto [column, home, at] = columns[k];
+    const dealt_items& dealt = columns[k];
+    const tal_t* const column = dealt.column;
     const int64_t n = groups.start[groups.count];
     ref out = tal_vec_like(column, n);
     if (out.failed() || !n) return out;
@@ -66,7 +67,7 @@ ref group_part::arranged(size_t k) const {
     if (!next) return tal_oom();
     memcpy(next.get(), groups.start.get(), size_t(groups.count) * sizeof(int64_t));
     const auto lay_out = [&]<class Item, class From>(type_tag<Item>, type_tag<From>) {
-        const From* const from = tal_data<From>(home) + at;
+        const From* const from = tal_data<From>(dealt.home) + dealt.at;
         Item* const to = tal_data<Item>(out);
         if (!group) return void(std::copy_n(from, n, to));
         with_number(group_width, [&]<class Number>(type_tag<Number>) {
@@ -75,9 +76,8 @@ ref group_part::arranged(size_t k) const {
             for (int64_t i = 0; i < n; ++i) to[place[number[i]]++] = from[i];
         });
     };
-    if (!columns[k].is_half())
-        with_width(tal_width(column), [&]<class Item>(type_tag<Item> item) { lay_out(item, item); });
-    else if (home->type == TAL_F32) lay_out(type_tag<double>(), type_tag<float>());
+    if (!dealt.is_half()) with_width(tal_width(column), [&]<class Item>(type_tag<Item> item) { lay_out(item, item); });
+    else if (dealt.home->type == TAL_F32) lay_out(type_tag<double>(), type_tag<float>());
     else lay_out(type_tag<int64_t>(), type_tag<int32_t>());
     return out;
 }

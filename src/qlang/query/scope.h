@@ -118,6 +118,10 @@ extern int64_t q_few_rows;
 
 // The groups of the rows in force, in ascending order of their keys.
 struct q_groups {
+private:
+    narrow_numbers narrow; // goes after the numbers that it tells
+
+public:
     std::vector<ref> keys; // a column for each group phrase
     row_groups numbers;    // `group` may be worked out as it is read
 
@@ -139,7 +143,6 @@ private:
     tal_t* found_in(int64_t name, int64_t group) const; // null for any other name
     std::vector<std::pair<int64_t, ref>> found;         // by name: a list with an item for each group
     q_scope* scope = nullptr;
-    narrow_numbers narrow;
     ref row_numbers;
     named_columns columns; // with the rows of each group together
 };
