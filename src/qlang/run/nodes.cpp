@@ -481,8 +481,9 @@ private:
         }
         if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made)) {
             query->reads_part = q_is_query_of_part(*made);
-            // Functions mostly join a few rows, and have steps for that.
-            const bool few = in_lambda && made->kids[1]->row && made->kids[1]->row->is("lj");
+            // Functions mostly join and sort a few rows, and have steps for that.
+            const q_op_row* const source = in_lambda ? made->kids[1]->row : nullptr;
+            const bool few = source && (source->is("lj") || source->is("xasc") || source->is("xdesc"));
             made->run = query->reads_part && !few ? run::query_of_part : run::query;
             if (only_globals && run::has_plain_clauses(*made)) {
                 query->locals = locals;

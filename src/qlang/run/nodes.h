@@ -285,6 +285,7 @@ void q_on_bare_arguments(q_code& code, node_store& store);
 bool q_is_first_rows(const q_node& call); // of two arguments
 bool q_is_sort_of_sorted(const q_node& call);
 bool q_is_query_of_part(const q_node& call);
+bool q_is_ends_of_sorted(const q_node& query);                 // `select first v by s from`v xdesc t`
 bool q_is_each_of_flipped(const q_node& call, bool in_lambda); // of two arguments
 bool q_is_each_of_each(const q_node& call, bool in_lambda);    // of two
 bool q_is_leading_rows(const q_node& call);                    // of two

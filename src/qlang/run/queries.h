@@ -30,6 +30,8 @@ bool is_end_of_query(const q_node& call, int64_t* end);
 // What it reads of a join may be put into those arguments.
 val part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals);
 
+// The columns of a query that wants the ends of sorted groups, for the table as it is; null where that is no help.
+ref phrases_of_unsorted(const q_node& query, const tal_t* table);
 // Whether it is the table of such a query within a statement, where both of its tables are variables.
 bool is_joined_for_query(const q_node& join, const q_node& statement);
 

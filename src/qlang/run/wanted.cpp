@@ -223,7 +223,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 bool q_is_query(const q_node& n) { return calls(n, "?") || calls(n, "!"); }
 bool q_is_query_of_part(const q_node& n) {
     const q_node& source = *n.kids[1];
-    return calls(n, "?") && (is_join(source) || whole_rows::is(source) || is_rank_of_few(n));
+    return calls(n, "?") && (is_join(source) || whole_rows::is(source) || is_rank_of_few(n) || q_is_ends_of_sorted(n));
 }
 bool run::is_joined_for_query(const q_node& join, const q_node& n) {
     const auto is_variable = [](const q_node* x) {
@@ -241,6 +241,19 @@ val run::part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals) 
     if (!args[3] || (args[3]->type == TAL_LIST && !args[3]->len) || tal_is_null(args[3])) all.known = false;
     const q_node& source = *query.kids[1];
     if (is_rank_of_few(query)) return ranked(source, locals, tal_items(args[1])[0], all.values);
+    if (q_is_ends_of_sorted(query)) {
+        val given = q_run(*source.kids[2], locals);
+        if (given.failed()) return given;
+        const ref rows = std::move(given).box();
+        if (ref columns = phrases_of_unsorted(query, rows)) {
+            made[3] = std::move(columns);
+            args[3] = made[3];
+            return val(rows.share());
+        }
+        tal_t* sorted[] = {source.kids[1]->value, rows};
+        q_works(source);
+        return val(q_apply_row(source.value, source.row, sorted, 2));
+    }
     val table = run_for(source, locals, all);
     for (int i = 1; i < n && all.looked_up.any() && !table.failed(); ++i) {
         ref clause = i == 1 ? all.looked_up.conditions() : all.looked_up.changed(args[i]);
