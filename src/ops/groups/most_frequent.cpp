@@ -4,12 +4,32 @@
 #include <atomic>
 #include <vector>
 
+#include "ops/groups/aggregate.h"
 #include "ops/groups/by_values.h"
 #include "ops/keys/key_codes.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
 
 static constexpr uint64_t most_pairs = 1 << 18; // each thread counts all of them, in its cache
+
+// Where pairs are more than that, they are groups like others.
+static tal_err_t find_among_many(tal_t* const* both, const row_groups& numbers, const row_set& rows,
+                                 buffer<int64_t>* out) {
+    const aggregate wanted[] = {{agg::count, nullptr}, {agg::first_row, nullptr}};
+    const std::optional<ref> pairs = aggregate_by(both, 2, wanted, 2, rows, null_rule::word, nullptr, group_order::any);
+    if (!pairs || pairs->failed()) return pairs ? tal_err_from_obj(*pairs) : TAL_ERR_TYPE;
+    tal_t* const* const found = tal_items(*pairs);
+    const auto* const group = tal_data<uint32_t>(found[0]);
+    const int64_t *const count = tal_data<int64_t>(found[2]), *const first = tal_data<int64_t>(found[3]);
+    auto most = buffer<int64_t>::zeroed(numbers.count);
+    *out = buffer<int64_t>(numbers.count);
+    if (!most || !*out) return TAL_ERR_OOM;
+    for (int64_t i = 0; i < found[0]->len; ++i) {
+        int64_t &best = most[group[i]], &row = (*out)[group[i]];
+        if (count[i] > best || (count[i] == best && first[i] < row)) best = count[i], row = first[i];
+    }
+    return TAL_OK;
+}
 
 tal_err_t find_most_frequent(tal_t* column, const row_groups& numbers, buffer<int64_t>* out) {
     const int64_t n = column->len;
@@ -20,8 +40,8 @@ tal_err_t find_most_frequent(tal_t* column, const row_groups& numbers, buffer<in
     std::vector<buffer<uint32_t>> own;
     for (bool met = false; !met;) {
         const uint64_t pairs = keys.range();
-        if (keys.hashed() || pairs == 0 || pairs > std::min(most_pairs, uint64_t(n) / 4) || n > UINT32_MAX)
-            return TAL_ERR_TYPE;
+        if (keys.hashed() || pairs == 0 || pairs > uint64_t(n) / 4 || n > UINT32_MAX) return TAL_ERR_TYPE;
+        if (pairs > most_pairs) return find_among_many(both, numbers, rows, out);
         own = std::vector<buffer<uint32_t>>(tal_pool_threads());
         std::atomic<bool> outside = false, full = false;
         const bool ran = rows.each_block([&](uint32_t worker, int64_t, const row_block& b) {

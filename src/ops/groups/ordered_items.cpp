@@ -67,7 +67,12 @@ inline void keep_first(Item x, Item* out, int64_t& kept, int64_t wanted, Before 
 // The first items in a stable order, into `out`.
 template <class Item, class Before>
 void take_first(Item* start, Item* end, Item* out, int64_t wanted, Before before) {
-    if (wanted > few_extremes) {
+    if (wanted > few_extremes) { // only those that can be among them are sorted
+        if (wanted < (end - start) / 4) {
+            std::vector<Item> all(start, end);
+            std::nth_element(all.begin(), all.begin() + wanted, all.end(), before);
+            end = std::remove_if(start, end, [before, last = all[size_t(wanted)]](Item x) { return before(last, x); });
+        }
         std::stable_sort(start, end, before);
         std::copy_n(start, wanted, out);
         return;
@@ -87,9 +92,9 @@ auto in_order(bool largest, F&& f) {
 } // namespace
 
 ref likely_extremes(const tal_t* column, const row_groups& numbers, const extremes& wanted, row_groups* kept) {
-    const int64_t chunks = tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1, count = numbers.count,
-                  most = wanted.count, chunk = (column->len + chunks - 1) / chunks;
-    if (most < 1 || most > few_extremes || count > column->len / (16 * chunks * most)) return ref();
+    const int64_t chunks = tal_pool_threads(), count = numbers.count, most = wanted.count,
+                  chunk = (column->len + chunks - 1) / chunks;
+    if (most < 1 || most > few_extremes || count > column->len / (8 * chunks * most)) return ref();
     return with_type(column->type, [&]<class T>(type_tag<T>) -> ref {
         using item = typename T::item;
         if constexpr (T::cls == type_class::guid) {
@@ -272,8 +277,8 @@ std::optional<ref> totals_without_ends(const tal_t* column, const row_groups& nu
 } // namespace
 
 std::optional<ref> trimmed_totals(const tal_t* column, const row_groups& numbers, const trimming& wanted) {
-    const int64_t chunks = tal_pool_threads() > 1 ? 2 * tal_pool_threads() : 1, ends = wanted.least + wanted.greatest;
-    if (numbers.count > column->len / (16 * chunks * (ends + 1)) ||
+    const int64_t chunks = tal_pool_threads(), ends = wanted.least + wanted.greatest;
+    if (numbers.count > column->len / (8 * chunks * (ends + 1)) ||
         std::max(wanted.least, wanted.greatest) > few_extremes)
         return std::nullopt;
     return with_type(column->type, [&]<class T>(type_tag<T>) -> std::optional<ref> {
