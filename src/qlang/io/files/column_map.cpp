@@ -6,7 +6,10 @@
 
 #include <atomic>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 #include <memory>
 #include <mutex>
 #include <sys/mman.h>
@@ -59,7 +62,8 @@ struct plain_column {
     plain_column *before, *next;
     size_t own, bytes; // pages of ours behind this one, and pages of the file behind those
     bool cut;
-    uint8_t asked = 0; // for a few rows
+    uint8_t asked = 0;   // for a few rows
+    char file[512] = ""; // its name, once it was cut short
 
     char* data() { return reinterpret_cast<char*>(this) + page + own; }
 };
@@ -106,11 +110,14 @@ bool put_zeros(const void* address) {
     return mmap(at, page, PROT_READ | PROT_WRITE, anonymous | MAP_FIXED, -1, 0) == at;
 }
 
+std::atomic<const void*> damaged; // in a plain column, or in a compressed file
+
 // Of a column that was closed because its file had been cut short.
 bool read_as_zeros(const void* address) {
     const std::lock_guard lock(plain_change);
     const plain_column* c = plain_column_at(address);
     if (!c || !c->cut || !put_zeros(address)) return false;
+    damaged = address;
     late_interrupt(late_lack::damage);
     return true;
 }
@@ -129,20 +136,44 @@ void on_missing_page(int signal, siginfo_t* info, void* state) {
     const std::lock_guard lock(plain_change);
     plain_column* c = plain_column_at(info->si_addr);
     if (c) c->cut = true;
+    if (c) damaged = info->si_addr;
     if (!c && q_mapped_writing::now) q_mapped_writing::now->lost = true;
     else late_interrupt(late_lack::damage);
     errno = error;
+}
+
+// The file that is mapped there, as far as its pages are still in their place; from the working folder, if it lies there.
+std::string file_mapped_in(const void* from, size_t n) {
+    std::ifstream mappings("/proc/self/maps");
+    const auto first = uintptr_t(from);
+    std::error_code none;
+    const std::string here = std::filesystem::current_path(none).string() + "/";
+    for (std::string line; std::getline(mappings, line);) {
+        uintptr_t begin = 0, end = 0;
+        const size_t name = line.find('/');
+        if (name != line.npos && std::sscanf(line.c_str(), "%lx-%lx", &begin, &end) == 2 && begin < first + n &&
+            end > first)
+            return line.substr(name + (line.compare(name, here.size(), here) == 0 ? here.size() : 0));
+    }
+    return "";
 }
 
 failure found_damage() {
     const late_lack why = late_interrupted();
     if (why == late_lack::none) return {};
     tal_interrupt_clear();
+    const void* const at = damaged.exchange(nullptr);
     // Of a column whose file was cut short nobody knows what is left, whatever has come into the file since.
     const std::lock_guard lock(plain_change);
-    for (plain_column* c = plain_columns; c; c = c->next)
-        if (c->cut) mmap(c->data(), c->bytes, PROT_NONE, anonymous | MAP_FIXED, -1, 0);
-    return why == late_lack::memory ? tal_oom() : q_err(Q_ERR_CORRUPT);
+    for (plain_column* c = plain_columns; c; c = c->next) {
+        if (!c->cut) continue;
+        if (!*c->file) file_mapped_in(c->data(), c->bytes).copy(c->file, sizeof c->file - 1);
+        mmap(c->data(), c->bytes, PROT_NONE, anonymous | MAP_FIXED, -1, 0);
+    }
+    if (why == late_lack::memory) return tal_oom();
+    const plain_column* c = plain_column_at(at);
+    const std::string file = c ? c->file : file_mapped_in(at, 1);
+    return file.empty() ? q_err(Q_ERR_CORRUPT) : tal_error("corrupt", "%s", file.c_str());
 }
 
 void unmap(tal_t* v) {
@@ -223,7 +254,9 @@ struct zipped_blocks {
             const std::lock_guard lock(finding);
             for (; block >= found; ++found) zip.find_block(found);
         }
-        return zip.expand(block, reinterpret_cast<uint8_t*>(to));
+        const bool is_sound = zip.expand(block, reinterpret_cast<uint8_t*>(to));
+        if (!is_sound) damaged = file.bytes.data();
+        return is_sound;
     }
 };
 

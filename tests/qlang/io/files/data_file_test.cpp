@@ -74,7 +74,7 @@ TEST_F(data_files, share_one_list_of_symbols_between_programs) {
 
 TEST_F(data_files, that_are_cut_short_end_the_evaluation) {
     run("`:v set til 100000\n");
-    EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "), "'corrupt\n  [0]  sum x\n2\n");
+    EXPECT_EQ(run("x:get`:v\n\\truncate -s 5000 v\nsum x\n1+1\n", "exec 2>&1; "), "'corrupt: v\n  [0]  sum x\n2\n");
 }
 
 TEST_F(data_files, take_messages_after_another_program_has_cut_a_journal) {
@@ -133,7 +133,7 @@ TEST_F(data_files, say_that_a_compressed_block_is_damaged_each_time_it_is_met) {
     run("(`:z;12;2;6)set til 100000\n");
     damage("z");
     EXPECT_EQ(run("x:get`:z\nx 5 99999\n.Q.c.zblocks[]\nsum x\n@[sum;x;::]\nx 5 99999\n", "exec 2>&1; "),
-              "5 99999\n2\n'corrupt\n  [0]  sum x\n\"corrupt\"\n5 99999\n");
+              "5 99999\n2\n'corrupt: z\n  [0]  sum x\n\"corrupt\"\n5 99999\n");
 }
 
 TEST_F(data_files, are_expanded_while_they_are_added_up) {
@@ -143,7 +143,7 @@ TEST_F(data_files, are_expanded_while_they_are_added_up) {
         EXPECT_EQ(run("{x get`:i}each(sum;max)\n(sum;min)@\\:get`:f\nx:get`:f\nsum x\nx~.5*til 3000000\n"
                       "x:get`:z\nsum x\nmin x\nx 5\n",
                       "exec 2>&1; set -- -s " + std::string(threads) + "; "),
-                  "179999700000 599999\n2.249999e+12 0\n2.249999e+12\n1b\n'corrupt\n  [0]  sum x\n'corrupt\n"
+                  "179999700000 599999\n2.249999e+12 0\n2.249999e+12\n1b\n'corrupt: z\n  [0]  sum x\n'corrupt: z\n"
                   "  [0]  min x\n5\n");
     }
 }
@@ -154,8 +154,9 @@ TEST_F(data_files, expand_compressed_texts_where_they_are_read) {
         run("t:get`:t/\nt[`u]7 599999\n.Q.c.zblocks[]<200\nsum t[`u]like\"*99\"\n.Q.c.zblocks[]<200\n", "exec 2>&1; "),
         "\"/some/path/7\"\n\"/some/path/599999\"\n1b\n6000i\n0b\n");
     damage("t/u#");
-    EXPECT_EQ(run("t:get`:t/\nt[`u]7 599999\nsum t[`u]like\"*99\"\nt[`u]7\n", "exec 2>&1; "),
-              "\"/some/path/7\"\n\"/some/path/599999\"\n'corrupt\n  [0]  sum t[`u]like\"*99\"\n\"/some/path/7\"\n");
+    EXPECT_EQ(
+        run("t:get`:t/\nt[`u]7 599999\nsum t[`u]like\"*99\"\nt[`u]7\n", "exec 2>&1; "),
+        "\"/some/path/7\"\n\"/some/path/599999\"\n'corrupt: t/u#\n  [0]  sum t[`u]like\"*99\"\n\"/some/path/7\"\n");
 }
 
 TEST_F(data_files, open_many_compressed_columns_without_expanding_them) {
