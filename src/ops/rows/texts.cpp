@@ -82,6 +82,13 @@ bool text_builder::grow() {
 bool text_builder::add_long(std::string_view text) {
     if (text.size() > UINT32_MAX) return problem = too_long(), room = count, false;
     const int64_t at = pool ? pool->len : 0, n = int64_t(text.size());
+    if (letters) {
+        if (next + n > stop) return problem = tal_error("length", nullptr), room = count, false;
+        std::memcpy(letters + next, text.data(), text.size());
+        items[count] = tal_str_element(text, uint64_t(next));
+        next += n;
+        return true;
+    }
     if (!pool || uint64_t(at + n) > tal_block_bytes(pool)) {
         constexpr int64_t least = 4000, most = 1 << 20;
         const int64_t alike =
@@ -109,6 +116,11 @@ ref text_builder::close() {
     if (problem) return std::move(problem);
     std::fill(items + count, items + room, tal_str_t{}); // where somebody has given up
     return std::move(pool);
+}
+
+bool text_builder::fits() {
+    std::memset(letters + next, 0, size_t(stop - next)); // shorter ones have left that
+    return !close().failed();
 }
 
 ref text_builder::column() { return join({this, 1}); }

@@ -7,7 +7,9 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -58,6 +60,11 @@ public:
     // none, until `add_pools` brings them there.
     text_builder(tal_str_t* place, int64_t n) : items(place), room(n) {}
     ref close();
+    // The same for long ones that go right to the column's pool, from byte `start` up to `end`; false in the end where they
+    // found no room.
+    text_builder(tal_str_t* place, int64_t n, char* pool, int64_t start, int64_t end)
+        : items(place), room(n), letters(pool), next(start), stop(end) {}
+    bool fits();
 
     // Without memory it stops taking texts, and the column is an error.
     void add(std::string_view text) {
@@ -82,7 +89,9 @@ private:
 
     tal_str_t* items = nullptr;
     int64_t count = 0, room = 0;
-    ref strings, pool; // where `items` are its own, these; and the long texts
+    ref strings, pool;       // where `items` are its own, these; and the long texts
+    char* letters = nullptr; // null, or where those go
+    int64_t next = 0, stop = 0;
     failure problem;
 };
 
@@ -192,9 +201,9 @@ inline bool has_room_for_texts(int64_t n, int64_t long_bytes = 0) {
 }
 
 // How many bytes the long ones of n texts take at least, told by some from all over the column. In one region they may be
-// much longer than elsewhere.
+// much longer than elsewhere. `size` is how long each is, if it seems to be the same for all.
 template <class F>
-int64_t least_long_bytes(int64_t n, F&& add) {
+int64_t least_long_bytes(int64_t n, F&& add, int64_t* size) {
     constexpr int64_t worth_it = 1 << 21, looks = 16, counted = 12, texts_each = 64;
     if (n < worth_it) return 0;
     int64_t bytes[looks];
@@ -204,6 +213,7 @@ int64_t least_long_bytes(int64_t n, F&& add) {
         bytes[k] = some.long_bytes();
     }
     std::ranges::sort(bytes);
+    if (bytes[0] == bytes[looks - 1] && bytes[0] % texts_each == 0) *size = bytes[0] / texts_each;
     return int64_t(double(std::accumulate(bytes, bytes + counted, int64_t{0})) / (looks * texts_each) * double(n));
 }
 
@@ -211,13 +221,34 @@ int64_t least_long_bytes(int64_t n, F&& add) {
 // as many items in the end as the column has.
 failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref> pools);
 
+// A long column of texts that all seem to be so long, as those of times are: each knows its place. Nothing where some are longer.
+template <class F>
+std::optional<ref> build_texts_of_size(int64_t n, int64_t size, int64_t per_task, F&& add) {
+    ref out = tal_str_vec_new(n, n * size);
+    if (out.failed()) return out;
+    std::atomic<bool> fit = true;
+    const bool done = parallel_each((n + per_task - 1) / per_task, [&](uint32_t, int64_t task) {
+        const int64_t start = task * per_task, end = std::min(n, start + per_task);
+        text_builder part(tal_data<tal_str_t>(out) + start, end - start, tal_data<char>(out->pool), start * size,
+                          end * size);
+        if (fit.load(std::memory_order_relaxed)) add(part, start, end);
+        if (!part.fits()) fit = false;
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    return fit ? std::optional(std::move(out)) : std::nullopt;
+}
+
 // Texts are written right to their place. Long ones get there in rounds, so that beside the column there is never
 // more than one of those.
 template <class F>
 ref build_texts_in_parts(int64_t n, int64_t per_task, F&& add, int64_t vector_from, tal_t* spent) {
     if (spent && (spent->len != n || n <= per_task)) spent = nullptr;
-    if (!has_room_for_texts(spent ? 0 : n) || !has_room_for_texts(spent ? 0 : n, least_long_bytes(n, add)))
+    int64_t size = 0;
+    if (!has_room_for_texts(spent ? 0 : n) || !has_room_for_texts(spent ? 0 : n, least_long_bytes(n, add, &size)))
         return tal_oom();
+    if (size > tal_str_inline_max && !spent) {
+        if (std::optional<ref> out = build_texts_of_size(n, size, per_task, add)) return std::move(*out);
+    }
     if (n <= per_task) {
         text_builder all;
         const bool done = parallel_each(n > 0, [&](uint32_t, int64_t) { add(all, 0, n); });
