@@ -149,11 +149,11 @@ bool takes_place(const q_node& n) { // `(x g/:y)[;2]`
 }
 bool turns_pieces(const q_node& n) { return calls(n, "flip", 1) && calls_each_right(*n.kids[1], "vs"); }
 
-std::optional<ref> turned_pieces(const tal_t* separator, const tal_t* strings) {
+std::optional<ref> turned_pieces(const tal_t* separator, tal_t* strings) {
     std::string_view between;
     const bool pieces = strings->type == TAL_STR && strings->len >= long_texts &&
                         std::abs(separator->type) == TAL_CHARV && q_text_of(separator, &between) && !between.empty();
-    return pieces ? pieces_by_place(strings, between) : std::nullopt;
+    return pieces ? pieces_by_place(strings, between, spent_texts({&strings, 1})) : std::nullopt;
 }
 
 } // namespace

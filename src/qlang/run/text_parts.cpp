@@ -152,45 +152,62 @@ ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at) 
     });
 }
 
-std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator) {
+std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator, tal_t* spent) {
     constexpr size_t most = 64;
     const texts all(strings);
-    std::string_view first = all[0];
-    std::vector<ref> columns;
-    for (size_t stop = 0; stop != first.npos; first.remove_prefix(stop == first.npos ? 0 : stop + separator.size())) {
-        if (columns.size() == most) return std::nullopt;
-        columns.push_back(tal_vec_of_len(TAL_STR, strings->len));
-        if (columns.back().failed()) return std::move(columns.back());
-        stop = find_bytes(first, 0, separator);
+    const int64_t columns = count_pieces(all[0], separator), made = columns - (spent != nullptr);
+    if (columns > int64_t(most)) return std::nullopt;
+    tal_str_t* to[most];
+    ref out = tal_list_new(columns);
+    for (int64_t k = 0; k < made && !out.failed(); ++k) {
+        ref column = tal_vec_of_len(TAL_STR, strings->len);
+        if (column.failed()) return column;
+        to[k] = tal_data<tal_str_t>(column);
+        out = tal_list_push(std::move(out), std::move(column));
     }
+    if (out.failed()) return out;
     tal_t* const pool = tal_str_pool(strings);
     const char* const base = pool ? tal_data<char>(pool) : nullptr;
+    const auto put = [base](std::string_view part, tal_str_t* element) {
+        *element = tal_str_element(part, uint64_t(part.data() - base));
+        return uint64_t{tal_str_is_long(*element)};
+    };
     std::atomic<bool> differ = false;
     std::atomic<uint64_t> has_long = 0; // a bit for each column
-    const bool done = parallel_range(strings->len, [&](uint32_t, int64_t i, int64_t end) {
+    bool done = parallel_range(strings->len, [&](uint32_t, int64_t i, int64_t end) {
         uint64_t any_long = 0;
         for (; i < end && !differ.load(std::memory_order_relaxed); ++i) {
             const std::string_view text = all[i];
-            size_t start = 0, k = 0;
-            for (size_t stop = 0; stop != text.npos && k < columns.size(); ++k, start = stop + separator.size()) {
-                stop = find_bytes(text, start, separator);
-                const std::string_view part = text.substr(start, stop - start);
-                tal_str_t& to = tal_data<tal_str_t>(columns[k])[i];
-                to = tal_str_element(part, uint64_t(part.data() - base));
-                any_long |= uint64_t{tal_str_is_long(to)} << k;
-                if (stop == text.npos && k + 1 < columns.size()) differ = true;
-                if (stop != text.npos && k + 1 == columns.size()) differ = true;
+            size_t start = 0;
+            for (int64_t k = 0; k < columns; ++k) {
+                const size_t stop = find_bytes(text, start, separator);
+                if ((stop == text.npos) != (k + 1 == columns)) {
+                    differ = true;
+                    break;
+                }
+                if (k < made) any_long |= put(text.substr(start, stop - start), to[k] + i) << k;
+                start = stop + separator.size();
             }
         }
         has_long |= any_long;
     });
+    if (done && differ) return std::nullopt;
+    if (done && spent) { // nobody asks for the texts again
+        done = parallel_range(strings->len, [&, last = tal_data<tal_str_t>(spent)](uint32_t, int64_t i, int64_t end) {
+            uint64_t any_long = 0;
+            for (; i < end; ++i) any_long |= put(last_piece(all[i], separator), last + i);
+            has_long |= any_long << made;
+        });
+        if (!done) spent->len = 0; // some are texts, others are pieces
+        else out = tal_list_append(std::move(out), spent);
+    }
     if (!done) return tal_error("cancel", nullptr);
-    if (differ) return std::nullopt;
-    ref out = tal_list_new(int64_t(columns.size()));
-    for (size_t k = 0; k < columns.size() && !out.failed(); ++k) {
-        if (has_long >> k & 1) columns[k]->pool = share(pool).detach();
-        ref column = texts_apart(std::move(columns[k]));
-        out = column.failed() ? std::move(column) : tal_list_push(std::move(out), std::move(column));
+    const ref letters = pool ? share(pool) : ref();
+    for (int64_t k = 0; k < out->len && !out.failed(); ++k) {
+        ref& column = owner(tal_items(out)[k]);
+        owner(column->pool) = has_long >> k & 1 ? letters.share() : ref();
+        column = texts_apart(std::move(column));
+        if (column.failed()) return column.share();
     }
     return out;
 }

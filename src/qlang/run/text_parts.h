@@ -29,7 +29,8 @@ int64_t count_pieces(std::string_view text, std::string_view separator);
 // One of each text, from the end where `at` is negative; an empty text where there is none.
 ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
 // All pieces, as a column for each place. Nothing where texts have more of them than others, or very many.
-std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator);
+// The last column takes the place of the texts if they are `spent` (ops/rows/texts.h).
+std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator, tal_t* spent);
 ref pieces_counted(const tal_t* strings, std::string_view separator);
 
 enum class matches_ask : uint8_t { first, last, number }; // the places of two, null where there is none
