@@ -54,7 +54,7 @@ std::optional<ref> items_in_order(const tal_t* arranged, const row_groups& numbe
 
 namespace {
 
-constexpr int64_t few_extremes = 32; // held in order while the others pass by
+constexpr int64_t few_extremes = 128; // held in order while the others pass by
 
 template <class Item, class Before>
 inline void keep_first(Item x, Item* out, int64_t& kept, int64_t wanted, Before before) {
