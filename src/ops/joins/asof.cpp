@@ -260,6 +260,7 @@ tal_err_t find_in_force(const join_keys& keys, sort_key& left, sort_key& right, 
     }
     key_runs runs;
     if (tal_err_t status = runs.open(right_keys, m, &right, falls == 0)) return status;
+    right_keys = {};
     const int64_t* row = runs.rows ? tal_data<int64_t>(runs.rows) : nullptr;
     std::vector<std::vector<int64_t>> found(tal_pool_threads());
     bool ran = parallel_range(n, [&](uint32_t worker, int64_t from, int64_t to) {

@@ -250,6 +250,7 @@ failure join_windows(const join_keys& keys, tal_t* right_time, tal_t* from, tal_
     if (!status) status = count_falls(times[0], keys.right_rows, &falls);
     if (!status) status = right.open(right_keys, keys.right_rows, &times[0], falls == 0);
     if (status) return status;
+    right_keys = {};
     out->first = tal_vec_of_len(TAL_I64, keys.left_rows);
     out->last = tal_vec_of_len(TAL_I64, keys.left_rows);
     if (out->first.failed() || out->last.failed()) return tal_oom();

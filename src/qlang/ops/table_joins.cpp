@@ -295,18 +295,20 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     if (failure problem = join_windows(columns.pairs, columns.right.back(), from, to, prevailing, &windows))
         return problem;
 
+    std::vector<std::pair<tal_t*, ref>> arranged; // columns whose items lie window by window
+    const auto place_of = [&](tal_t* source) {
+        return std::ranges::find(arranged, source, &std::pair<tal_t*, ref>::first);
+    };
+    for (const window_column& w : wanted) {
+        if (w.op == agg::count || place_of(w.source) != arranged.end()) continue;
+        arranged.emplace_back(w.source, take(w.source, windows.rows));
+        if (arranged.back().second.failed()) return std::move(arranged.back().second);
+    }
+    windows.rows = ref(); // as much memory as a column takes
     ref totals = tal_table_new(int64_t(wanted.size()));
     names used; // two aggregates of one column get two names
-    std::vector<std::pair<tal_t*, ref>> arranged;
     for (const window_column& w : wanted) {
-        tal_t* source = w.source;
-        if (w.op != agg::count) {
-            auto known = std::ranges::find(arranged, source, &std::pair<tal_t*, ref>::first);
-            if (known == arranged.end()) known = arranged.insert(known, {source, take(source, windows.rows)});
-            if (known->second.failed()) return std::move(known->second);
-            source = known->second;
-        }
-        ref column = total_windows(w.op, source, windows);
+        ref column = total_windows(w.op, w.op == agg::count ? w.source : place_of(w.source)->second.get(), windows);
         if (column.failed()) return column;
         used.push_back(q_name_dedup(w.name, used.data(), int64_t(used.size()), false));
         totals = tal_table_add_col(std::move(totals), used.back(), column);
