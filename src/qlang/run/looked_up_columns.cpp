@@ -78,6 +78,12 @@ bool looked_up_columns::add(tal_t* x, tal_t* y, bool inner) {
     return true;
 }
 
+bool looked_up_columns::add_conditions(const tal_t* list) {
+    if (clauses.size() != 3 || !clauses[0] || clauses[0]->type != TAL_LIST || list->type != TAL_LIST) return false;
+    for (int64_t i = 0; i < list->len; ++i) met.push_back(share(tal_items(list)[i]));
+    return true;
+}
+
 ref looked_up_columns::conditions() const {
     tal_t* const own = clauses[0];
     ref all = tal_list_new(int64_t(met.size()) + own->len);

@@ -15,6 +15,8 @@ public:
 
     // Whether the left table can stand for `x lj y`, or for `x ij y`.
     bool add(tal_t* x, tal_t* y, bool inner);
+    // Conditions that come before the query's own; false where it has none in the usual form.
+    bool add_conditions(const tal_t* list);
     // A clause with what it reads in the place of the joined columns' names; null where it stays as it is.
     ref conditions() const;
     ref changed(tal_t* clause) const;

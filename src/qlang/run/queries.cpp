@@ -1,6 +1,8 @@
 // Queries as nodes, and what `first`, `last` and `count` say of their rows.
 #include "qlang/run/queries.h"
 
+#include <algorithm>
+
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/evaluation.h"
@@ -44,7 +46,10 @@ val run_query(const q_node& self, const q_node& query, tal_t** locals) {
         }
         args[i - 1] = kid.kind == Q_RUN_CONST ? kid.value : made[i - 1].get();
     }
-    val answer = run::ask_few(self, args[0], in_frame(locals));
+    // What is known of the query does not hold where its part was put into other clauses.
+    const bool others = as_query(query).reads_part && as_query(query).known &&
+                        std::any_of(made + 1, std::end(made), [](const ref& x) { return bool(x); });
+    val answer = others ? val() : run::ask_few(self, args[0], in_frame(locals));
     return answer.is(val::none) ? run::answer_query(self, args) : std::move(answer);
 }
 

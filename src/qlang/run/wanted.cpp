@@ -124,6 +124,30 @@ public:
         return args[3].failed() ? args[3].share() : answer(4);
     }
 
+    // Whether the query can have the table itself, since its own conditions come behind these. It must not read columns that
+    // were not selected, nor count rows.
+    bool gives_conditions(clauses& query) {
+        const tal_t *const table = args[0], *const by = args[2], *const columns = args[3];
+        if (!q_type_is_table(table) || tal_table_nrows(table) < few_rows || !by || by->type != -TAL_B8 || by->i64 ||
+            !args[1] || !columns || !query.know_names() ||
+            std::ranges::find(query.wanted, tal_sym_find("i")) != query.wanted.end())
+            return false;
+        if (columns->type == TAL_DICT) {
+            const tal_t *const selected = tal_dict_keys(columns), *const phrases = tal_dict_vals(columns);
+            if (selected->type != TAL_SYM || !tal_equal(selected, phrases)) return false;
+            const auto is_hidden = [&](int64_t name) {
+                for (int64_t i = 0; i < selected->len; ++i)
+                    if (tal_sym_at(selected, i) == name) return !tal_table_get_col(table, name);
+                return tal_table_get_col(table, name) != nullptr;
+            };
+            if (std::ranges::any_of(query.wanted, is_hidden)) return false;
+        } else if (columns->type != TAL_LIST || columns->len) {
+            return false;
+        }
+        return collect_names(args[1], &query.wanted) && query.looked_up.add_conditions(args[1]);
+    }
+    ref table() const { return args[0].share(); }
+
     // The first n in an order, or all where they are fewer. Nothing for what is not as simple as that.
     std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
         if (!is_plain() || (names->type != TAL_SYM && names->type != -TAL_SYM)) return std::nullopt;
@@ -188,7 +212,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
     if (whole_rows::is(n)) {
         whole_rows rows;
         if (failure problem = rows.open(n, locals)) return val(std::move(problem));
-        return val(rows.columns_for(query));
+        return val(rows.gives_conditions(query) ? rows.table() : rows.columns_for(query));
     }
     if (!is_join(n)) return q_run(n, locals);
     val right = q_run(*n.kids[2], locals);
