@@ -765,11 +765,8 @@ std::optional<ref> aggregate_by(tal_t* const* key_columns, int key_count, const 
         if (!column && a.op == agg::distinct && a.step < 0) column = distinct_by_group(keys, groups, a.column, rows);
         if (!column && needs_values(a)) {
             if (!numbers.group) {
-                const bool alone = std::all_of(wanted + k, wanted + count, [&](const aggregate& other) {
-                    return !needs_values(other) || reads_alike(a, other);
-                });
-                const tal_err_t problem = distinct ? number_rows(keys, groups, rows, &numbers)
-                                                   : narrow.open(keys, groups, rows, &numbers, !alone);
+                const tal_err_t problem =
+                    distinct ? number_rows(keys, groups, rows, &numbers) : narrow.open(keys, groups, rows, &numbers);
                 if (problem) return failure(problem);
             }
             int end = k + 1;

@@ -98,14 +98,13 @@ bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups,
     return true;
 }
 
-tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const row_set& rows, row_groups* out,
-                               bool often) {
+tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const row_set& rows, row_groups* out) {
     if (rows.count() < many_rows || groups.count > few_numbers) return number_rows(all, groups, rows, out);
     const ref like = tal_vec_new(TAL_I32, 0);
     if (like.failed()) return TAL_ERR_OOM;
     tal_err_t status = start_groups(groups, out);
     width = groups.count <= 1 << 8 ? 1 : 2;
-    if (!status && !(often && width == 1) && read_keys(all, groups, rows)) width = 0;
+    if (!status && read_keys(all, groups, rows)) width = 0;
     if (!status && width) {
         const bool has_room = width == 2 && groups.state_of_row && groups.state_of_row->type == TAL_I16;
         items = has_room ? groups.state_of_row.share() : tal_vec_of_len(width == 1 ? TAL_U8 : TAL_I16, rows.count());

@@ -40,9 +40,7 @@ tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set
 class narrow_numbers {
 public:
     static inline int64_t many_rows = 1 << 21; // fewer in tests
-    // `often`: several columns will be read beside them, for which it is quicker to keep even the numbers that keys would tell.
-    tal_err_t open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out,
-                   bool often = false);
+    tal_err_t open(const key_codes& keys, found_groups& groups, const row_set& rows, row_groups* out);
     std::span<const ref> keys_read() const { return key_columns; }
 
 private:

@@ -163,6 +163,10 @@ private:
             if (far.load(std::memory_order_relaxed) || odd.load(std::memory_order_relaxed)) return;
             const auto add = [&, group = numbers_at(i, n, scratch), all = spaces.data()](auto with_other) {
                 for (int64_t k = 0; k < n; ++k) {
+                    if (k % 64 == 0) {
+                        left.fetch(i + part_items + k, 64);
+                        if constexpr (with_other) right.fetch(i + part_items + k, 64);
+                    }
                     space& to = all[group[k]];
                     Kept* const next = to.next++;
                     *next = a[k];
@@ -245,8 +249,7 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
 std::vector<moments> moments_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
                                       moment_chunks* chunks) {
     if (!chunks->is_open && !chunks->open(numbers, x->len)) return {};
-    // A single thread has little to keep, and to make short floats of longs takes longer than to keep them.
-    if (chunks->count > 1 && (y || x->type == TAL_F64)) {
+    if (chunks->count > 1) { // a single thread has little to keep
         measuring<float> in_short(x, y, numbers, *chunks);
         std::vector<moments> found = in_short.suits() ? in_short.run() : std::vector<moments>();
         if (!found.empty()) return found;

@@ -69,6 +69,10 @@ public:
         convert(block, from, n);
         return block;
     }
+    // Asks memory for items that will soon be read.
+    [[gnu::always_inline]] void fetch(int64_t start, int64_t n) const {
+        for (int64_t at = 0; at < n * width && !in_pieces; at += 64) __builtin_prefetch(items + start * width + at);
+    }
     // One of the first finite values, else 0.
     double some_value(int64_t n) const {
         double block[part_items];
