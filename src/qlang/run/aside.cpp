@@ -224,13 +224,12 @@ void registers_of::takes_arguments(int some) {
     if (one && made & temporary_arguments(call) && stays_room(call, first)) return;
     const int rebuilt = some & code->rebuilds & ~(code->changes | int(code->changes_rows)); // a part of a tree, mostly
     if (one && rebuilt & may_be_rows(call) && !is_row(r[first])) return looks_at_item(first);
+    if (one && code->changes_rows >> first & 1 && is_lent_for_change(first) &&
+        reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT) // which stays there
+        return;
     takes_others(some);
 }
 void registers_of::takes_others(int some) {
-    const int first = std::countr_zero(unsigned(some));
-    if (some == 1 << first && code->changes_rows >> first & 1 && is_lent_for_change(first) &&
-        reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT) // which stays there
-        return;
     const step& call = *this[-1].waits;
     for (int left = some & ~code->wants & temporary_arguments(call); left; left &= left - 1) // which are only looked at
         if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
