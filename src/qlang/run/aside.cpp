@@ -286,6 +286,9 @@ int registers_of::finds(const step& s) {
     if (code->of_globals) return nowhere;
     const q_node& call = *code->calls[(&s)[1].b].node;
     const bool two = s.op == among;
+    tal_t* const keys = two || is_row(at(s.a)) || is_row(at(s.b)) ? nullptr : q_keys_of(at(s.b));
+    if (val several; keys && q_short_in(at(s.a), {uintptr_t(keys), 0}, several)) // `` `a`b in key d ``
+        return answers(s, s.b, std::move(several)) ? index_of(s) + 2 : fails_with(val(q_err(Q_ERR_WSFULL)));
     if (const int yes = two ? -1 : q_has_key(at(s.b), at(s.a)); yes >= 0) {
         answers(s, s.b, {val::b8, yes});
         return index_of(s) + 2;

@@ -535,7 +535,10 @@ bool q_short_in(const val_out& x, const val_out& y, val& out) {
             to[i] = k < w->len;
         }
     };
-    if (v->type == TAL_SYM) {
+    if (on_registers::has_names(v) && on_registers::has_names(w)) {
+        look_up([all = tal_data<int32_t>(v)](int64_t i) { return all[i]; },
+                [all = tal_data<int32_t>(w)](int64_t i) { return all[i]; });
+    } else if (v->type == TAL_SYM) {
         look_up([v](int64_t i) { return tal_sym_at(v, i); }, [w](int64_t i) { return tal_sym_at(w, i); });
     } else {
         with_width(tal_width(v), [&]<class Item>(type_tag<Item>) {
