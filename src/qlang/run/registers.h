@@ -151,6 +151,9 @@ public:
         if (code->of_globals) return globals->read(*code, r);
         tal_t** const all = locals();
         for (int slot : code->used) r[slot] = look_at(all[slot]);
+        if (!code->function) return;
+        for (int slot = 0; slot < code->function->slots; ++slot) // a query may have assigned what only queries read
+            if (!code->used.has(slot) && all[slot]) r[slot] = look_at(all[slot]);
     }
     val write(); // into the locals: an error when memory ends
 
