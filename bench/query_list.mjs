@@ -280,6 +280,17 @@ export const queries = {
     'mean of rows by number': ['select avg w by s100 from t where i within 1000 500000', 'select s100, avg(w) from t where rowid between 1000 and 500000 group by s100'],
     'sum within a time of day': ['select sum v from t where tm.time within 00:10 00:20', "select sum(v) from t where tm::time between '00:10' and '00:20'"],
     'sum by second': ['select sum v by tm.ss from t', 'select second(tm) s, sum(v) from t group by s'],
+    // Joins that are only read, tables put together, and changes of some rows
+    'inner join, summed': ['select sum v*m by s100 from t ij select m:max w by s10k from t where k100<30', 'select s100, sum(v*m) from t join (select s10k, max(w) m from t where k100<30 group by s10k) using (s10k) group by s100'],
+    'added to what a key has': ['(select s10k,v from t)pj select v:max k100 by s10k from t', 'select s10k, v+coalesce(m, 0) v from t left join (select s10k, max(k100) m from t group by s10k) using (s10k)'],
+    'rows among pairs': ['select v from t where([]s10k;k100)in select s10k,k100 from t where v<1000', 'select v from t where (s10k, k100) in (select (s10k, k100) from t where v<1000)'],
+    'two tables, by the names of columns': ['(select s100,v from t where k100<50)uj select s100,w from t where k100>40', 'select s100, v from t where k100<50 union all by name select s100, w from t where k100>40'],
+    'keyed tables, one over the other': ['(select last v by k10m from t where k100<50)upsert select last v by k10m from t where k100>40',
+        'select k10m, coalesce(b.v, a.v) v from (select k10m, last(v) v from t where k100<50 group by k10m) a full join (select k10m, last(v) v from t where k100>40 group by k10m) b using (k10m)'],
+    'some rows changed': ['update v:0 from(select k100,v from t)where k100<10', 'select k100, case when k100<10 then 0 else v end v from t'],
+    'first three of sorted groups': ['select 3#v by s100 from`v xdesc select s100,v from t', 'select s100, max(v, 3) from t group by s100'],
+    'a query of a query': ['select sum v by s100 from(select s100,v,w from t where v>1000)where w<100000', 'select s100, sum(v) from (select s100, v, w from t where v>1000) where w<100000 group by s100'],
+    'sum by what a dictionary says': ['{[d]select sum v by d k100 from t}til[100]!til[100]mod 7', 'select m, sum(v) from t join (select i k100, i%7 m from range(100) r(i)) using (k100) group by m'],
 };
 
 // By name, what DuckDB makes them of; a table has those that its queries read.
