@@ -172,23 +172,31 @@ bool short_texts::open(tal_t* x) {
     return true;
 }
 
+// Groups mostly come in their order, and then a text begins as the one before: only the rest of it is spelled anew.
 ref short_texts::texts_of(const tal_t* numbers) const {
     ref out = tal_str_vec_new(numbers->len, 0);
     if (out.failed()) return out;
     uint64_t behind[most] = {}; // by place: texts that begin with a letter there
     for (uint32_t k = of.longest; k-- > 0;) behind[k] = k + 1 < of.longest ? behind[k + 1] * of.letters + 1 : 1;
-    const auto* const from = tal_data<uint64_t>(numbers);
-    const bool done =
-        parallel_range(numbers->len, [&, to = tal_data<tal_str_t>(out)](uint32_t, int64_t i, int64_t end) {
-            for (; i < end; ++i) {
-                to[i] = {};
-                uint64_t left = from[i];
-                for (uint32_t k = 0; left; ++k, ++to[i].len) {
-                    to[i].inlined[k] = char(of.lowest + --left / behind[k]);
-                    left %= behind[k];
-                }
+    const auto spell = [&, from = tal_data<uint64_t>(numbers), to = tal_data<tal_str_t>(out)](uint32_t, int64_t i,
+                                                                                              int64_t end) {
+        __extension__ using word = unsigned __int128; // letter by letter in memory, it could not be copied at once
+        uint64_t first[most + 1] = {};                // the number of what the first so many letters spell
+        word letters = 0;
+        uint32_t length = 0;
+        for (; i < end; ++i) {
+            uint32_t k = 0;
+            while (k < length && from[i] - first[k + 1] < behind[k]) ++k;
+            letters &= (word{1} << 8 * k) - 1;
+            for (; from[i] != first[k]; ++k) {
+                const uint64_t letter = (from[i] - first[k] - 1) / behind[k];
+                letters |= word(of.lowest + letter) << 8 * k;
+                first[k + 1] = first[k] + 1 + letter * behind[k];
             }
-        });
-    if (!done) return tal_error("cancel", nullptr);
+            to[i].len = length = k;
+            std::memcpy(to[i].inlined, &letters, sizeof to[i].inlined);
+        }
+    };
+    if (!parallel_range(numbers->len, spell)) return tal_error("cancel", nullptr);
     return out->len < long_texts ? texts_as_list(out) : std::move(out);
 }
