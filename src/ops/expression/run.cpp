@@ -8,6 +8,7 @@
 #include <numeric>
 
 #include "ops/expression/expression.h"
+#include "ops/items/lanes.h"
 #include "vec/str.h"
 
 namespace {
@@ -181,6 +182,16 @@ bool expression_run::call(int k) {
     return true;
 }
 
+// By flags, from either side; one that is a constant has a single item.
+template <class Item, bool OneX, bool OneY>
+FOR_EACH_PROCESSOR static void choose_items(const uint8_t* flag, const Item* x, const Item* y, int64_t n, Item* to) {
+    const Item one_x = OneX ? *x : Item(), one_y = OneY ? *y : Item();
+    for (int64_t i = 0; i < n; ++i) {
+        const Item yes = OneX ? one_x : x[i], no = OneY ? one_y : y[i];
+        to[i] = flag[i] ? yes : no;
+    }
+}
+
 bool expression_run::compute(int k) {
     using kind = expression::kind;
     const expression::step& step = program->steps[size_t(k)];
@@ -221,11 +232,12 @@ bool expression_run::compute(int k) {
         break;
     }
     case kind::choose: {
-        const int64_t a = !program->is_constant(step.from[1]), b = !program->is_constant(step.from[2]);
+        const bool one_x = program->is_constant(step.from[1]), one_y = program->is_constant(step.from[2]);
         with_width(step.width, [&]<class Item>(type_tag<Item>) {
-            auto* flag = static_cast<const uint8_t*>(in[0]);
-            auto *x = static_cast<const Item*>(in[1]), *y = static_cast<const Item*>(in[2]);
-            for (int64_t i = 0; i < n; ++i) static_cast<Item*>(out)[i] = flag[i] ? x[i * a] : y[i * b];
+            const auto choose = one_x ? (one_y ? choose_items<Item, true, true> : choose_items<Item, true, false>)
+                                      : (one_y ? choose_items<Item, false, true> : choose_items<Item, false, false>);
+            choose(static_cast<const uint8_t*>(in[0]), static_cast<const Item*>(in[1]), static_cast<const Item*>(in[2]),
+                   n, static_cast<Item*>(out));
         });
         s.nulls = has_nulls(step.from[1]) || has_nulls(step.from[2]);
         break;
