@@ -116,12 +116,12 @@ int registers_of::finds_nothing(const step& s) {
     return index_of(s) + s.a;
 }
 
-// The vector or list that an iterator takes apart, or null.
-static const tal_t* list_in(const q_out& x) {
+// How many items an iterator takes from a vector or list, or rows from a table in memory; -1 for all else.
+static int64_t items_in(const q_out& x) {
+    if (x.word < val::boxed || is_row(x)) return -1;
     const auto* const list = reinterpret_cast<const tal_t*>(x.word);
-    const bool has_items =
-        x.word >= val::boxed && !is_row(x) && (list->type == TAL_LIST || (list->type > 0 && val::kind_of(-list->type)));
-    return has_items ? list : nullptr;
+    if (list->type == TAL_LIST || (list->type > 0 && val::kind_of(-list->type))) return list->len;
+    return list->type == TAL_TABLE && row_of(x, {val::i64, 0}).word ? tal_table_nrows(list) : -1;
 }
 
 int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
@@ -130,13 +130,13 @@ int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     if (what.iter != Q_EACH || callee.params != n || n == held || what.held >> n || callee.computes || callee.quick)
         return nowhere;
     const auto from = [&](int i) { return register_behind((&s)[1], i); };
-    const tal_t* const list = list_in(at(from(held)));
-    if (!list) return nowhere;
+    const int64_t items = items_in(at(from(held)));
+    if (items < 0) return nowhere;
     for (int i = held + 1; i < n; ++i)
-        if (const tal_t* const other = list_in(at(from(i))); !other || other->len != list->len) return nowhere;
-    if (!list->len) return finds_nothing(s);
+        if (items_in(at(from(i))) != items) return nowhere;
+    if (!items) return finds_nothing(s);
     const bool asks = callee.count == 1 && callee.statements[0]->run == run::query;
-    if (asks || list->len >= long_texts) return nowhere;
+    if (asks || items >= long_texts) return nowhere;
     for (int i = 0; i < held; ++i)
         if (is_row(at(from(i)))) return nowhere;
     q_rounds* const made = new (&rounds()) q_rounds;
@@ -147,7 +147,7 @@ int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     auto argument = [&, whole = 0, open = held](int k) mutable {
         return owned(from(what.held >> k & 1 ? whole++ : open++));
     };
-    made->begin_each(f, callee, ~unsigned(what.held) & ((1u << n) - 1), list->len, !answers_nobody(s), argument);
+    made->begin_each(f, callee, ~unsigned(what.held) & ((1u << n) - 1), items, !answers_nobody(s), argument);
     if (what.razed) made->raze();
     return next_round(s);
 }

@@ -83,14 +83,14 @@ bool q_rounds::begin_few(tal_t* function, q_out* given, unsigned mask, unsigned 
 void q_rounds::begin_maps(tal_t* function) {
     answers.emplace(n);
     applies = q_applies(function) && (taken & 1) && lists_functions(from[0].look());
-    if (const unsigned changed = !applies && code->on_registers ? code->on_registers->changes_rows & taken : 0;
-        std::has_single_bit(changed))
-        change_rows(std::countr_zero(changed));
+    if (!applies && code->on_registers) change_rows();
     find_items();
 }
 
-void q_rounds::change_rows(int place) {
-    if (from[place].type() != TAL_TABLE) return;
+void q_rounds::change_rows() {
+    const unsigned changed = code->on_registers->changes_rows & taken;
+    const int place = std::countr_zero(changed);
+    if (!std::has_single_bit(changed) || from[place].type() != TAL_TABLE) return;
     ref table = std::move(from[place]).box();
     changes_rows = on_registers::own_rows(table);
     if (changes_rows) rows = table;

@@ -31,7 +31,7 @@ public:
     // or fewer, or a hole.
     bool begin_lists(tal_t* f, const q_code& code, ref& x);
     // `f each x`, or `f[..]'[x;y]`, of a function with steps: `add` gives what stands whole and, at the places that have a bit
-    // in `lists`, the vectors and lists whose items are taken.
+    // in `lists`, the vectors, lists and tables whose items are taken.
     template <class F>
     void begin_each(tal_t* function, const q_code& lambda, unsigned lists, int64_t items, bool keeps, F&& add) {
         code = &lambda;
@@ -40,7 +40,8 @@ public:
         for (int k = 0; k < count; ++k) from.add(add(k));
         taken = uint8_t(lists);
         n = items;
-        if (keeps) answers.emplace(n);
+        if (lambda.on_registers->changes_rows & lists) change_rows();
+        if (keeps || changes_rows) answers.emplace(n);
         else collects_rows = false;
         find_items();
     }
@@ -147,7 +148,7 @@ private:
     void stand_apart();
     bool begin_few(tal_t* f, q_out* given, unsigned mask, unsigned holds);
     void begin_maps(tal_t* f);
-    void change_rows(int place);
+    void change_rows(); // of the one table whose fields the function changes
     void make_records();
     bool measure(const q_out* given, int n, const uint8_t* places, unsigned mask);
     void begin_one(q_out* given, int n);
