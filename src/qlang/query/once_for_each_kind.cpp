@@ -9,6 +9,7 @@
 #include "qlang/query/engine_phrases.h"
 #include "qlang/query/phrase_steps.h"
 #include "qlang/query/simpler_phrases.h"
+#include "qlang/run/each_at_once.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/show/value_text.h"
 #include "qlang/text/parse.h"
@@ -18,6 +19,7 @@
 namespace {
 
 constexpr int64_t rows_of_a_kind = 4; // so many at least, or looking for kinds is not worth it
+constexpr int64_t rows_of_quick = 64; // the same where words of all rows are quick as well
 
 enum class part : uint8_t {
     refused,
@@ -192,6 +194,19 @@ bool makes_lists(tal_t* phrase, q_scope& scope) {
     return value && value->type == TAL_LIST && value->len == 1 && q_type_is_general(tal_items(value)[0]);
 }
 
+// Whether `{$[x>100;`much;`little]}each v` and its like are worked out for all rows at once, as some of them tell.
+bool is_quick(const tal_t* phrase, q_scope& scope) {
+    const q_op_row* word =
+        phrase && phrase->type == TAL_LIST && phrase->len == 3 ? q_registry_row_of(tal_items(phrase)[0], 2) : nullptr;
+    if (!word || word->iterator != Q_EACH || scope.count() < long_texts) return false;
+    q_scope first(scope.source, scope.rows().part(0, rows_of_quick));
+    const ref items = first.eval(tal_items(phrase)[2]);
+    if (items.failed() || !tal_is_vector(items) || items->len != rows_of_quick) return false;
+    tal_t* const args[] = {items};
+    const std::optional<ref> answer = q_each_at_once(tal_items(phrase)[1], args, 1, 1);
+    return answer && !answer->failed() && tal_is_vector(*answer) && (*answer)->type <= TAL_TIME;
+}
+
 // A list of strings as it is kept where it is long; other values as they are.
 ref as_string_vector(ref values) {
     if (values->type != TAL_LIST || !std::all_of(tal_items(values), tal_items(values) + values->len, may_be_packed))
@@ -222,7 +237,8 @@ bool q_kinds::open(tal_t* phrase, q_scope& scope, bool with_texts) {
         ends.push_back(is_text ? texts.back().numbers() : column.get());
     }
     kinds = std::make_unique<row_kinds>();
-    if (!kinds->find(ends.data(), int(ends.size()), n / rows_of_a_kind)) return false;
+    const int64_t alike = is_quick(phrase, scope) ? rows_of_quick : rows_of_a_kind;
+    if (!kinds->find(ends.data(), int(ends.size()), n / alike)) return false;
     ref table = tal_table_new(int64_t(named.size()));
     for (auto& [name, column] : named) {
         const ref examples = gather(column, kinds->examples(), kinds->count());
