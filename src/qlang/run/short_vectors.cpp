@@ -281,6 +281,20 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
     else tal_copy(to, begin, uint64_t(n * width));
     return part.done(v->attrs);
 }
+// The same of names, whose ids have any width.
+static bool part_of_names(const tal_t* v, int64_t n, int64_t from, ref& room) {
+    ref part = n <= few_items ? tal_vec_like(v, n) : ref();
+    if (!part || part.failed()) return false;
+    const int64_t width = tal_width(v);
+    tal_copy(part.get() + 1, reinterpret_cast<const char*>(v + 1) + from * width, uint64_t(n * width));
+    part->attrs |= v->attrs & TAL_ATTR_HAS_NULLS;
+    return room = std::move(part), true;
+}
+// The names in x, where there are as many as `n#x` and `n _ x` ask for.
+static const tal_t* names_with(const val_out& n, const val_out& x) {
+    const tal_t* const v = n.word == val::i64 ? q_plain_names(x) : nullptr;
+    return v && n.payload >= -v->len && n.payload <= v->len ? v : nullptr;
+}
 bool q_short_part(int64_t n, int64_t from, const val_out& x, ref& room) {
     const tal_t* v = q_plain_vector(x);
     return v && from >= 0 && n >= 0 && n <= v->len && from <= v->len - n && part_of(v, n, from, room);
@@ -333,6 +347,8 @@ bool q_short_take(const val_out& n, const val_out& x, ref& room) {
         if (uint64_t(count) <= uint64_t(v->len)) return q_short_part(count, 0, x, room);
         if (count < 0) return count >= -v->len && q_short_part(-count, v->len + count, x, room);
     }
+    if (const tal_t* const names = names_with(n, x))
+        return part_of_names(names, std::abs(count), count < 0 ? names->len + count : 0, room);
     return put_in(room, [&](val& out) {
         if (n.word != val::i64) return q_short_take_names(n, x, out);
         if (x.word < val::boxed) return uint64_t(count) <= few_items && repeat_atom(count, x, out);
@@ -378,6 +394,8 @@ bool q_short_drop(const val_out& n, const val_out& x, ref& room) {
         const int64_t left = std::max<int64_t>(v->len - std::abs(count), 0);
         return part_of(v, left, left ? std::max<int64_t>(count, 0) : 0, room);
     }
+    if (const tal_t* const names = names_with(n, x))
+        return part_of_names(names, names->len - std::abs(count), std::max<int64_t>(count, 0), room);
     return put_in(room, [&](val& out) {
         if (q_name_of(x) >= 0) return q_short_drop_names(x, n, out); // `d _`a`
         if (n.word != val::i64) return x.word >= val::boxed && q_short_drop_names(n, x, out);
