@@ -310,7 +310,8 @@ export const matching = word => Object.entries(queries).filter(([name]) => name.
 const texts = chosen => chosen.flatMap(([, both]) => both);
 function columnsOf(chosen) {
     const whole = texts(chosen).some(query => /^select(\[.*?\])? from|select from/.test(query));
-    return Object.keys(columns).filter(name => whole || texts(chosen).some(query => new RegExp(`\\b${name}\\b`).test(query)));
+    const read = Object.keys(columns).filter(name => whole || texts(chosen).some(query => new RegExp(`\\b${name}\\b`).test(query)));
+    return read.length ? read : ['v']; // a table has a column, also where only its rows are counted
 }
 
 // ask(line) answers with the milliseconds that it took.
