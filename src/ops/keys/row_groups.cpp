@@ -176,9 +176,9 @@ tal_err_t find_first_rows(const key_rows& keys, row_groups* out, bool* all_diffe
     if (n >= worth_a_look && keys.exact()) {
         int64_t low, high;
         if (!word_range(keys, &low, &high)) return TAL_ERR_CANCEL;
-        // The bits take no more memory than a table would.
+        // The bits take no more memory than a table would, and half of the threads have some of their own.
         const uint64_t range = uint64_t(high) - uint64_t(low);
-        if (range / 64 < uint64_t(n) / (range < cached_bits ? 1 : tal_pool_threads()))
+        if (range / 64 < uint64_t(n) / (range < cached_bits ? 1 : (tal_pool_threads() + 1) / 2))
             return first_rows().list_seen(keys, uint64_t(low), range, out);
     }
     row_table table;

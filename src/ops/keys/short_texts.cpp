@@ -11,6 +11,7 @@
 #include <atomic>
 #include <bit>
 #include <cstring>
+#include <vector>
 
 #include "mem/extremes.h"
 #include "ops/items/lanes.h"
@@ -172,31 +173,69 @@ bool short_texts::open(tal_t* x) {
     return true;
 }
 
-// Groups mostly come in their order, and then a text begins as the one before: only the rest of it is spelled anew.
+namespace {
+
+// Texts of ascending numbers mostly differ in their last letters alone, and all that those may spell stands in a list.
+class speller {
+public:
+    speller(const text_alphabet& alphabet, int64_t texts) : of(alphabet), start(alphabet.longest) {
+        constexpr int64_t most_ends = 2048, texts_of_an_end = 32;
+        texts_from[start] = 1;
+        for (uint32_t k = start; k-- > 0;) texts_from[k] = texts_from[k + 1] * of.letters + 1;
+        const auto room = uint64_t(std::clamp<int64_t>(texts / texts_of_an_end, 1, most_ends));
+        while (start && texts_from[start - 1] <= room) --start;
+        for (uint64_t i = 0; i < texts_from[start]; ++i) ends.push_back(spell(i, start, of.longest));
+    }
+
+    void operator()(const uint64_t* number, int64_t n, tal_str_t* to) const {
+        letters beginning;
+        uint64_t texts = 0; // that have it
+        for (int64_t i = 0; i < n; ++i) {
+            if (number[i] - beginning.number >= texts) {
+                beginning = spell(number[i], 0, start);
+                texts = beginning.count < start ? 1 : texts_from[start];
+            }
+            const letters& end = ends[number[i] - beginning.number];
+            const word all = beginning.text | end.text << 8 * beginning.count;
+            to[i].len = beginning.count + end.count;
+            std::memcpy(to[i].inlined, &all, sizeof to[i].inlined);
+        }
+    }
+
+private:
+    __extension__ using word = unsigned __int128;
+    struct letters {
+        word text = 0;
+        uint64_t number = 0; // of the first text that begins so
+        uint32_t count = 0;
+    };
+
+    // The letters from one place up to another of a text whose number is counted from what stands before them.
+    letters spell(uint64_t number, uint32_t from, uint32_t to) const {
+        letters all;
+        for (uint32_t k = from; k < to && number != all.number; ++k) {
+            const uint64_t letter = (number - all.number - 1) / texts_from[k + 1];
+            all.text |= word(of.lowest + letter) << 8 * all.count++;
+            all.number += 1 + letter * texts_from[k + 1];
+        }
+        return all;
+    }
+
+    const text_alphabet& of;
+    uint64_t texts_from[most + 1] = {}; // by number of letters: texts that begin with the same ones
+    uint32_t start;                     // letters before those of the list
+    std::vector<letters> ends;
+};
+
+} // namespace
+
 ref short_texts::texts_of(const tal_t* numbers) const {
     ref out = tal_str_vec_new(numbers->len, 0);
     if (out.failed()) return out;
-    uint64_t behind[most] = {}; // by place: texts that begin with a letter there
-    for (uint32_t k = of.longest; k-- > 0;) behind[k] = k + 1 < of.longest ? behind[k + 1] * of.letters + 1 : 1;
-    const auto spell = [&, from = tal_data<uint64_t>(numbers), to = tal_data<tal_str_t>(out)](uint32_t, int64_t i,
-                                                                                              int64_t end) {
-        __extension__ using word = unsigned __int128; // letter by letter in memory, it could not be copied at once
-        uint64_t first[most + 1] = {};                // the number of what the first so many letters spell
-        word letters = 0;
-        uint32_t length = 0;
-        for (; i < end; ++i) {
-            uint32_t k = 0;
-            while (k < length && from[i] - first[k + 1] < behind[k]) ++k;
-            letters &= (word{1} << 8 * k) - 1;
-            for (; from[i] != first[k]; ++k) {
-                const uint64_t letter = (from[i] - first[k] - 1) / behind[k];
-                letters |= word(of.lowest + letter) << 8 * k;
-                first[k + 1] = first[k] + 1 + letter * behind[k];
-            }
-            to[i].len = length = k;
-            std::memcpy(to[i].inlined, &letters, sizeof to[i].inlined);
-        }
-    };
-    if (!parallel_range(numbers->len, spell)) return tal_error("cancel", nullptr);
+    const speller spell(of, numbers->len);
+    const auto* const from = tal_data<uint64_t>(numbers);
+    auto* const to = tal_data<tal_str_t>(out);
+    const auto write = [&](uint32_t, int64_t start, int64_t end) { spell(from + start, end - start, to + start); };
+    if (!parallel_range(numbers->len, write)) return tal_error("cancel", nullptr);
     return out->len < long_texts ? texts_as_list(out) : std::move(out);
 }
