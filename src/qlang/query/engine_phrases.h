@@ -127,12 +127,13 @@ private:
     q_scope* scope = nullptr;
     reading from = reading::packed;
     expression own, *program = &own;
+    // First those that the others read.
     std::deque<q_kinds> kinds;     // that its steps read
     std::deque<short_texts> texts; // that are told apart as numbers
     std::deque<computed_column> computed;
-    std::vector<ref> taken; // by phrase, null for those that the engine does not know
+    std::deque<narrow_numbers> numbered; // rows of several columns
+    std::vector<ref> taken;              // by phrase, null for those that the engine does not know
     std::vector<aggregate> aggregates;
     std::vector<ref> columns;
     known_distances distances;
-    std::deque<narrow_numbers> numbered; // rows of several columns
 };

@@ -298,6 +298,7 @@ void compare_queries(int rows) {
           "update r:g=first g,x:i-min i by d from t",
           "update r:avg[f]>3*h by g from t where f>1",
           "select dev h,var h,sdev k,h cor k,h cov k,svar h by g from t where f>1",
+          "select count distinct flip(b;h),r:count distinct([]g;k)by d from t",
           "update r:sums f,s:j-prds h,t:maxs d,u:fills k,v:avgs fn by g from t",
           "update r:3 mavg f,s:7 msum e,t:2 mmin k,u:h+.3 ema f by i mod 3000 from t where h>2",
           "update k:fills k,c:fills c,g:fills g by h from t",
