@@ -134,7 +134,22 @@ private:
             return fits && q_is_quiet_function(tal_items(head)[1], args, scope.source) ? part::row : part::refused;
         }
         if (!word) return n == 1 && is_list(head) ? part::row : part::refused;
-        return is_by_item(*word, n, of) && q_is_quiet_word(head, args, scope.source) ? part::row : part::refused;
+        return is_by_item(*word, n, of) && q_is_quiet_word(head, args, scope.source) && !joins_letters(*word, args, of)
+                   ? part::row
+                   : part::refused;
+    }
+
+    // A word such as `"J"$` takes the letters that rows have, one each, for a single text. The first row tells.
+    bool joins_letters(const q_op_row& word, std::span<tal_t* const> args, const part* of) {
+        const q_op_spec& form = word.form(int64_t(args.size()));
+        if (!form.texts && !form.each_text) return false;
+        for (size_t i = 0; i < args.size(); ++i) {
+            if (of[i] != part::row) continue;
+            q_scope first(scope.source, scope.rows().part(0, std::min<int64_t>(scope.count(), 1)));
+            const ref value = q_phrase(args[i]).eval(first);
+            if (!value || value.failed() || value->type == TAL_CHARV) return true;
+        }
+        return false;
     }
 
     // flip(a;b): a list for each row.
