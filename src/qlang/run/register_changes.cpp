@@ -122,6 +122,23 @@ bool registers_of::lends_item(const on_registers::called& site, const q_out& ite
     return lies_there && held_alone(reinterpret_cast<tal_t*>(item.word), TAL_LIST) && !q_dbg_may_suspend();
 }
 
+void registers_of::leaves_place(const on_registers::called& site, const tal_t* item) const {
+    const q_out x = get(r[site.replaced_in]);
+    auto* const list = reinterpret_cast<tal_t*>(x.word);
+    if (item->rc != 2 || x.word < val::boxed || is_row(x) || owners()[site.replaced_in] != list) return;
+    if (site.replaced_by >= 0) { // a function there may answer another place next time
+        const q_out by = get(r[site.replaced_by]);
+        if (by.word < val::boxed || (!is_row(by) && q_is_fn(reinterpret_cast<tal_t*>(by.word)))) return;
+    }
+    tal_t* const items = list->type == TAL_DICT && held_alone(list, TAL_DICT) ? tal_items(list)[1] : list;
+    if (!held_alone(items, TAL_LIST) || items->len > few_items || q_dbg_may_suspend()) return;
+    tal_t** const end = tal_items(items) + items->len; // where nothing is: the item may have been made
+    if (tal_t** const place = std::find(tal_items(items), end, item); place != end) {
+        tal_vec_touch(items);
+        owner(*place) = share(&q_empty_list);
+    }
+}
+
 // Whether an answer is a list and no vector or table, whatever its other items are: by their types.
 static bool are_apart(int x, int first) { return x >= 0 ? x <= TAL_TIME : first < 0 && x != first; }
 

@@ -228,6 +228,8 @@ public:
     tal_t* list_to_change(int slot) const;
     // An item of such a list that has no other use: the function that is called may change it there.
     bool lends_item(const on_registers::called& site, const q_out& item) const;
+    // In `x[i]:f[x i;y]` nobody sees the item any more that f has, so that f may change it where it lies.
+    void leaves_place(const on_registers::called& site, const tal_t* item) const;
     bool has_in_place(int slot) const { // what the caller has lent so
         return marks & in_place && this[-1].site_of(*this[-1].waits).given_item == slot;
     }
@@ -305,6 +307,9 @@ public:
         tal_retain(reinterpret_cast<tal_t*>(r[i].word));
         owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
         owns_at(i);
+        const registers_of& caller = this[-1];
+        if (const on_registers::called& site = caller.site_of(*caller.waits); site.replaced == i)
+            caller.leaves_place(site, owners()[i]);
     }
     bool stays_room(const step& call, int i) const;
     // In `d:f[d;i]` the caller has no use for d until f has answered. A dictionary of which f changes nothing but entries

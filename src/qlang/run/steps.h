@@ -129,6 +129,8 @@ struct called {
     bool razed = false;           // of an iterator: what it answers
     // An argument that is an item of a local, and the place there: nobody asks for it any more. -1 for none.
     int8_t given_item = -1, given_from = -1, given_place = -1;
+    // Of `x[i]:f[x i;y]` and `x[p i]:f[x p i;y]`: the argument whose place gets the answer, the local x, and p. -1 for none.
+    int8_t replaced = -1, replaced_in = -1, replaced_by = -1;
 };
 
 // Where a step goes on after it went aside.

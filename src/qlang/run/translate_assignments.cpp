@@ -138,6 +138,11 @@ static bool are_same(const q_node& a, const q_node& b) { // and stay so
     return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);
 }
 
+static bool assigns(const q_node& n) { // a local
+    return n.kind == Q_RUN_OTHER &&
+           (n.slot >= 0 || (n.kids && std::any_of(n.kids, n.kids + n.count, [](auto* kid) { return assigns(*kid); })));
+}
+
 bool translation::is_found(const q_node& store) const {
     if (!found.cell || found.by != points.size() - 1) return false;
     const q_node &table = *found.cell->kids[0], &keys = *found.cell->kids[1], &changed = *store.kids[1];
@@ -349,10 +354,28 @@ bool translation::amends_by_call(const q_node& n) {
     return true;
 }
 
+void translation::note_replaced(const q_node& call, called& what) const {
+    const q_node& store = *points.back().node;
+    const bool stores = store.run == run::store || store.run == run::store_local || store.run == run::store_entry;
+    if (!is_function || !stores || store.count != 2 || store.value || store.kids[0] != &call) return;
+    for (int i = 0; i < call.count; ++i) {
+        const q_node& x = *call.kids[i];
+        if (i && what.replaced < 0 && is_place(store, x)) what.replaced = int8_t(i - 1);
+        else if (mentions(x, store.slot) || assigns(x)) return void(what.replaced = -1);
+    }
+    what.replaced_in = int8_t(store.slot);
+    if (store.kids[1]->by_head) what.replaced_by = int8_t(store.kids[1]->kids[0]->slot);
+}
+
 bool translation::is_place(const q_node& store, const q_node& item) {
     const bool indexes =
         item.by_head && item.count == 2 && item.kids[0]->kind == Q_RUN_LOCAL && item.kids[0]->slot == store.slot;
-    return indexes && are_same(*store.kids[1], *item.kids[1]);
+    if (!indexes) return false;
+    const q_node &at = *store.kids[1], &asked = *item.kids[1];
+    const auto is_item = [](const q_node& n) { return n.by_head && n.count == 2 && n.kids[0]->kind == Q_RUN_LOCAL; };
+    const bool by_item = is_item(at) && is_item(asked) && at.kids[0]->slot != store.slot;
+    return are_same(at, asked) ||
+           (by_item && are_same(*at.kids[0], *asked.kids[0]) && are_same(*at.kids[1], *asked.kids[1]));
 }
 
 } // namespace on_registers

@@ -151,6 +151,7 @@ int translation::called_function(const q_node& n, int want) {
     for (int i = 0; i < count; ++i)
         if (const int at = asks_once(*n.kids[i + 1]); at >= 0)
             what.given_item = int8_t(i), what.given_from = int8_t(apart.slot), what.given_place = int8_t(at);
+    note_replaced(n, what);
     const bool held = computed || head.kind >= Q_RUN_CONST;
     if (held && n.value && !applies_data(n)) {
         what.word = count == 1 ? run::quick_word_of(n) : nullptr;
@@ -609,7 +610,7 @@ bool translation::indexes_variable(const q_node& n) {
 }
 
 // Whether an expression looks at the local, or changes it.
-static bool mentions(const q_node& n, int slot) {
+bool translation::mentions(const q_node& n, int slot) {
     if (n.kind == Q_RUN_CONST) return false;
     return n.slot == slot ||
            (n.kids && std::any_of(n.kids, n.kids + n.count, [slot](auto* kid) { return mentions(*kid, slot); }));

@@ -181,8 +181,9 @@ private:
     // What was read stays where it is until its step runs; what is called before that may change the variable.
     int kept(int x, const q_node* const* next, int count = 1);
     int called_function(const q_node& n, int want);
-    int called_in_parts(const q_node& n, int want);    // `f[x]y`
-    int protected_function(const q_node& n, int want); // `@[f;x;g]`
+    void note_replaced(const q_node& call, called& what) const; // in `x[i]:f[x i;y]`
+    int called_in_parts(const q_node& n, int want);             // `f[x]y`
+    int protected_function(const q_node& n, int want);          // `@[f;x;g]`
     int queried(const q_node& n, int want);
     int function_at_hand(const q_node& head); // its register; 0 for what has a name
     int listed_function(const q_node& n);     // `f[i]` in `f[i][x]`
@@ -415,6 +416,7 @@ private:
     bool amends_by_call(const q_node& n);
     // Whether an expression is the item that `x[i]:y` writes, as in `x[i]:x[i],z`.
     static bool is_place(const q_node& store, const q_node& item);
+    static bool mentions(const q_node& n, int slot);
 };
 
 } // namespace on_registers
