@@ -571,8 +571,7 @@ quick_places quick_places_of(const q_op_row* word) {
 
 } // namespace
 
-// The row of a word that is written in q and has a quick way for as many arguments as the call has; else null.
-static const q_op_row* word_in_q(const q_node& call) {
+const q_op_row* word_in_q(const q_node& call) {
     const q_node& head = *call.kids[0];
     const int n = call.count - 1;
     const q_op_row* row = nullptr;

@@ -66,6 +66,8 @@ bool quick_insert(q_out x, q_out y, val& out);
 bool quick_upsert(q_out x, q_out y, val& out);
 bool quick_set(q_out x, q_out y, val& out); // `` `x set y `` for a plain value in the place of another
 
+// The row of a word that is written in q and has a quick way for as many arguments as the call has; else null.
+const q_op_row* word_in_q(const q_node& call);
 bool takes_plain_values(const q_node& call);                  // a word's function does, as they are
 bool only_looks_at_arguments(const q_node& call);             // a word does, which so needs no frame
 bool only_looks_now(const q_node& call);                      // the same in a frame, for what the name means now

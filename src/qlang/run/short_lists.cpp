@@ -550,6 +550,23 @@ bool q_short_in(const val_out& x, const val_out& y, val& out) {
     return out = val(std::move(found)), true;
 }
 
+template <bool All>
+static val_out names_among_keys(val_out names, val_out dict) {
+    const tal_t* const v = q_plain_names(names);
+    tal_t* const keys = v ? q_keys_of(dict) : nullptr;
+    if (!keys || !q_plain_names({uintptr_t(keys), 0}) || v->len > few_items) return {};
+    for (int64_t i = 0; i < v->len; ++i) {
+        const int there = q_has_key(dict, {val::sym, tal_sym_at(v, i)});
+        if (there < 0) return {};
+        if (bool(there) != All) return {val::b8, !All};
+    }
+    return {val::b8, All};
+}
+q_quick_pair q_names_among_keys(const q_op_row* word) {
+    const std::string_view name = word ? word->name : "";
+    return name == "all" ? names_among_keys<true> : name == "any" ? names_among_keys<false> : nullptr;
+}
+
 static bool raze_names(tal_t* const* parts, int64_t n, val& out) {
     val_out all[few_items];
     std::transform(parts, parts + n, all, [](tal_t* x) { return x ? look_at(x) : val_out{}; });

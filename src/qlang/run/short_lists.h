@@ -26,6 +26,8 @@ bool q_short_items(tal_t* list, int64_t from, int64_t n, val& out);
 // `d x` for several keys in a vector.
 bool q_short_entries(val_out dict, val_out keys, val& out);
 bool q_short_take_names(val_out names, val_out dict, val& out); // `` `a`b#d ``
+// `` all`a`b in key d `` and `` any`a`b in key d ``; null for other words.
+q_quick_pair q_names_among_keys(const q_op_row* word);
 bool q_short_drop_names(val_out names, val_out dict, val& out); // `` `a _ d ``, `` `a`b _ d ``
 // `x i` where i is a vector of places, all there, or a list of such vectors; `d i` as above.
 bool q_short_at(const val_out& x, const val_out& i, val& out);

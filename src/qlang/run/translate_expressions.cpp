@@ -406,6 +406,7 @@ int translation::value_of(const q_node& n, int want) {
             return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
         }
         if (const q_quick_pair both = run::quick_fold_of(n)) return word_on_verb(n, both, want);
+        if (const int among = names_among_keys(n, want); among != nowhere) return among;
         if (counts_local(n)) {
             for (const measured& known : lengths)
                 if (known.slot == n.kids[1]->slot) return known.at;

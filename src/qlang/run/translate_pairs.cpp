@@ -40,6 +40,23 @@ int translation::razes_each(const q_node& n, int want) {
     return after_pair(on, to, want, before);
 }
 
+int translation::names_among_keys(const q_node& n, int want) {
+    const q_node& in = *n.kids[1];
+    const bool seeks = in.count == 3 && is_word(in, "in") && in.kids[1]->kind == Q_RUN_CONST;
+    const bool among_keys = seeks && inner_name(*in.kids[2]) == "key";
+    const q_quick_pair both = among_keys ? q_names_among_keys(run::word_in_q(n)) : nullptr;
+    if (!both) return nowhere;
+    points.back().puts_off |= !calling(); // what has no keys
+    const auto parts = [&](int names, int dict, int to) {
+        const size_t first = steps.size();
+        const int made = one_step(has, -1, names, dict);
+        emit(aside, 0, 0, call_number({&in}));
+        done_by(in, first);
+        called_word(n, made, to);
+    };
+    return in_pair(in.kids + 1, *in.kids[2]->kids[1], {.node = &n, .pair = both}, want, parts);
+}
+
 int translation::text_behind(const q_node& n, int want) {
     const q_node& text = *n.kids[2];
     const auto parts = [&](int x, int y, int to) {

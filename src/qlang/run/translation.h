@@ -293,6 +293,7 @@ private:
     template <class F>
     int in_pair(const q_node* const* x, const q_node& y, const called& what, int want, F&& f, int op = attempt);
     int razes_each(const q_node& n, int want);                       // `raze f each x`
+    int names_among_keys(const q_node& n, int want);                 // `` all`a`b in key d ``; `nowhere` for all else
     int put_first(const q_node& n, int want);                        // `(enlist x),y`
     int text_behind(const q_node& n, int want);                      // `x,string y`
     int name_of_two(const q_node& n, int want);                      // `` ` sv x,y ``
