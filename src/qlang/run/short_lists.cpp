@@ -594,7 +594,8 @@ bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
     if (q_plain_names(x) || q_plain_vector(x)) return out = val(share(reinterpret_cast<tal_t*>(x.word))), true;
     if (ref one; x.word < val::boxed) return x.word && q_short_join(&x, 1, one) && (out = val(std::move(one)), true);
-    if (list->type != TAL_LIST || !list->len || list->len > few_items) return false;
+    if (q_is_nothing(x)) return out = val(share(&q_empty_list)), true;
+    if (list->type != TAL_LIST || list->len > few_items) return false;
     tal_t* const* const parts = tal_items(list);
     if (parts[0] && std::abs(parts[0]->type) == TAL_SYM) return raze_names(parts, list->len, out);
     if (parts[0] && parts[0]->type == TAL_LIST) return raze_lists(parts, list->len, out);

@@ -278,6 +278,7 @@ bool on_parts(tal_op op, const val_out& x, const val_out& y, ref& room) {
 
 template <bool Any>
 bool some(const val_out& x, val& out) {
+    if (q_is_nothing(x)) return out = val::of(!Any), true;
     const tal_t* const v = q_plain_vector(x);
     if (!v || v->type != TAL_B8 || v->len > few_items) return false;
     const uint8_t *const all = reinterpret_cast<const uint8_t*>(v + 1), *const end = all + v->len;
