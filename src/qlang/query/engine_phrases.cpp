@@ -324,7 +324,7 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
         bool reads = false;
         if (!q_is_itemwise(tree, scope->source, &reads)) {
             column[i] = rule.ops[0] == agg::distinct ? numbers_of_rows(tree, *scope, &numbered.emplace_back()) : ref();
-            if (!column[i] && !counts) column[i] = other_items(tree);
+            if (!column[i] && !counts) column[i] = other_items(tree, !rule.columns);
             if (!column[i]) return false;
         } else if (!reads) {
             return false;
@@ -353,17 +353,25 @@ bool engine_phrases::add(tal_t* part, bool alone, failure* problem) {
     return true;
 }
 
+// Whether a part that is no total has an item for each row, as in `v-avg v`. `1+max v` has one for a group.
+static bool has_rows(const tal_t* x, const q_source& source) {
+    if (!x || x->type == -TAL_SYM) return x && (q_is_column(x, source) || tal_sym_text(x->i64) == "i");
+    if (x->type != TAL_LIST || q_total_of(x, source)) return false;
+    return std::any_of(tal_items(x), tal_items(x) + x->len, [&](const tal_t* part) { return has_rows(part, source); });
+}
+
 // The items of `deltas v` and of `"J"$string s`, all at once; null where groups have to be looked at one by one. Then they
-// tell what fails as well.
-ref engine_phrases::other_items(tal_t* tree) {
+// tell what fails as well. `may_be_later`: they may be worked out as they are read.
+ref engine_phrases::other_items(tal_t* tree, bool may_be_later) {
     if (scope->source.rows < q_few_rows) return ref();
     if (q_follows_from_row(tree, *scope)) { // so do fields such as `d.year`
         ref items = scope->eval(tree);
         return items.failed() ? ref() : std::move(items);
     }
-    if (groups) {
-        if (std::optional<ref> items = q_by_aggregate(tree, *scope, *groups, &computed.emplace_back()))
-            return std::move(*items);
+    const ref plain = groups ? q_unfolded(tree, scope->source) : ref();
+    if (groups && has_rows(plain ? plain.get() : tree, scope->source)) {
+        computed_column* const room = may_be_later ? &computed.emplace_back() : nullptr;
+        if (std::optional<ref> items = q_by_aggregate(tree, *scope, *groups, room)) return std::move(*items);
     }
     // Large groups are sooner looked at by themselves, as their rows lie together then.
     if (!groups || scope->count() >= groups->count() * 1024) return ref();

@@ -114,7 +114,7 @@ public:
 private:
     failure put(ref* next, std::vector<ref>* values, tal_t* group) const;
     bool add(tal_t* part, bool alone, failure* problem);
-    ref other_items(tal_t* tree);
+    ref other_items(tal_t* tree, bool may_be_later);
     bool adds_rows(tal_t* tree);
     bool add_largest(const tal_t* phrase);
     bool add_beside(const tal_t* phrase);
