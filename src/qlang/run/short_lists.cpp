@@ -552,14 +552,12 @@ bool q_short_in(const val_out& x, const val_out& y, val& out) {
 
 template <bool All>
 static val_out names_among_keys(val_out names, val_out dict) {
-    const tal_t* const v = q_plain_names(names);
-    tal_t* const keys = v ? q_keys_of(dict) : nullptr;
-    if (!keys || !q_plain_names({uintptr_t(keys), 0}) || v->len > few_items) return {};
-    for (int64_t i = 0; i < v->len; ++i) {
-        const int there = q_has_key(dict, {val::sym, tal_sym_at(v, i)});
-        if (there < 0) return {};
-        if (bool(there) != All) return {val::b8, !All};
-    }
+    if (on_registers::is_row(dict)) return {};
+    const tal_t *const v = q_plain_names(names), *const keys = v ? q_keys_of(dict) : nullptr;
+    if (!keys || !on_registers::has_names(v) || !on_registers::has_names(keys) || keys->len > few_items) return {};
+    const std::span sought(tal_data<int32_t>(v), size_t(v->len)), there(tal_data<int32_t>(keys), size_t(keys->len));
+    for (const int32_t name : sought)
+        if ((std::find(there.begin(), there.end(), name) != there.end()) != All) return {val::b8, !All};
     return {val::b8, All};
 }
 q_quick_pair q_names_among_keys(const q_op_row* word) {
