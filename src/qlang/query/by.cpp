@@ -10,7 +10,6 @@
 #include "ops/groups/group.h"
 #include "ops/keys/row_groups.h"
 #include "ops/keys/short_texts.h"
-#include "ops/rows/collect.h"
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/sort.h"
@@ -119,7 +118,7 @@ ref q_groups::with_found(tal_t* phrase, q_scope& all) {
 ref q_groups::replaced(tal_t* phrase, q_scope& all) {
     if (!phrase || phrase->type != TAL_LIST || phrase->len < 2) return share(phrase);
     if (std::optional<ref> values = q_by_order(phrase, all, *this); values && !values->failed()) {
-        const ref list = (*values)->type == TAL_LIST ? std::move(*values) : boxed_items(*values, 0);
+        const ref list = (*values)->type == TAL_LIST ? std::move(*values) : q_list_uncollapse(*values);
         if (!list.failed()) {
             found.emplace_back(tal_sym_intern(" found " + std::to_string(found.size())), list.share());
             return tal_sym(found.back().first);
