@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
@@ -179,22 +180,52 @@ ref with_rows_around(tal_t* column, int64_t before, int64_t all) {
     return out;
 }
 
-ref unite_tables(tal_t* x, tal_t* y) {
-    int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
-    if (!tal_vm_has_room_for((n + m) * width_of_both(x, y))) return tal_oom();
-    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
-    auto add = [&](int64_t name, ref column) {
-        if (column.failed()) out = std::move(column);
-        else out = tal_table_add_col(std::move(out), name, column);
-    };
-    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(x, i);
-        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = q_column_near(y, name, i);
-        add(name, theirs ? q_join_columns(mine, theirs) : with_rows_around(mine, 0, n + m));
+// What becomes one column: that of the left table, of the right one, or both.
+struct united {
+    int64_t name;
+    ref mine, theirs;
+
+    ref column(int64_t n, int64_t m) {
+        if (!mine) return with_rows_around(theirs, n, n + m);
+        if (!theirs) return with_rows_around(mine, 0, n + m);
+        const bool grows = tal_is_vector(mine) && !tal_is_shared(mine);
+        return grows ? q_join_grow(std::move(mine), theirs) : q_join_columns(mine, theirs);
     }
-    for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(y, i);
-        if (!q_column_near(x, name, i)) add(name, with_rows_around(tal_table_get_col_idx(y, i), n, n + m));
+};
+
+// Leaves a table that nobody else has without columns.
+failure take_columns(tal_t* table) {
+    const ref none = tal_table_new(0);
+    if (none.failed()) return none.share();
+    for (int part : {0, 1}) std::swap(tal_items(table)[part], tal_items(none)[part]);
+    return {};
+}
+
+// A `spent` table ends with the call. Its columns go one by one as they are read, so that the next new one gets their
+// memory.
+ref unite_tables(tal_t* x, tal_t* y, bool spent = false) {
+    const int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
+    if (!tal_vm_has_room_for((n + m) * width_of_both(x, y))) return tal_oom();
+    std::vector<united> all;
+    all.reserve(size_t(tal_table_ncols(x) + tal_table_ncols(y)));
+    for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
+        const int64_t name = tal_table_col_name(x, i);
+        all.push_back({name, share(tal_table_get_col_idx(x, i)), share(q_column_near(y, name, i))});
+    }
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        const int64_t name = tal_table_col_name(y, i);
+        if (!q_column_near(x, name, i)) all.push_back({name, ref(), share(tal_table_get_col_idx(y, i))});
+    }
+    for (tal_t* table : {x, y}) {
+        if (!spent || tal_is_shared(table)) continue;
+        if (failure problem = take_columns(table)) return problem;
+    }
+    ref out = tal_table_new(int64_t(all.size()));
+    for (united& next : all) {
+        const ref column = united(std::move(next)).column(n, m);
+        if (column.failed()) return column.share();
+        out = tal_table_add_col(std::move(out), next.name, column);
+        if (out.failed()) return out;
     }
     return out;
 }
@@ -363,6 +394,7 @@ ref q_ej(tal_t** args, int64_t n) {
 
 ref q_uj(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }
 ref q_ujf(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::filled); }
+ref q_unite_spent(tal_t* x, tal_t* y) { return unite_tables(x, y, true); }
 
 ref q_wj(tal_t** args, int64_t n) { return qj_wj_core(args, n, true); }
 ref q_wj1(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }
