@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "mem/copy.h"
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
@@ -15,6 +16,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/item_source.h"
 #include "ops/rows/texts.h"
+#include "ops/rows/write.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
@@ -155,28 +157,44 @@ ref row_range(int64_t start, int64_t n, int64_t there) {
     });
 }
 
-// A column with rows before and behind it that have none of its items.
-ref with_rows_around(tal_t* column, int64_t before, int64_t all) {
-    constexpr int64_t some = 512;
+// Moves the items of a vector that has room for it behind some that are to come: the last ones first, over none of the
+// others.
+void move_up(tal_t* v, int64_t places) {
+    const int64_t by = places * tal_width(v);
+    for (int64_t left = v->len * tal_width(v); by && left > 0; left -= by) {
+        const int64_t n = std::min(left, by);
+        char* const from = tal_data<char>(v) + left - n;
+        tal_copy(from + by, from, n);
+    }
+}
+
+// A column with rows before and behind it that have none of its items. One that nobody else has grows where it lies.
+ref with_rows_around(ref column, int64_t before, int64_t all) {
+    constexpr int64_t some = 512, most_moves = 8;
     if (!tal_is_vector(column) || column->type > TAL_ENUM || tal_mmod(column) != TAL_MMOD_HEAP)
         return take(column, row_range(-before, all, column->len));
-    ref out = tal_vec_like(column, all);
+    const int64_t there = column->len, end = before + there;
+    const bool grows = !tal_is_shared(column) && !tal_is_slice(column) && (!before || there / before < most_moves);
+    const ref like = grows ? tal_vec_like(column, 0) : column.share();
+    if (like.failed()) return like.share();
+    ref out = grows ? with_room(std::move(column), all - there) : tal_vec_like(column, all);
     if (out.failed()) return out;
-    const item_source from(column);
+    const item_source from(like);
+    if (grows) tal_vec_touch(out), move_up(out, before), out->len = all;
     int64_t none[some];
     std::fill_n(none, some, -1);
-    const int64_t width = from.width(), end = before + column->len;
+    const int64_t width = from.width();
     const bool done = parallel_range(all, [&](uint32_t, int64_t start, int64_t stop) {
         for (int64_t i = start, n; i < stop; i += n) {
             char* const to = tal_data<char>(out) + i * width;
-            const bool there = i >= before && i < end;
-            n = std::min(stop, there ? end : i < before ? before : stop) - i;
-            if (there) memcpy(to, tal_data<char>(column) + (i - before) * width, size_t(n * width));
-            else from.pick(none, n = std::min(n, some), to);
+            const bool has = i >= before && i < end;
+            n = std::min(stop, has ? end : i < before ? before : stop) - i;
+            if (!has) from.pick(none, n = std::min(n, some), to);
+            else if (!grows) memcpy(to, tal_data<char>(like) + (i - before) * width, size_t(n * width));
         }
     });
     if (!done) return tal_error("cancel", nullptr);
-    from.note_nulls(out, column->len < all);
+    from.note_nulls(out, there < all);
     return out;
 }
 
@@ -186,8 +204,8 @@ struct united {
     ref mine, theirs;
 
     ref column(int64_t n, int64_t m) {
-        if (!mine) return with_rows_around(theirs, n, n + m);
-        if (!theirs) return with_rows_around(mine, 0, n + m);
+        if (!mine) return with_rows_around(std::move(theirs), n, n + m);
+        if (!theirs) return with_rows_around(std::move(mine), 0, n + m);
         const bool grows = tal_is_vector(mine) && !tal_is_shared(mine);
         return grows ? q_join_grow(std::move(mine), theirs) : q_join_columns(mine, theirs);
     }
