@@ -219,31 +219,39 @@ failure take_columns(tal_t* table) {
     return {};
 }
 
+// f(united) for each column of the answer; false from f ends it.
+template <class F>
+void each_united(tal_t* x, tal_t* y, F&& f) {
+    for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
+        const int64_t name = tal_table_col_name(x, i);
+        if (!f({name, share(tal_table_get_col_idx(x, i)), share(q_column_near(y, name, i))})) return;
+    }
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        const int64_t name = tal_table_col_name(y, i);
+        if (!q_column_near(x, name, i) && !f({name, ref(), share(tal_table_get_col_idx(y, i))})) return;
+    }
+}
+
 // A `spent` table ends with the call. Its columns go one by one as they are read, so that the next new one gets their
 // memory.
 ref unite_tables(tal_t* x, tal_t* y, bool spent = false) {
     const int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
     if (!tal_vm_has_room_for((n + m) * width_of_both(x, y))) return tal_oom();
+    ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
+    const auto add = [&](united next) {
+        const ref column = next.column(n, m);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), next.name, column);
+        return !out.failed();
+    };
+    if (!spent) return each_united(x, y, add), std::move(out);
     std::vector<united> all;
-    all.reserve(size_t(tal_table_ncols(x) + tal_table_ncols(y)));
-    for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
-        const int64_t name = tal_table_col_name(x, i);
-        all.push_back({name, share(tal_table_get_col_idx(x, i)), share(q_column_near(y, name, i))});
-    }
-    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
-        const int64_t name = tal_table_col_name(y, i);
-        if (!q_column_near(x, name, i)) all.push_back({name, ref(), share(tal_table_get_col_idx(y, i))});
-    }
+    each_united(x, y, [&](united next) { return all.push_back(std::move(next)), true; });
     for (tal_t* table : {x, y}) {
-        if (!spent || tal_is_shared(table)) continue;
+        if (tal_is_shared(table)) continue;
         if (failure problem = take_columns(table)) return problem;
     }
-    ref out = tal_table_new(int64_t(all.size()));
     for (united& next : all) {
-        const ref column = united(std::move(next)).column(n, m);
-        if (column.failed()) return column.share();
-        out = tal_table_add_col(std::move(out), next.name, column);
-        if (out.failed()) return out;
+        if (!add(std::move(next))) break;
     }
     return out;
 }
