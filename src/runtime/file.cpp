@@ -206,7 +206,7 @@ void tal_files_abandon(std::vector<tal_file> files) {
     pthread_sigmask(SIG_SETMASK, &all, &before);
     try {
         std::thread([files = std::move(files)]() mutable { files.clear(); }).detach();
-    } catch (const std::system_error&) { // no thread is to be had: they were closed here
+    } catch (const std::exception&) { // neither thread nor memory is to be had: they were closed here
     }
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
@@ -319,9 +319,12 @@ tal_new_file::tal_new_file(const char* wanted) : path(wanted) {
 tal_new_file::~tal_new_file() {
     if (beside.empty()) return;
     unlink(beside.c_str());
-    std::vector<tal_file> gone;
-    gone.push_back(std::move(file));
-    tal_files_abandon(std::move(gone));
+    try {
+        std::vector<tal_file> gone;
+        gone.push_back(std::move(file));
+        tal_files_abandon(std::move(gone));
+    } catch (const std::bad_alloc&) { // it is closed here
+    }
 }
 
 tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_fill(file, bytes, n); }
