@@ -149,7 +149,8 @@ bool q_journal::add_bytes(byte_span bytes, int64_t more, failure* problem) {
             *problem = q_io_error(path);
             return true;
         }
-        if (count < 0) *problem = q_growth_recover(file, path); // it looks at the count, as readers do
+        // It looks at the count, as readers do.
+        if (count < 0) *problem = q_catch_full([&] { return q_growth_recover(file, path); });
         if (*problem) {
             tal_file_unlock(file);
             return true;
