@@ -196,11 +196,11 @@ int expression::call(binary_word f, int x, int y) {
     return add_call({.from = {x, y}, .binary = f}, answer);
 }
 
-int expression::ask(question f, int x) {
+int expression::ask(text_question f, int x) {
     if (x < 0 || is_constant(x) || type(x) != TAL_STR) return refuse({x});
     const ref one = sample(x);
     const ref answer = one.failed() ? ref() : f(one);
-    return add_call({.from = {x}, .asks = std::make_shared<const question>(std::move(f))}, answer);
+    return add_call({.from = {x}, .asks = std::make_shared<const text_question>(std::move(f))}, answer);
 }
 
 ref expression::asked_of_column(int k) const {

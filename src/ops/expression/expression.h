@@ -12,7 +12,6 @@
 #pragma once
 
 #include <algorithm>
-#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -22,6 +21,7 @@
 #include "ops/items/kernels.h"
 #include "ops/rows/read_ahead.h"
 #include "ops/rows/row_set.h"
+#include "ops/rows/texts.h"
 
 // Whoever goes over long columns takes so few rows at a time, as long as steps are loops: what they read and write lies in
 // the first cache then, and memory brings the next rows meanwhile. Words that are called want longer vectors.
@@ -51,8 +51,7 @@ public:
     int call(binary_word f, int x, int y);
     // The same for a question about texts that has more to it than a function. What it answers for texts may be texts:
     // those are there for other steps alone, as no column is made of them.
-    using question = std::function<ref(tal_t* strings)>;
-    int ask(question f, int texts);
+    int ask(text_question f, int texts);
     ref asked_of_column(int step) const; // all answers at once, where a column is asked; null for other steps
     bool can_be_column(int step) const { return type(step) != TAL_STR || !calls_words(step); }
 
@@ -127,7 +126,7 @@ private:
         uint64_t item = 0; // a constant as it lies in a vector, or the first position of one that is looked into
         unary_word unary = nullptr;
         binary_word binary = nullptr;
-        std::shared_ptr<const question> asks;
+        std::shared_ptr<const text_question> asks;
         std::optional<binary_kernel> kernel;
         span_fn same = nullptr; // none: no item can be that symbol
         std::shared_ptr<const member_set> set;

@@ -197,7 +197,7 @@ std::optional<ref> distinct_lists(tal_t* column, const row_groups& numbers) {
                      at += block_rows) {
                     const row_block some{at, std::min(block_rows, end - at)};
                     if (!keys.codes(some, code)) return outside.store(true, std::memory_order_relaxed);
-                    const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+                    const auto* const group = numbers.numbers(some, scratch);
                     for (int64_t i = 0; i < some.n; ++i) code[i] += group[i] * uint32_t(values);
                     list->add(code, some.n);
                 }

@@ -158,7 +158,7 @@ private:
         }
         const bool ran = parallel_each(chunks, [&](uint32_t, int64_t c) {
             const int64_t first = c * chunk;
-            count_by_part(numbers.group, first, std::min(rows - first, chunk), shift, parts(), &count[c * parts()]);
+            count_by_part(numbers, first, std::min(rows - first, chunk), shift, parts(), &count[c * parts()]);
         });
         return ran ? TAL_OK : TAL_ERR_CANCEL;
     }
@@ -228,7 +228,7 @@ private:
                               *const y = Columns == 1 ? x
                                                       : static_cast<const Item*>(block_items(columns[Columns - 1], some,
                                                                                              scratch[Columns - 1]));
-            const auto* const number = static_cast<const uint32_t*>(block_items(numbers.group, some, number_scratch));
+            const auto* const number = numbers.numbers(some, number_scratch);
             for (int64_t k = 0; k < some.n; ++k) {
                 const uint32_t g = number[k];
                 const uint64_t part = uint64_t(int64_t(g >> by) - first);

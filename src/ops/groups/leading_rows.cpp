@@ -66,7 +66,7 @@ tal_err_t leading_rows::find(tal_t* column, const row_groups& groups, buffer<int
         for (int64_t at = c * chunk; at < end && !tal_interrupted(); at += block) {
             const int64_t some = std::min(block, end - at);
             key.words(at, some, 0, word);
-            const auto* const group = static_cast<const uint32_t*>(block_items(groups.group, {at, some}, scratch));
+            const auto* const group = groups.numbers({at, some}, scratch);
             for (int64_t i = 0; i < some; ++i) order.enter(mine + group[i] * count, count, {word[i], at + i});
         }
     });
@@ -96,16 +96,6 @@ ref leading_rows::rows(tal_t* column, const std::vector<tal_t*>& keys) const {
     return rows.failed() ? ref() : std::move(rows);
 }
 
-ref leading_rows::flags(tal_t* column, const std::vector<tal_t*>& keys) const {
-    const ref found = rows(column, keys);
-    if (!found) return ref();
-    ref flags = tal_vec_of_len(TAL_B8, column->len);
-    if (flags.failed()) return ref();
-    std::fill_n(tal_data<uint8_t>(flags), column->len, 0);
-    for (const int64_t row : items<int64_t>(found)) tal_data<uint8_t>(flags)[row] = 1;
-    return flags;
-}
-
 tal_err_t find_ends(const row_groups& groups, int64_t count, bool last, buffer<int64_t>* rows) {
     const int64_t n = groups.start[groups.count];
     std::vector<int64_t> left; // rows to be found
@@ -118,7 +108,7 @@ tal_err_t find_ends(const row_groups& groups, int64_t count, bool last, buffer<i
     for (int64_t at = 0; at < n && open; at += block_rows) {
         if (tal_interrupted()) return TAL_ERR_CANCEL;
         const int64_t some = std::min(block_rows, n - at), from = last ? n - at - some : at;
-        const auto* const group = static_cast<const uint32_t*>(block_items(groups.group, {from, some}, scratch));
+        const auto* const group = groups.numbers({from, some}, scratch);
         for (int64_t k = 0; k < some; ++k) {
             const int64_t i = last ? some - 1 - k : k;
             int64_t& missing = left[group[i]];

@@ -22,7 +22,6 @@ struct leading_rows {
     tal_err_t find(tal_t* column, const row_groups& groups, buffer<int64_t>* rows) const;
     // Those of all groups of these keys, ascending. Null where they are not few, or such columns are not known.
     ref rows(tal_t* column, const std::vector<tal_t*>& keys) const;
-    ref flags(tal_t* column, const std::vector<tal_t*>& keys) const; // for each row whether it is one of them
 };
 
 // The first rows of each group as they lie, or the last, in the same way. The groups need their `start`.

@@ -68,9 +68,6 @@ private:
         else return x;
     }
 
-    const uint32_t* numbers_at(int64_t row, int64_t n, uint32_t* scratch) const {
-        return static_cast<const uint32_t*>(block_items(numbers.group, {row, n}, scratch));
-    }
     static bool is_wide(const tal_t* x) { return tal_width(x) == 8 && x->type != TAL_F64 && x->type != TAL_DATETIME; }
 
     // What some_value says of a group's own column. Each chunk looks for the groups that begin in it.
@@ -88,7 +85,7 @@ private:
             }
             for (int64_t i = c * chunks.size; open; ++i) {
                 uint32_t scratch;
-                const uint32_t g = *numbers_at(i, 1, &scratch);
+                const uint32_t g = *numbers.numbers({i, 1}, &scratch);
                 if (!left_to_see[g]) continue;
                 double block;
                 const double item = *items.read(i, 1, &block);
@@ -161,7 +158,7 @@ private:
             const Kept *const a = keep(items, n, kept_x), *const b = pairs ? keep(others, n, kept_y) : nullptr;
             if (!a || (pairs && !b)) odd = true;
             if (far.load(std::memory_order_relaxed) || odd.load(std::memory_order_relaxed)) return;
-            const auto add = [&, group = numbers_at(i, n, scratch), all = spaces.data()](auto with_other) {
+            const auto add = [&, group = numbers.numbers({i, n}, scratch), all = spaces.data()](auto with_other) {
                 for (int64_t k = 0; k < n; ++k) {
                     if (k % 64 == 0) {
                         left.fetch(i + part_items + k, 64);
@@ -224,7 +221,7 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
     bridge_of = buffer<int32_t>((count + 1) * groups);
     if (!place || !bridge_of) return false;
     const bool ran = parallel_each(count - 1, [&](uint32_t, int64_t c) { // the last one has the rest
-        if (!each) return count_by_part(numbers.group, c * size, size, 0, groups, &before(c + 1, 0));
+        if (!each) return count_by_part(numbers, c * size, size, 0, groups, &before(c + 1, 0));
         for (int64_t s = c * each; s < (c + 1) * each; ++s) {
             for (int64_t g = 0; g < groups; ++g) before(c + 1, g) += known.of(s)[g];
         }

@@ -80,7 +80,7 @@ tal_err_t find_most_frequent(tal_t* column, const row_groups& numbers, buffer<in
         const row_block b = rows.block(at, n, scratch);
         uint32_t code[block_rows];
         if (!keys.codes(b, code)) return TAL_ERR_TYPE;
-        const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, b, number_scratch));
+        const auto* const group = numbers.numbers(b, number_scratch);
         for (int64_t i = 0; i < b.n; ++i) {
             int64_t& row = (*out)[group[i]];
             if (!count[code[i]] || row >= 0) continue;

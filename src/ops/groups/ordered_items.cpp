@@ -110,8 +110,7 @@ ref likely_extremes(const tal_t* column, const row_groups& numbers, const extrem
                     for (int64_t at = c * chunk, end = std::min(column->len, at + chunk); at < end; at += block_rows) {
                         const row_block some{at, std::min(block_rows, end - at)};
                         const item* const x = tal_data<item>(column) + at;
-                        const auto* const group =
-                            static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+                        const auto* const group = numbers.numbers(some, scratch);
                         for (int64_t i = 0; i < some.n; ++i) {
                             const int64_t mine = c * count + group[i];
                             keep_first(x[i], &best[mine * most], found[mine], most, before);
@@ -203,8 +202,8 @@ public:
         for (int64_t i = 0; i < least; ++i) enter_low(g, other.low[g * least + i]);
         for (int64_t i = 0; i < greatest; ++i) enter_high(g, other.high[g * greatest + i]);
     }
-    // The total of the others, and how many of so many rows that are. Nothing where none are left, or floats lose too much with
-    // those that are taken out.
+    // The total of the others, and how many of so many rows that are. Nothing where none are left, or floats lose too much
+    // with those that are taken out.
     std::optional<total_of<T>> rest(int64_t g, int64_t* n) const {
         constexpr double most = 1024;
         const int64_t lowest = std::max<int64_t>(least - nulls[g], 0); // nulls are less than all
@@ -247,7 +246,7 @@ std::optional<ref> totals_without_ends(const tal_t* column, const row_groups& nu
         for (int64_t at = c * chunk, end = std::min(column->len, at + chunk); mine && at < end; at += block_rows) {
             const row_block some{at, std::min(block_rows, end - at)};
             const auto* const x = tal_data<typename T::item>(column) + at;
-            const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+            const auto* const group = numbers.numbers(some, scratch);
             if (tal_may_have_nulls(column)) mine.template add_rows<true>(x, group, some.n);
             else mine.template add_rows<false>(x, group, some.n);
         }

@@ -1,6 +1,6 @@
-// The word multiplies blocks of a column, each in its order, and then what comes of them. Each thread has some of the rows, and
-// multiplies the blocks that begin there. Those that are open at its end it finishes afterwards, among the rows of the next
-// thread, which passes over them:
+// The word multiplies blocks of a column, each in its order, and then what comes of them. Each thread has some of the rows,
+// and multiplies the blocks that begin there. Those that are open at its end it finishes afterwards, among the rows of the
+// next thread, which passes over them:
 //
 //     rows of      |         thread 0         |         thread 1         |
 //     a group's    | block | block | block  . . . | block | block | ...
@@ -64,7 +64,7 @@ private:
         for (int64_t at = from; at < end && wanted; at += block_rows) {
             const row_block some{at, std::min(block_rows, end - at)};
             const auto* const x = static_cast<const item*>(block_items(column, some, items));
-            const auto* const group = static_cast<const uint32_t*>(block_items(numbers.group, some, groups));
+            const auto* const group = numbers.numbers(some, groups);
             for (int64_t i = 0; i < some.n; ++i) {
                 block& b = blocks[group[i]];
                 b.product.add(x[i]);

@@ -5,6 +5,6 @@
 
 #include "ops/groups/moments_by_group.h"
 
-// With the bits that the word finds for each group alone. Nothing where groups are many or small, or for other types. The chunks
-// are found when they are not known yet.
+// With the bits that the word finds for each group alone. Nothing where groups are many or small, or for other types. The
+// chunks are found when they are not known yet.
 std::optional<ref> products_by_group(const tal_t* column, const row_groups& numbers, moment_chunks* chunks);

@@ -8,7 +8,8 @@
 
 class half_items {
 public:
-    // The column with items of 4 bytes, read in blocks as long as this is there; null where some that were looked at need more.
+    // The column with items of 4 bytes, read in blocks as long as this is there; null where some that were looked at need
+    // more.
     tal_t* open(const tal_t* column);
     bool lost() const { return odd; } // an item that was read needs more: what was copied is not to be used
 

@@ -19,7 +19,7 @@ void each_group_of_rows(const row_groups& numbers, int64_t start, int64_t end, F
     uint32_t scratch[block_rows];
     for (int64_t at = start; at < end; at += block_rows) {
         const row_block some{at, std::min(block_rows, end - at)};
-        const auto* const number = static_cast<const uint32_t*>(block_items(numbers.group, some, scratch));
+        const auto* const number = numbers.numbers(some, scratch);
         for (int64_t i = 0; i < some.n; ++i) f(at + i, number[i]);
     }
 }
@@ -30,8 +30,7 @@ template <class Item, class From>
 tal_err_t deal_rows(From from, const row_groups& numbers, Item* to) {
     constexpr int64_t most_parts = 256, few_groups = 1 << 14; // for which the cache has a line each
     int64_t n = numbers.start[numbers.count], shift = 0;
-    int64_t chunk = std::max<int64_t>(n / (4 * tal_pool_threads()) + 1, 8 * tal_task_items),
-            chunks = (n + chunk - 1) / chunk;
+    int64_t chunk = rows_of_stretch(n), chunks = (n + chunk - 1) / chunk;
     while (numbers.count > few_groups && (numbers.count - 1) >> shift >= most_parts) ++shift;
     int64_t parts = ((numbers.count - 1) >> shift) + 1;
     auto place = buffer<int64_t>::zeroed(chunks * parts);

@@ -49,8 +49,8 @@ public:
         for (int k = 0; k < count; ++k) f(digits[k].column);
     }
     bool none() const { return count == 0; }
-    // Whether the codes of rows are soon told whenever they are wanted, and few enough for a table of what belongs to them: the
-    // columns are there anyway.
+    // Whether the codes of rows are soon told whenever they are wanted, and few enough for a table of what belongs to them:
+    // the columns are there anyway.
     bool are_at_hand() const;
     bool hashed() const { return salt != 0; }
     void hash_anew();

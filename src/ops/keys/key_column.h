@@ -93,12 +93,12 @@ public:
     static tal_err_t open_pair(key_rows& left, tal_t* const* left_columns, key_rows& right, tal_t* const* right_columns,
                                int n, int64_t right_rows = -1, equality same = atom_eq);
 
-    // Makes words exact where there is one column of short texts, and where several columns are wider than a word by their type, but not by what is in them. That is
-    // another word for each row than before, and takes a look at all of them.
+    // Makes words exact where there is one column of short texts, and where several columns are wider than a word by their
+    // type, but not by what is in them. That is another word for each row than before, and takes a look at all of them.
     static void narrow(key_rows& left, key_rows& right);
 
-    // Makes words exact where there is one column of short texts, and brings those of several columns close together where that leaves few for each row, so that they can be places of
-    // a table. Takes a look at all rows.
+    // Makes words exact where there is one column of short texts, and brings those of several columns close together where
+    // that leaves few for each row, so that they can be places of a table. Takes a look at all rows.
     void pack();
 
     int64_t len() const { return rows; }

@@ -4,7 +4,13 @@
 #include <functional>
 
 #include "ops/keys/row_table.h"
+#include "ops/rows/row_set.h"
+#include "runtime/pool.h"
 
+// So many rows at a time are dealt out by one thread.
+inline int64_t rows_of_stretch(int64_t rows) {
+    return std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items);
+}
 // How many rows of each group lie in each stretch of the rows, where that was counted on the way.
 struct stretch_counts {
     bool open(int64_t rows, int64_t rows_of_each, int64_t of) {
@@ -28,6 +34,10 @@ struct row_groups {
     buffer<int64_t> rows;
 
     uint32_t* numbers() const { return tal_data<uint32_t>(group); }
+    // The same for some rows: those of a column in pieces (ops/rows/pieces.h) are written to `scratch`.
+    const uint32_t* numbers(const row_block& some, uint32_t* scratch) const {
+        return static_cast<const uint32_t*>(block_items(group, some, scratch));
+    }
     int64_t size(int64_t g) const { return start[g + 1] - start[g]; }
     stretch_counts stretches;
 };

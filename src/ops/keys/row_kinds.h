@@ -9,8 +9,8 @@
 
 class row_kinds {
 public:
-    // False where the columns, of one length, have no whole numbers or symbols that lie close together, where the kinds are more
-    // than `most`, and without memory. The columns have to live as long as this.
+    // False where the columns, of one length, have no whole numbers or symbols that lie close together, where the kinds are
+    // more than `most`, and without memory. The columns have to live as long as this.
     bool find(tal_t* const* columns, int n, int64_t most);
 
     int64_t count() const { return found; }

@@ -1,5 +1,5 @@
-// Where B letters are digits from 0 on, and texts have up to L of them, a letter d in place k stands behind d texts for each way in
-// which L - 1 - k or fewer letters may follow it:
+// Where B letters are digits from 0 on, and texts have up to L of them, a letter d in place k stands behind d texts for each
+// way in which L - 1 - k or fewer letters may follow it:
 //
 //     number = length + sum of d * (B^(L-k) - 1) / (B - 1) = length + (B * value - sum of digits) / (B - 1)
 //

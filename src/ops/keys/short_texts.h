@@ -1,6 +1,6 @@
-// Short texts as whole numbers, so that they are grouped as those are. They are numbered as in a dictionary that has all texts of
-// the letters from the lowest to the highest that occur: `a`, `aa`, `aaa`, `aab` ... So a greater text has a greater number, and
-// texts of few letters lie as close together as what they spell.
+// Short texts as whole numbers, so that they are grouped as those are. They are numbered as in a dictionary that has all
+// texts of the letters from the lowest to the highest that occur: `a`, `aa`, `aaa`, `aab` ... So a greater text has a
+// greater number, and texts of few letters lie as close together as what they spell.
 #pragma once
 
 #include <initializer_list>

@@ -112,14 +112,15 @@ bool sort_by_counting(const sort_key& key, int64_t rows, tal_t* answer) {
     if (!each_block([&](uint32_t, const uint64_t* word, int64_t n) { look_at(word, n); })) return false;
     if (high - low >= uint64_t(most)) return false;
 
-    const int64_t kinds = int64_t(high - low) + 1;
+    const uint64_t least = low;
+    const int64_t kinds = int64_t(high - least) + 1;
     std::vector<buffer<uint32_t>> counts(tal_pool_threads());
     std::atomic<bool> full = false;
     const bool counted = each_block([&](uint32_t worker, const uint64_t* word, int64_t n) {
         buffer<uint32_t>& count = counts[worker];
         if (!count) count = buffer<uint32_t>::zeroed(kinds);
         if (!count) return full.store(true);
-        for (int64_t i = 0; i < n; ++i) ++count[int64_t(word[i] - low)];
+        for (int64_t i = 0; i < n; ++i) ++count[int64_t(word[i] - least)];
     });
     buffer<uint32_t> end(kinds); // of the rows with each word
     if (!counted || full || !end) return false;
@@ -135,7 +136,7 @@ bool sort_by_counting(const sort_key& key, int64_t rows, tal_t* answer) {
             n = std::min(at_once, b - i);
             for (int64_t k = 0; k < n;) {
                 const int64_t here = std::min<int64_t>(n, end[kind] - i);
-                std::fill(word + k, word + here, low + uint64_t(kind));
+                std::fill(word + k, word + here, least + uint64_t(kind));
                 k = here;
                 kind += k < n;
             }

@@ -1,6 +1,6 @@
-// Which rows of a table an operation works on: all, a stretch, those whose bits are set, or a list of
-// row numbers in any order, maybe some of them twice. Loops take them block by block, so that what one step makes is still in
-// the cache when the next one reads it.
+// Which rows of a table an operation works on: all, a stretch, those whose bits are set, or a list of row numbers in any
+// order, maybe some of them twice. Loops take them block by block, so that what one step makes is still in the cache when
+// the next one reads it.
 #pragma once
 
 #include <bit>

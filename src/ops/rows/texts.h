@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <numeric>
 #include <optional>
 #include <span>
@@ -44,6 +45,9 @@ private:
     const tal_t* symbols = nullptr;
     int64_t count = -1;
 };
+
+// What is asked of each text of a string vector, on any thread: a column of answers.
+using text_question = std::function<ref(tal_t* strings)>;
 
 extern const int64_t long_texts; // items from which on a list of strings is kept as a string vector
 
@@ -221,7 +225,8 @@ int64_t least_long_bytes(int64_t n, F&& add, int64_t* size) {
 // as many items in the end as the column has.
 failure add_pools(tal_t* column, int64_t begin, int64_t per_pool, std::span<ref> pools);
 
-// A long column of texts that all seem to be so long, as those of times are: each knows its place. Nothing where some are longer.
+// A long column of texts that all seem to be so long, as those of times are: each knows its place. Nothing where some are
+// longer.
 template <class F>
 std::optional<ref> build_texts_of_size(int64_t n, int64_t size, int64_t per_task, F&& add) {
     ref out = tal_str_vec_new(n, n * size);

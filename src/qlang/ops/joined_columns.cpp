@@ -99,7 +99,7 @@ names names_of(const tal_t* table) {
     return out;
 }
 
-bool key_names(const tal_t* x, names* out) {
+bool qj_norm_keys(const tal_t* x, names* out) {
     int64_t ids[64];
     int n = sym_ids(x, ids);
     out->assign(ids, ids + std::max(n, 0));

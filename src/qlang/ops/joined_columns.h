@@ -12,7 +12,7 @@ using names = std::vector<int64_t>;
 
 bool contains(const names& list, int64_t name);
 names names_of(const tal_t* table);
-bool key_names(const tal_t* x, names* out); // those that a user gives for key columns; false for what is none
+bool qj_norm_keys(const tal_t* x, names* out); // those that a user gives for key columns; false for what is none
 
 // The key columns of both tables.
 struct table_keys {

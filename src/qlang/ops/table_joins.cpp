@@ -129,7 +129,7 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     if (n != 3) return q_err(Q_ERR_RANK);
     tal_t *x = args[1], *y = args[2];
     names keys;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) || keys.empty())
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty())
         return q_err(Q_ERR_TYPE);
     table_keys columns;
     if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
@@ -272,7 +272,7 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     tal_t *bounds = args[0], *x = args[2], *list = args[3];
     names keys;
     if (bounds->type != TAL_LIST || bounds->len != 2 || !q_type_is_table(x) || list->type != TAL_LIST ||
-        list->len < 2 || !q_type_is_table(tal_items(list)[0]) || !key_names(args[1], &keys) || keys.size() < 2) {
+        list->len < 2 || !q_type_is_table(tal_items(list)[0]) || !qj_norm_keys(args[1], &keys) || keys.size() < 2) {
         return q_err(Q_ERR_TYPE);
     }
     tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
@@ -335,7 +335,7 @@ ref q_ej(tal_t** args, int64_t n) {
     tal_t *x = args[1], *y = args[2];
     names keys;
     table_keys columns;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !key_names(args[0], &keys) ||
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) ||
         !columns.open(x, y, keys.data(), keys.size())) {
         return q_err(Q_ERR_TYPE);
     }

@@ -338,8 +338,8 @@ std::optional<ref> beside_extreme(const tal_t* phrase, q_scope& scope, const q_g
     return gather(from, rows.get(), groups.count());
 }
 
-// Below which rank all rows lie that a condition such as `r<3`, `2>=r` or `r=0` finds, where is_ranks(side) says which side of it
-// has the ranks; 0 where it does not say.
+// Below which rank all rows lie that a condition such as `r<3`, `2>=r` or `r=0` finds, where is_ranks(side) says which side
+// of it has the ranks; 0 where it does not say.
 template <class F>
 int64_t end_of_ranks(const tal_t* condition, const q_source& source, F&& is_ranks) {
     const q_op_row* word = q_word_of(condition, source);
@@ -378,9 +378,10 @@ ref rows_of_rank(tal_t* const* update, const tal_t* condition) {
     if (q_query_plain || !q_is_empty_clause(update[1]) || by->type != TAL_DICT || names->type != TAL_SYM ||
         source.open(update[0]))
         return ref();
-    const int64_t name = tal_sym_at(names, 0), end = end_of_ranks(condition, source, [=](const tal_t*x) {
-                                                   return x->type == -TAL_SYM && x->i64 == name;
-                                               });
+    const auto is_name = [name = tal_sym_at(names, 0)](const tal_t* x) {
+        return x->type == -TAL_SYM && x->i64 == name;
+    };
+    const int64_t end = end_of_ranks(condition, source, is_name);
     if (!end) return ref();
     q_scope scope(source, row_set::all(source.rows));
     q_phrases read = q_phrases_of(tal_dict_vals(by));
@@ -408,12 +409,16 @@ ref q_rows_below_rank(const tal_t* condition, q_scope& scope) {
     q_fby_call ranks;
     const int64_t end =
         end_of_ranks(condition, source, [&](const tal_t* x) { return bool(ranks = q_fby_call(x, source)); });
-    if (!end || !q_is_quiet(ranks.by, source) || !scope.rows().is_all()) return ref();
+    if (!end || !q_is_quiet(ranks.by, source) || scope.count() < q_few_rows) return ref();
     const ref phrase = tal_list_of(share(ranks.f), share(ranks.items)), plain = q_unfolded(phrase, source),
               keys = scope.eval(ranks.by);
-    if (keys.failed() || !q_iterates(keys) || q_count(keys) != source.rows) return ref();
-    return rows_below(end, plain ? plain.get() : phrase.get(),
-                      q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys.get()}, scope);
+    if (keys.failed() || !q_iterates(keys) || q_count(keys) != scope.count()) return ref();
+    ref below = rows_below(end, plain ? plain.get() : phrase.get(),
+                           q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys.get()}, scope);
+    const row_set& rows = scope.rows();
+    if (below && !rows.is_all()) // they were counted among those in force
+        for (int64_t& row : items<int64_t>(below)) rows.numbers(row, 1, &row);
+    return below;
 }
 
 std::optional<ref> q_by_order(const tal_t* phrase, q_scope& scope, q_groups& groups) {

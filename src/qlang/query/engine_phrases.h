@@ -37,7 +37,8 @@ struct q_fby_call {
     q_fby_call(const tal_t* phrase, const q_source& source);
     explicit operator bool() const { return f != nullptr; }
 };
-// The rows that a condition such as `3>(rank;v)fby s` can find, ascending: among those alone it finds the same. Null for others.
+// The rows that a condition such as `3>(rank;v)fby s` can find, ascending: among those alone it finds the same. Null for
+// others.
 ref q_rows_below_rank(const tal_t* condition, q_scope& scope);
 // A call of a word that works item by item.
 bool q_is_itemwise_call(const tal_t* x);

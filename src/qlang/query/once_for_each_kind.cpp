@@ -199,8 +199,8 @@ private:
     std::vector<std::pair<int64_t, ref>> ends; // by name: columns, and what the engine computes
 };
 
-// Whether a phrase about texts, such as `","vs/:text`, gives a list for each row, each of which would be a value of its own. The
-// first row tells.
+// Whether a phrase about texts, such as `","vs/:text`, gives a list for each row, each of which would be a value of its own.
+// The first row tells.
 bool makes_lists(tal_t* phrase, q_scope& scope) {
     ref tree;
     if (scope.count() < q_few_rows || phrase_shape(scope, true).look(phrase, &tree, true) != part::row) return false;

@@ -8,12 +8,12 @@
 #include "ops/keys/short_texts.h"
 #include "qlang/query/scope.h"
 
-// The values of a phrase such as `$3#'string s`: where what it reads of a row are symbols or numbers of which there are few, it
-// is worked out once for each of them, and every row takes its answer from there.
+// The values of a phrase such as `$3#'string s`: where what it reads of a row are symbols or numbers of which there are few,
+// it is worked out once for each of them, and every row takes its answer from there.
 class q_kinds {
 public:
-    // For the rows in force. False for other phrases. With `texts`, rows may be told apart by short ones as well: that is worth
-    // while for answers that are dear.
+    // For the rows in force. False for other phrases. With `texts`, rows may be told apart by short ones as well: that is
+    // worth while for answers that are dear.
     bool open(tal_t* phrase, q_scope& scope, bool texts = false);
     // What rows take from there, as a step that lasts as long as this; `refused` where those are no items of a vector.
     int add_to(expression& e) const { return e.at(values, e.column(kinds->of_rows())); }

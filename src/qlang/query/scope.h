@@ -56,8 +56,8 @@ public:
 
     // `q_add_step` of a phrase about all rows in force, which may have totals of groups beside them.
     int add_step(expression& e, tal_t* phrase);
-    // What a group has beside each of its rows, as `(max;v)fby s` and `({x>avg x};v)fby s` say, as long as this scope is there.
-    // `refused` for other phrases, and where the phrase is not about all rows in force.
+    // What a group has beside each of its rows, as `(max;v)fby s` and `({x>avg x};v)fby s` say, as long as this scope is
+    // there. `refused` for other phrases, and where the phrase is not about all rows in force.
     int add_total(expression& e, tal_t* phrase);
 
 private:
@@ -156,8 +156,8 @@ failure q_by_columns(const q_phrases& phrases, const q_phrases& by, q_scope& sco
 // evaluator does as well or has to do.
 failure q_totals(const q_phrases& phrases, q_scope& scope, std::vector<ref>* values);
 
-// An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others. What is made of
-// several, as `w-avg w`, may be worked out `later`, when it is read.
+// An aggregate that the engine knows, as one item for each row in force: its group's value. Nothing for others. What is made
+// of several, as `w-avg w`, may be worked out `later`, when it is read.
 std::optional<ref> q_by_aggregate(tal_t* phrase, q_scope& scope, const q_groups& groups,
                                   computed_column* later = nullptr);
 

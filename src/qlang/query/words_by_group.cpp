@@ -1,5 +1,5 @@
-// `distinct v`, `asc v`, `avg 1_-1_asc v`: words that look at nothing but the items of a column, one around the other, for each
-// group on all threads. And `","sv text`, which joins them.
+// `distinct v`, `asc v`, `avg 1_-1_asc v`: words that look at nothing but the items of a column, one around the other, for
+// each group on all threads. And `","sv text`, which joins them.
 #include <algorithm>
 #include <cstring>
 #include <string>

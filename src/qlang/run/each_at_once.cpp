@@ -1,6 +1,6 @@
-// `{any x in"0123456789"}each texts`, `{$[x>100;`much;`little]}each v`: a function that is made of quick words runs once, and each
-// of its words for all items before the next, as in a query. What is said of each letter of a text, as by x="7", is not
-// worked out: what the 256 letters say is enough for `any`, `sum`, `x where` and their kin.
+// `{any x in"0123456789"}each texts`, `{$[x>100;`much;`little]}each v`: a function that is made of quick words runs once,
+// and each of its words for all items before the next, as in a query. What is said of each letter of a text, as by x="7", is
+// not worked out: what the 256 letters say is enough for `any`, `sum`, `x where` and their kin.
 #include "qlang/run/each_at_once.h"
 
 #include <algorithm>

@@ -10,10 +10,6 @@
 
 namespace {
 
-bool calls(const q_node& n, std::string_view word) {
-    return n.row && n.row->is(word) && n.value && n.value == q_registry_row_value(n.row, 2);
-}
-
 // The column that an end of each group is wanted of: of `3#v` or `first v`. Null for other phrases.
 tal_t* wanted_column(const tal_t* phrase) {
     if (!phrase || phrase->type != TAL_LIST || phrase->len < 2 || phrase->len > 3) return nullptr;
@@ -32,7 +28,7 @@ const tal_t* one_name(const q_node& n) {
 
 bool q_is_ends_of_sorted(const q_node& query) {
     const q_node& sort = *query.kids[1];
-    if (!run::has_plain_clauses(query) || !(calls(sort, "xasc") || calls(sort, "xdesc")) || sort.count != 3 ||
+    if (!run::has_plain_clauses(query) || !(q_calls(sort, "xasc") || q_calls(sort, "xdesc")) || sort.count != 3 ||
         sort.flags || !one_name(*sort.kids[1]))
         return false;
     const tal_t *const where = query.kids[2]->value, *const by = query.kids[3]->value,
@@ -54,7 +50,7 @@ ref run::phrases_of_unsorted(const q_node& query, const tal_t* table) {
     if (table->type != TAL_TABLE || tal_table_nrows(table) < many || !is_plain(order)) return {};
     tal_t* const columns = query.kids[4]->value;
     ref phrases = tal_list_new(tal_dict_vals(columns)->len),
-        grade = share(q_registry_lookup_name(calls(sort, "xdesc") ? "idesc" : "iasc", 1));
+        grade = share(q_registry_lookup_name(q_calls(sort, "xdesc") ? "idesc" : "iasc", 1));
     const ref places = tal_list_of(std::move(grade), share(const_cast<tal_t*>(order)));
     for (tal_t* phrase : items<tal_t*>(tal_dict_vals(columns))) {
         tal_t *const name = wanted_column(phrase), *const head = tal_items(phrase)[0];

@@ -470,7 +470,6 @@ private:
         if (n == 2 && q_is_sort_of_sorted(*made)) made->run = run::sort_of_sorted;
         if (!made->flags && q_is_each_of_each(*made, in_lambda)) made->run = run::each_of_each;
         if (n == 2 && !made->flags && q_is_each_of_flipped(*made, in_lambda)) made->run = run::each_of_flipped;
-        if (n == 2 && !made->flags && q_is_leading_rows(*made)) made->run = run::leading_rows;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;
         if (n == 2 && !made->flags && q_is_group_sizes(*made)) made->run = run::group_sizes;
         if (n == 2 && !made->flags && made->row && made->row->is("!"))

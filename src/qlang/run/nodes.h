@@ -198,7 +198,6 @@ q_out sort_of_sorted(const q_node&, tal_t**);  // `` `sym xasc`price xdesc t ``
 q_out query_of_part(const q_node&, tal_t**);   // of the columns that it names: `select price from t lj u`
 q_out each_of_flipped(const q_node&, tal_t**); // `","sv/:flip(a;b)`
 q_out each_of_each(const q_node&, tal_t**);    // `first each","vs/:a`
-q_out leading_rows(const q_node&, tal_t**);    // `3>(rank;v)fby k`
 q_out group_sizes(const q_node&, tal_t**);     // `count each group x`
 // Two words of one argument that are quicker as one, as in `count distinct x`: the runner, and what makes the answer of x.
 // Null for other calls.
@@ -282,11 +281,11 @@ q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& 
 void q_on_bare_arguments(q_code& code, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
-bool q_is_first_rows(const q_node& call); // of two arguments
+bool q_calls(const q_node& call, std::string_view word, int arguments = 2); // this built-in word
+bool q_is_first_rows(const q_node& call);                                   // of two arguments
 bool q_is_sort_of_sorted(const q_node& call);
 bool q_is_query_of_part(const q_node& call);
 bool q_is_ends_of_sorted(const q_node& query);                 // `select first v by s from`v xdesc t`
 bool q_is_each_of_flipped(const q_node& call, bool in_lambda); // of two arguments
 bool q_is_each_of_each(const q_node& call, bool in_lambda);    // of two
-bool q_is_leading_rows(const q_node& call);                    // of two
 bool q_is_group_sizes(const q_node& call);                     // of two

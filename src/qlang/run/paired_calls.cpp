@@ -15,7 +15,6 @@
 
 #include "ops/groups/by_values.h"
 #include "ops/groups/group.h"
-#include "ops/groups/leading_rows.h"
 #include "ops/index/find.h"
 #include "ops/items/few_bytes.h"
 #include "ops/items/glob.h"
@@ -40,11 +39,8 @@ namespace {
 
 // A call of this word with all arguments there.
 bool calls(const q_node& n, std::string_view word, int arguments) {
-    return n.count == arguments + 1 && !n.flags && n.row && n.row->is(word) && n.value && n.value == n.kids[0]->value &&
-           n.value == q_registry_row_value(n.row, arguments);
+    return n.count == arguments + 1 && !n.flags && q_calls(n, word, arguments) && n.value == n.kids[0]->value;
 }
-
-constexpr int64_t few_rows = 4096; // sorted as quickly as looked through
 
 // What an iterator makes of a word, with both arguments there.
 bool calls_each(const q_node& n, q_iter_id iterator, std::string_view word) {
@@ -66,37 +62,6 @@ q_out call_both(const q_node& outer, tal_t* left, const q_node& inner, std::init
     tal_t* both[] = {left, made};
     q_works(outer);
     return val(left ? q_apply_row(outer.value, outer.row, both, 2) : q_apply_row(outer.value, outer.row, both + 1, 1));
-}
-
-// Whether it looks at the items of a function's argument one by one.
-bool is_by_item(const q_node& n) {
-    if (n.kind >= Q_RUN_CONST) return n.kind == Q_RUN_LOCAL || tal_is_atom(n.value);
-    const bool quiet = n.row && n.count <= 3 && !n.flags && n.value && n.value == n.kids[0]->value &&
-                       n.row->deterministic && n.row->form(n.count - 1).by_item == q_by_item::both;
-    return quiet && std::all_of(n.kids + 1, n.kids + n.count, [](const q_node* x) { return is_by_item(*x); });
-}
-
-// What {rank neg x} ranks of all groups' items; null for other functions.
-ref ranked_by(tal_t* f, tal_t* items) {
-    if (q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
-    failure problem;
-    const tal_t* const lowered = q_lambda_lowered(f);
-    const q_code* const code = lowered ? q_code_of(lowered) : q_lambda_nodes(f, &problem);
-    const q_node* const call = code && code->params == 1 && code->slots == 1 && !code->types ? code->only : nullptr;
-    if (!call || call->count != 2 || call->flags || call->kids[0]->count || !is_by_item(*call->kids[1])) return ref();
-    const ref word = q_run(*call->kids[0], &items).box();
-    return word == q_env_dotq(tal_sym_find("rank")) ? q_run(*call->kids[1], &items).box() : ref();
-}
-
-// Flags for the rows below a rank, where it is the rank of a plain column that is asked for; else null.
-ref flags_of_leading(int64_t count, const tal_t* ranked, tal_t* keys) {
-    tal_t* const f = ranked->type == TAL_LIST && ranked->len == 2 ? tal_items(ranked)[0] : nullptr;
-    const int64_t n = q_count(keys);
-    if (!f || !tal_items(ranked)[1] || n < few_rows) return ref();
-    const ref column =
-        f == q_env_dotq(tal_sym_find("rank")) ? share(tal_items(ranked)[1]) : ranked_by(f, tal_items(ranked)[1]);
-    if (!column || column.failed() || !is_collection(column) || column->len != n) return ref();
-    return leading_rows{count}.flags(column, q_type_is_table(keys) ? q_table_columns(keys) : std::vector{keys});
 }
 
 } // namespace
@@ -190,24 +155,6 @@ q_out run::each_of_each(const q_node& self, tal_t** locals) {
     const ref lists = q_apply_row(inner.value, inner.row, sides, 2);
     q_works(self);
     return val(lists.failed() ? lists.share() : q_apply(lists, path, 2));
-}
-
-bool q_is_leading_rows(const q_node& n) {
-    const q_node& count = *n.kids[1];
-    return count.kind == Q_RUN_CONST && count.value->type == -TAL_I64 && calls(n, ">", 2) &&
-           calls(*n.kids[2], "fby", 2);
-}
-
-q_out run::leading_rows(const q_node& self, tal_t** locals) {
-    const q_node& ranks = *self.kids[2];
-    val right = q_run(*ranks.kids[2], locals);
-    if (right.failed()) return right;
-    val left = q_run(*ranks.kids[1], locals);
-    if (left.failed()) return left;
-    const ref keys = std::move(right).box(), ranked = std::move(left).box();
-    tal_t* const count = self.kids[1]->value;
-    if (ref flags = flags_of_leading(count->i64, ranked, keys)) return val(std::move(flags));
-    return call_both(self, count, ranks, {ranked, keys});
 }
 
 namespace {

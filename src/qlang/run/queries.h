@@ -26,8 +26,8 @@ q_out end_of_query(const q_node&, tal_t**); // `first select from t where id=k`:
 // Whether a call of one argument is such a node, which has the end as its number.
 bool is_end_of_query(const q_node& call, int64_t* end);
 
-// The table of a query that reads a part, for its other arguments, which are computed: with the columns and rows at least that it reads.
-// What it reads of a join may be put into those arguments.
+// The table of a query that reads a part, for its other arguments, which are computed: with the columns and rows at least
+// that it reads. What it reads of a join may be put into those arguments.
 val part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals);
 
 // The columns of a query that wants the ends of sorted groups, for the table as it is; null where that is no help.

@@ -313,7 +313,7 @@ added_product_:
         GO(at + int16_t(at->to)); \
     } \
     holding_##name : {                                                                                                 \
-        if (are_longs(r(at->a), r(at->b)) || are_alike<tal_op::name>(r(at->a), r(at->b))) {                                          \
+        if (are_longs(r(at->a), r(at->b)) || are_alike<tal_op::name>(r(at->a), r(at->b))) {                            \
             if (!holds_for<tal_op::name>(r(at->a).payload, r(at->b).payload)) GO(at + 1);                              \
         } else {                                                                                                       \
             const int yes = compares<tal_op::name>(r(at->a), r(at->b));                                                \
@@ -321,7 +321,7 @@ added_product_:
             if (!yes) GO(at + 1);                                                                                      \
         }                                                                                                              \
         ++rounds;                                                                                                      \
-        if (__builtin_expect(tal_interrupted() || now->is(registers_of::gives_up), 0)) goto turn;                                               \
+        if (__builtin_expect(tal_interrupted() || now->is(registers_of::gives_up), 0)) goto turn;                      \
         GO(at + int16_t(at->to));                                                                                            \
     }                                                                                                                  \
     counting_##name : {                                                                                                \

@@ -4,18 +4,14 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <initializer_list>
 #include <optional>
 #include <span>
 #include <string_view>
 
-#include "mem/ref.h"
+#include "ops/rows/texts.h"
 
 using letter_marks = std::array<uint8_t, 256>;
-
-// What is asked of each text of such a vector, on any thread.
-using text_question = std::function<ref(tal_t* strings)>;
 
 ref lengths_of(const tal_t* strings);
 ref letters_kept(const tal_t* strings, const letter_marks& kept, tal_t* spent = nullptr);

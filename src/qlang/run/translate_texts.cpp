@@ -245,8 +245,8 @@ private:
         return x.run && (x.pair = brief::pair_of(row->name)) && kids(x, what.args, 2);
     }
 
-    // A function that is called for each item of some of its arguments, as in `x f/:\:y`, and the iterators, from the outermost
-    // on. None for all else.
+    // A function that is called for each item of some of its arguments, as in `x f/:\:y`, and the iterators, from the
+    // outermost on. None for all else.
     static std::vector<q_iter_id> taken_apart(const iteration& what, tal_t*& f) {
         std::vector<q_iter_id> all{what.iter};
         tal_t* inner = f;

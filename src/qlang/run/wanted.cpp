@@ -30,10 +30,6 @@ constexpr int64_t worth_it = 4096; // rows
 
 // ---- some columns of a join ----
 
-bool calls(const q_node& n, std::string_view word) {
-    return n.row && n.row->is(word) && n.value && n.value == q_registry_row_value(n.row, 2);
-}
-
 using names = std::vector<int64_t>;
 
 void add_name(int64_t name, names* out) {
@@ -76,7 +72,7 @@ ref only(tal_t* table, const names& wanted, bool has_others = false) {
     return out;
 }
 
-bool is_join(const q_node& n) { return n.count == 3 && !n.flags && (calls(n, "lj") || calls(n, "ij")); }
+bool is_join(const q_node& n) { return n.count == 3 && !n.flags && (q_calls(n, "lj") || q_calls(n, "ij")); }
 
 constexpr int64_t few_rows = 1024; // their columns are made before anybody has asked which ones are wanted
 
@@ -96,7 +92,7 @@ struct clauses {
 // `select from t where ...` with its arguments; the rows are only made when somebody needs all of them.
 class whole_rows {
 public:
-    static bool is(const q_node& n) { return n.run == run::query && n.count == 5 && calls(n, "?"); }
+    static bool is(const q_node& n) { return n.run == run::query && n.count == 5 && q_calls(n, "?"); }
 
     failure open(const q_node& n, tal_t** locals) {
         query = &n;
@@ -228,7 +224,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
         x = only(x, query.wanted);
         y = tal_dict_new(share(tal_dict_keys(y)), only(tal_dict_vals(y), query.wanted, true));
         if (x.failed() || y.failed()) return val(x.failed() ? std::move(x) : std::move(y));
-        const bool inner = calls(n, "ij"),
+        const bool inner = q_calls(n, "ij"),
                    counts = std::ranges::find(query.wanted, tal_sym_find("i")) != query.wanted.end();
         if (!(inner && counts) && query.looked_up.add(x, y, inner)) return val(std::move(x));
         if (query.looked_up.any()) x = query.looked_up.settled(x);
@@ -244,10 +240,14 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
 
 } // namespace
 
-bool q_is_query(const q_node& n) { return calls(n, "?") || calls(n, "!"); }
+bool q_calls(const q_node& n, std::string_view word, int arguments) {
+    return n.row && n.row->is(word) && n.value && n.value == q_registry_row_value(n.row, arguments);
+}
+bool q_is_query(const q_node& n) { return q_calls(n, "?") || q_calls(n, "!"); }
 bool q_is_query_of_part(const q_node& n) {
     const q_node& source = *n.kids[1];
-    return calls(n, "?") && (is_join(source) || whole_rows::is(source) || is_rank_of_few(n) || q_is_ends_of_sorted(n));
+    return q_calls(n, "?") &&
+           (is_join(source) || whole_rows::is(source) || is_rank_of_few(n) || q_is_ends_of_sorted(n));
 }
 bool run::is_joined_for_query(const q_node& join, const q_node& n) {
     const auto is_variable = [](const q_node* x) {
@@ -295,7 +295,7 @@ namespace {
 
 bool is_sort(const q_node& n) {
     return (n.run == run::apply || n.run == run::sort_of_sorted) && n.count == 3 && !n.flags &&
-           (calls(n, "xasc") || calls(n, "xdesc"));
+           (q_calls(n, "xasc") || q_calls(n, "xdesc"));
 }
 
 // One sort, or several in a row. The last one decides first: `` `a xdesc`b xasc t `` is an order by a, and by b where that
@@ -350,7 +350,7 @@ public:
     }
 
 private:
-    bool is_down(int k) const { return calls(*words[k], "xdesc"); }
+    bool is_down(int k) const { return q_calls(*words[k], "xdesc"); }
     bool has_table() {
         if (!table) table = rows.all();
         return !table.failed();
@@ -418,7 +418,7 @@ q_out run::sort_of_sorted(const q_node& self, tal_t** locals) {
 bool q_is_first_rows(const q_node& n) {
     const q_node& count = *n.kids[1];
     return count.kind == Q_RUN_CONST && count.value->type == -TAL_I64 && count.value->i64 > 0 && is_sort(*n.kids[2]) &&
-           (calls(n, "#") || calls(n, "sublist"));
+           (q_calls(n, "#") || q_calls(n, "sublist"));
 }
 q_out run::first_rows(const q_node& self, tal_t** locals) {
     tal_t* const count = self.kids[1]->value;
