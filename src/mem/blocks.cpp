@@ -135,10 +135,11 @@ bool add_pool(heap* h) {
     if (!p->base) return false;
     h->hollow = p->next;
     if (huge_pages()) {
-        // A worker mostly has little, and here and there; the first heap, which has the program's values, has more. A core
-        // finds so many small pages as soon.
+        // A thread mostly has little, and here and there: it begins with small pages. Only the program's values, which come
+        // first of all, soon fill a large one.
         constexpr uint64_t few_pages = uint64_t{8} << 20;
-        const uint64_t in_small_ones = h->next ? few_pages : 0;
+        const uint64_t in_small_ones = h->refills ? 0 : few_pages;
+        if (!h->next) tal_vm_hugepage(p->base, bytes_of(huge_page_order));
         tal_vm_hugepage(p->base + in_small_ones, pool_bytes - in_small_ones);
     }
     p->owner = h;
