@@ -229,7 +229,8 @@ static ref caught(F&& work) { // also what ends between two words
     return answer;
 }
 
-ref tal_eval_form(tal_t* form, tal_t* nfo) {
+// `nfo` says where in its text a form stands that a reader gave.
+static ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (!form || tal_is_error(form)) return share(form);
     ref answer = caught([&] {
         if (!call_depth) make_room();
@@ -242,6 +243,7 @@ ref tal_eval_form(tal_t* form, tal_t* nfo) {
     if (outliving.size() >= sweep_at) sweep_variables();
     return answer;
 }
+
 ref tal_eval(tal_t* form) {
     // What stands for itself needs no code.
     if (form && form->type != TAL_LIST && form->type != -TAL_SYM) return share(form);

@@ -8,7 +8,6 @@
 ref tal_eval(tal_t* form);                                       // outside of any function
 ref tal_eval_text(std::string_view text, std::string_view name); // a whole text; `name` is its path, or "repl"
 ref tal_eval_str(std::string_view text);                         // the same as somebody types it: a new error trace
-ref tal_eval_form(tal_t* form, tal_t* nfo);                      // one that a reader gave
 class talric_reader;
 ref tal_eval_next(talric_reader& reader); // the next form of a text
 

@@ -323,6 +323,17 @@ std::string tal_sock_peer(int socket) {
     return std::string_view(text).starts_with(mapped) ? text + mapped.size() : text;
 }
 
+static void tal_sock_io_detach(int socket) {
+    if (!overlays.count) return;
+    const auto entry = [&] {
+        const std::lock_guard ours(overlays.guard);
+        auto found = overlays.of.extract(socket);
+        overlays.count = overlays.of.size();
+        return found;
+    }();
+    if (entry && entry.mapped().close) entry.mapped().close(entry.mapped().ctx);
+}
+
 void tal_sock_close(int socket) {
     if (socket < 0) return;
     tal_sock_io_detach(socket);
@@ -338,17 +349,6 @@ int tal_sock_io_attach(int socket, const tal_sock_io_t& io) {
         overlays.count = overlays.of.size();
     }
     return tal_sock_set_nonblocking(socket);
-}
-
-void tal_sock_io_detach(int socket) {
-    if (!overlays.count) return;
-    const auto entry = [&] {
-        const std::lock_guard ours(overlays.guard);
-        auto found = overlays.of.extract(socket);
-        overlays.count = overlays.of.size();
-        return found;
-    }();
-    if (entry && entry.mapped().close) entry.mapped().close(entry.mapped().ctx);
 }
 
 tal_sock_io_t* tal_sock_io(int socket) {

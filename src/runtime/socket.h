@@ -53,5 +53,4 @@ struct tal_sock_io_t {
     int timeout = 0;
 };
 int tal_sock_io_attach(int socket, const tal_sock_io_t& io); // from now on the socket does not block
-void tal_sock_io_detach(int socket);
-tal_sock_io_t* tal_sock_io(int socket); // null without an overlay; for every thread
+tal_sock_io_t* tal_sock_io(int socket);                      // null without an overlay; for every thread

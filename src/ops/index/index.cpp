@@ -17,6 +17,24 @@ namespace {
 const index_kind_row* const kinds[] = {&hash_kind, &sort_kind,   &zone_kind,     &bloom_kind,  &chunk_zone_kind,
                                        &dict_kind, &narrow_kind, &promised_kind, &buckets_kind};
 
+const index_kind_row& row_of(const tal_t* index) { return *kinds[int(kind_of_index(index))]; }
+
+// Enters the items behind those that the index knows. False when it cannot, when the attribute does not hold
+// for them, or memory is out: then the index is of no use any more.
+bool index_extend(ref& index, const tal_t* v) {
+    if (index->type == TAL_I64) return tal_keys_extend(index, v);
+    if (index->type != TAL_INDEX) return keyed_rows_extend(index, const_cast<tal_t*>(v));
+    int64_t known = int64_t(index->word[1]);
+    const index_kind_row& kind = row_of(index);
+    if (!kind.extend || v->len < known) return false;
+    if (v->len == known) return true;
+    ref own = tal_cow(std::move(index));
+    if (own.failed()) return false;
+    index = std::move(own);
+    index->word[1] = uint64_t(v->len);
+    return kind.extend(index, v, known);
+}
+
 [[maybe_unused]] const bool installed = [] {
     index_grows = index_extend;
     index_finds_word = [](const tal_t* keys, int64_t word) -> std::optional<int64_t> {
@@ -34,8 +52,6 @@ const index_kind_row* const kinds[] = {&hash_kind, &sort_kind,   &zone_kind,    
     };
     return true;
 }();
-
-const index_kind_row& row_of(const tal_t* index) { return *kinds[int(kind_of_index(index))]; }
 
 } // namespace
 
@@ -75,20 +91,6 @@ ref index_attach(ref&& v, index_mark mark) {
     const int64_t table = mark == index_mark::unique ? bytes_of_slots(v->len) : 0;
     if (tal_is_shared(v) && !tal_vm_has_room_for(v->len * tal_width(v) + table)) return tal_oom();
     return index_attach_built(std::move(v), index_build(v, mark));
-}
-
-bool index_extend(ref& index, const tal_t* v) {
-    if (index->type == TAL_I64) return tal_keys_extend(index, v);
-    if (index->type != TAL_INDEX) return keyed_rows_extend(index, const_cast<tal_t*>(v));
-    int64_t known = int64_t(index->word[1]);
-    const index_kind_row& kind = row_of(index);
-    if (!kind.extend || v->len < known) return false;
-    if (v->len == known) return true;
-    ref own = tal_cow(std::move(index));
-    if (own.failed()) return false;
-    index = std::move(own);
-    index->word[1] = uint64_t(v->len);
-    return kind.extend(index, v, known);
 }
 
 // ---- what it knows -----------------------------------------------------------------------------

@@ -29,9 +29,6 @@ enum class index_kind : uint8_t {
 ref index_attach(ref&& v, index_kind kind);
 // Stretches of 2^log2 rows, 8 to 22, and 16 for a 0; "domain" for others, and for a vector shorter than one.
 ref index_attach_chunk_zone(ref&& v, int log2);
-// Enters the items behind those that the index knows. False when it cannot, when the attribute does not hold
-// for them, or memory is out: then the index is of no use any more.
-bool index_extend(ref& index, const tal_t* v);
 
 inline index_kind kind_of_index(const tal_t* index) { return index_kind(index->bytes[1]); }
 const char* index_name(index_kind kind);

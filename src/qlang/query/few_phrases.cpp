@@ -287,7 +287,7 @@ val value_in_scope(few_names& self, const few_part& name) {
 names_in_scope::names_in_scope(q_table_scope& scope, const q_source* source)
     : few_names{{column_in_scope}, find_in_scope, value_in_scope}, scope(scope), source(source) {}
 
-val q_value_of_tree(tal_t* tree, q_table_scope& scope) {
+static val q_value_of_tree(tal_t* tree, q_table_scope& scope) {
     names_in_scope names(scope);
     few_phrases phrase;
     if (!phrase.add(tree, names)) return {};

@@ -9,7 +9,7 @@
 #include "vec/sym.h"
 
 // Texts are read so, too, where there are any: what no rows have is the general way's matter.
-bool is_column_of_texts(const tal_t* v) {
+static bool is_column_of_texts(const tal_t* v) {
     const auto is_text = [](const tal_t* x) { return x && x->type == TAL_CHARV; };
     return v && v->type == TAL_LIST && v->len && !(v->attrs & ~TAL_ATTR_HAS_NULLS) &&
            std::all_of(tal_items(v), tal_items(v) + v->len, is_text);

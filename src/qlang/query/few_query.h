@@ -11,7 +11,6 @@ inline bool is_plain_column(const tal_t* v) { // of items of one width in their 
     return v && uint8_t(v->type - 1) < TAL_TIME &&
            !(v->attrs & marks & (v->type == TAL_SYM ? ~TAL_ATTR_SYM_WIDTH : 0xff));
 }
-bool is_column_of_texts(const tal_t* v);
 
 // A table in memory that has few rows; its keys are columns like the others, before them.
 class few_table {

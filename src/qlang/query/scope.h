@@ -95,7 +95,6 @@ private:
 // What a phrase of columns, data and quiet words comes to, without lowering it. Absent for any other phrase, and where it
 // fails: nobody has heard of the error.
 ref q_phrase_of_few(tal_t* tree, q_scope& scope); // absent where the rows are many, too
-class val q_value_of_tree(tal_t* tree, q_table_scope& scope);
 
 bool q_is_empty_clause(const tal_t* x);    // () or ::
 bool q_lacks_phrases(const tal_t* clause); // names over a single symbol, which stand for a place

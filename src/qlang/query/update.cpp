@@ -252,7 +252,8 @@ ref changed(tal_t* value, tal_t* where, tal_t* by, tal_t* columns) {
 
 } // namespace
 
-ref q_update(tal_t** args, int64_t n) {
+// `![t;c;b;a]`
+static ref q_update(tal_t** args, int64_t n) {
     if (n != 4) return q_err(Q_ERR_RANK);
     tal_t *target = args[0], *where = args[1], *by = args[2], *columns = args[3];
     if (!target || !where || !by || !columns) return q_err(Q_ERR_TYPE);

@@ -235,6 +235,12 @@ std::optional<ref> listen(const command& c) {
     return std::nullopt;
 }
 
+int q_sys_redirect(int descriptor, const std::string& path) {
+    if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty()) tal_mkdir_p(folder.c_str());
+    const tal_file file(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666));
+    return file && dup2(file.get(), descriptor) >= 0 ? 0 : -1;
+}
+
 std::optional<ref> redirect(const command& c, int descriptor) {
     if (c.argument.empty()) return q_err(Q_ERR_NYI);
     if (q_sys_redirect(descriptor, path_of(c))) return q_err(Q_ERR_OS);
@@ -344,12 +350,6 @@ void q_sys_cfg_init() {
 }
 
 void q_sys_launching(bool now) { launching = now; }
-
-int q_sys_redirect(int descriptor, const std::string& path) {
-    if (const auto folder = std::filesystem::path(path).parent_path(); !folder.empty()) tal_mkdir_p(folder.c_str());
-    const tal_file file(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666));
-    return file && dup2(file.get(), descriptor) >= 0 ? 0 : -1;
-}
 
 std::optional<ref> q_sys_run(std::string_view text) {
     text = trim_start(text);

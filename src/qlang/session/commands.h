@@ -12,7 +12,6 @@ std::optional<ref> q_sys_run(std::string_view command);
 void q_sys_cfg_init(); // every setting to its default
 
 void q_sys_launching(bool launching); // the command line is being replayed: \s may make threads
-int q_sys_redirect(int descriptor, const std::string& path);
 
 // \t n
 int64_t q_sys_timer_ms(); // 0 when it is off

@@ -115,19 +115,8 @@ bool q_dotz_has_flag(int argc, char** argv, std::string_view flag) {
     return false;
 }
 
-void q_dotz_init(int argc, char** argv) {
-    command_line = {argc, argv};
-    q_setting.quiet = q_dotz_has_flag(argc, argv, "-q");
-    q_env_on.fact = q_dotz_resolve;
-}
-
-std::string q_dotz_release() {
-    char date[16];
-    snprintf(date, sizeof date, " %04d-%02d-%02d", int(release.year), release.month, release.day);
-    return std::string(version) + date;
-}
-
-std::optional<ref> q_dotz_resolve(int64_t symbol) {
+// Nothing when `.z` has no such fact.
+static std::optional<ref> q_dotz_resolve(int64_t symbol) {
     const std::string_view name = tal_sym_text(symbol);
     if (!name.starts_with(".z.")) return std::nullopt;
     if (name == ".z.ex") return q_dbg_zex();
@@ -175,6 +164,18 @@ std::optional<ref> q_dotz_resolve(int64_t symbol) {
     case 'Z': return tal_datetime(double(now()) / double(ns_per_day));
     }
     return std::nullopt;
+}
+
+void q_dotz_init(int argc, char** argv) {
+    command_line = {argc, argv};
+    q_setting.quiet = q_dotz_has_flag(argc, argv, "-q");
+    q_env_on.fact = q_dotz_resolve;
+}
+
+std::string q_dotz_release() {
+    char date[16];
+    snprintf(date, sizeof date, " %04d-%02d-%02d", int(release.year), release.month, release.day);
+    return std::string(version) + date;
 }
 
 ref q_dotz_timer_thunk() { return tal_fn_unary(".z.ts", 0, tick); }

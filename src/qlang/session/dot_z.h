@@ -24,8 +24,6 @@ const char* q_dotz_file_arg(int argc, char** argv); // the script, null without 
 void q_dotz_init(int argc, char** argv);
 std::string q_dotz_release(); // the program's version and its date
 
-std::optional<ref> q_dotz_resolve(int64_t name); // nothing when `.z` has no such fact
-
 ref q_dotz_timer_thunk(); // the function that calls `.z.ts`
 bool q_dotz_exit_fire(int status);
 std::span<const std::string_view> q_dotz_callbacks(); // their names; \x removes them

@@ -39,6 +39,17 @@ void put_byte(text_out& out, uint8_t x) {
     put_text(out, [&](char* to) { return write_hex(to, &x, 1); });
 }
 
+// True when the text is all digits, and so needs a letter to be read as a float again.
+bool q_fmt_float(text_out& out, double x) {
+    if (x != x) return out.put("0n"), false;
+    if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
+    char text[32];
+    const char* end = tal_write_f64(text, x, precision ? precision : 17);
+    out.put({text, size_t(end - text)});
+    return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
+           std::string_view::npos; // 0.99999999 too is written as 1
+}
+
 template <class T>
 token put_item(text_out& out, typename T::item x) {
     constexpr type_class cls = T::cls;
@@ -285,16 +296,6 @@ ref as_string(const std::string& text) { return text.size() > text_out::limit ? 
 void q_fmt_set_prec(int digits) { precision = digits; }
 int q_fmt_prec() { return precision; }
 
-bool q_fmt_float(text_out& out, double x) {
-    if (x != x) return out.put("0n"), false;
-    if (std::isinf(x)) return out.put(x < 0 ? "-0w" : "0w"), false;
-    char text[32];
-    const char* end = tal_write_f64(text, x, precision ? precision : 17);
-    out.put({text, size_t(end - text)});
-    return std::string_view(text, size_t(end - text)).find_first_of(".e") ==
-           std::string_view::npos; // 0.99999999 too is written as 1
-}
-
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i) {
     if (vec->type == TAL_STR) return out.put(tal_str_view(vec, i));
     with_items(vec, [&]<class T>(type_tag<T>) { put_item<T>(out, tal_data<typename T::item>(vec)[i]); });
@@ -305,7 +306,7 @@ void q_fmt_atom(text_out& out, const tal_t* atom) {
     with_type(atom->type, [&]<class T>(type_tag<T>) { put_item<T>(out, atom_item<T>(atom)); });
 }
 
-void q_fmt_escaped(text_out& out, char c) {
+static void q_fmt_escaped(text_out& out, char c) {
     switch (c) {
     case '\t': return out.put("\\t");
     case '\n': return out.put("\\n");

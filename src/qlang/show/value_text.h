@@ -24,13 +24,10 @@ std::string q_fmt_printable(std::string text, bool lines = false);
 void q_fmt_item(text_out& out, const tal_t* vec, int64_t i);
 void q_fmt_atom(text_out& out, const tal_t* atom);
 
-// True when the text is all digits, and so needs a letter to be read as a float again.
-bool q_fmt_float(text_out& out, double x);
 void q_fmt_set_prec(int digits); // \P: 0 stands for 17
 int q_fmt_prec();
 
 // Between the parts of the display code.
-void q_fmt_escaped(text_out& out, char c);
 void q_fmt_quoted(text_out& out, std::string_view s);
 bool q_fmt_is_fn(const tal_t* value);          // shown as functions are, not in the source form
 void q_fmt_table(text_out& out, tal_t* value); // table, keyed table

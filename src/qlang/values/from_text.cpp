@@ -118,6 +118,13 @@ bool minutes_of(std::string_view s, int64_t* minutes) {
     return true;
 }
 
+bool q_tok_ipv4(std::string_view s, uint32_t* out) {
+    uint8_t b[4];
+    if (!ipv4(s, b)) return false;
+    *out = uint32_t(b[0]) << 24 | uint32_t(b[1]) << 16 | uint32_t(b[2]) << 8 | b[3];
+    return true;
+}
+
 template <class T>
 bool integer_of(std::string_view s, int64_t* x) {
     uint32_t address;
@@ -173,7 +180,8 @@ bool q_tok_f64(std::string_view s, double* out) {
     return !s.empty() && tal_parse_f64(s.data(), s.size(), out) == s.size();
 }
 
-bool q_tok_date(std::string_view s, int64_t* year, int* month, int* day) {
+// Shape only, no check of the range.
+static bool q_tok_date(std::string_view s, int64_t* year, int* month, int* day) {
     int64_t y, m, d;
     if (s.size() == 8) {
         y = fixed(s, 0, 4), m = fixed(s, 4, 2), d = fixed(s, 6, 2);
@@ -271,7 +279,7 @@ bool q_tok_clock(std::string_view s, int64_t* seconds, int64_t* ns) {
     return true;
 }
 
-bool q_tok_time(std::string_view s, int64_t* ms) {
+static bool q_tok_time(std::string_view s, int64_t* ms) {
     if (s.find(':') != s.npos) {
         q_tok_clock_parts c;
         if (tok_clock_scan(s, 0, &c) != s.size() || !c.valid || c.parts != 3) return false;
@@ -356,7 +364,8 @@ bool q_tok_cut_zone(std::string_view* s, int64_t* seconds) {
     return q_tok_zone(&zone, seconds) && zone.empty();
 }
 
-bool tok_ts_bare_d(std::string_view s, int64_t* ns) {
+// Also a date that ends in D, and a time with its zone.
+static bool tok_ts_bare_d(std::string_view s, int64_t* ns) {
     int64_t offset;
     if (!q_tok_cut_zone(&s, &offset)) return false;
     if (offset) return q_tok_ts(s, ns) && !__builtin_sub_overflow(*ns, offset * ns_per_second, ns);
@@ -364,13 +373,6 @@ bool tok_ts_bare_d(std::string_view s, int64_t* ns) {
     int month, day;
     if (s.ends_with('D') && q_tok_date(s.substr(0, s.size() - 1), &year, &month, &day)) s.remove_suffix(1);
     return q_tok_ts(s, ns);
-}
-
-bool q_tok_ipv4(std::string_view s, uint32_t* out) {
-    uint8_t b[4];
-    if (!ipv4(s, b)) return false;
-    *out = uint32_t(b[0]) << 24 | uint32_t(b[1]) << 16 | uint32_t(b[2]) << 8 | b[3];
-    return true;
 }
 
 int q_tok_date_order_set(int order) { return date_order = order != 0; }

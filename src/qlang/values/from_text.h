@@ -17,19 +17,15 @@ tal_err_t q_tok_item(int8_t type, std::string_view text, void* item);
 
 bool q_tok_i64(std::string_view text, int64_t* out); // decimal, with an optional sign
 bool q_tok_f64(std::string_view text, double* out);
-bool q_tok_date(std::string_view text, int64_t* year, int* month, int* day); // shape only, no check of the range
-bool q_tok_day(std::string_view text, int64_t* days);                        // a date that exists
+bool q_tok_day(std::string_view text, int64_t* days); // a date that exists
 bool q_tok_month(std::string_view text, int64_t* months);
-bool q_tok_time(std::string_view text, int64_t* ms);
 bool q_tok_clock(std::string_view text, int64_t* seconds, int64_t* ns);
 bool q_tok_timespan_ns(std::string_view text, int64_t* ns);
 bool q_tok_ts(std::string_view text, int64_t* ns);
-bool tok_ts_bare_d(std::string_view text, int64_t* ns); // also a date that ends in D, and a time with its zone
 // Takes a time's distance from UTC off the front of a text: Z, +hh, +hhmm or +hh:mm.
 bool q_tok_zone(std::string_view* text, int64_t* seconds);
 // The same where it stands behind the clock of `2026-03-01T22:00+02:00`, or nothing does.
 bool q_tok_cut_zone(std::string_view* text, int64_t* seconds);
-bool q_tok_ipv4(std::string_view text, uint32_t* out);
 
 // 0 reads 01/02/2020 as January the 2nd, 1 as February the 1st.
 int q_tok_date_order_set(int order);

@@ -208,7 +208,22 @@ void qd_refine_map(qd_map* map, const qd_map& kept) {
 
 bool q_duckdb_codec_raw_is_text(const qd_type& leaf) { return leaf.q_type == TAL_I64 || leaf.q_type == TAL_TIMESPAN; }
 
-int qd_leaf_co_kind(const qd_type& leaf) {
+// Whether its column has no null of its own.
+static bool qd_cm_nullless(const qd_map& map) {
+    switch (map.leaf->q_type) {
+    case TAL_LIST:
+    case TAL_B8:
+    case TAL_U8:
+    case TAL_CHARV:
+    case TAL_SYM:
+    case TAL_ENUM:
+    case TAL_STR: return true;
+    default: return map.depth > 0;
+    }
+}
+
+// The companion that a value of this type may need; -1 for none.
+static int qd_leaf_co_kind(const qd_type& leaf) {
     switch (leaf.id) {
     case DUCK_DECIMAL: return leaf.q_type == TAL_I64 ? int(QD_HI) : -1;
     case DUCK_UBIGINT:
@@ -224,19 +239,6 @@ int qd_leaf_co_kind(const qd_type& leaf) {
     if (leaf.q_type == TAL_TIMESTAMP || leaf.q_type == TAL_DATE || leaf.q_type == TAL_TIME) return QD_RAW;
     if (leaf.id == DUCK_INTERVAL && leaf.q_type == TAL_TIMESPAN) return QD_RAW;
     return qd_cm_nullless({.leaf = &leaf}) ? -1 : int(QD_NOTNULL);
-}
-
-bool qd_cm_nullless(const qd_map& map) {
-    switch (map.leaf->q_type) {
-    case TAL_LIST:
-    case TAL_B8:
-    case TAL_U8:
-    case TAL_CHARV:
-    case TAL_SYM:
-    case TAL_ENUM:
-    case TAL_STR: return true;
-    default: return map.depth > 0;
-    }
 }
 
 std::vector<std::string_view> q_duckdb_codec_companions_of(const qd_map& map) {

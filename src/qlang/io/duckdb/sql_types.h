@@ -116,8 +116,6 @@ inline constexpr int8_t QD_CO_TYPES[qd_companions] = {TAL_B8, TAL_B8, TAL_I64, T
 inline constexpr std::string_view qd_companion_infix = "_q_";
 
 bool q_duckdb_codec_raw_is_text(const qd_type& leaf);
-int qd_leaf_co_kind(const qd_type& leaf); // what its value may need besides; -1 for nothing
-bool qd_cm_nullless(const qd_map& map);   // its column has no null of its own
 std::vector<std::string_view> q_duckdb_codec_companions_of(const qd_map& map);
 int qd_companion_of(std::string_view name, std::string_view* parent); // `v_q_hi` is the hi of v; -1 for another name
 bool qd_co_admissible(const qd_map& parent, int kind);

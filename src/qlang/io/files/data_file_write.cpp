@@ -47,7 +47,8 @@ std::string q_vector_head(uint8_t type, bool sorted, int64_t count) {
     return head;
 }
 
-std::string q_enum_head(std::string_view domain, int64_t count) {
+// Empty for a name that cannot be one.
+static std::string q_enum_head(std::string_view domain, int64_t count) {
     if (!q_is_domain_name(domain)) return {};
     std::string head(q_enum_head_bytes, '\0'), tail = q_vector_head(TAL_ENUM, false, count);
     head[0] = tail[0] = char(0xfd);

@@ -21,7 +21,6 @@ struct q_file_image {
 };
 failure q_wirefile_image(tal_t* value, q_file_image* out);
 std::string q_vector_head(uint8_t type, bool sorted, int64_t count);
-std::string q_enum_head(std::string_view domain, int64_t count);      // empty for a name that cannot be one
 failure q_wirefile_zip(q_file_image* image, const q_io_zip_how& how); // makes it that of a compressed file
 
 // `files` writes pieces under a name.

@@ -14,8 +14,6 @@
 
 namespace {
 
-[[maybe_unused]] const bool installed = (q_flip_stored = q_splay_flip, true);
-
 ref corrupt() { return q_err(Q_ERR_CORRUPT); }
 
 failure open_column(q_data_file& f, const std::string& path) {
@@ -86,7 +84,9 @@ ref q_splay_read(const std::string& directory) {
     }
 }
 
-ref q_splay_flip(tal_t* names, tal_t* symbol) {
+// Some columns of the table in a directory: `flip `a`b!`:db/t/`. While they are not there, and when the symbol is a
+// plain name, the columns are empty and no query reads them.
+static ref q_splay_flip(tal_t* names, tal_t* symbol) {
     if (q_is_vl(symbol)) return q_provider_flip(names, symbol->i64);
     if (names->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     const bool is_file = q_io_is_fsym(symbol);
@@ -106,3 +106,5 @@ ref q_splay_flip(tal_t* names, tal_t* symbol) {
     if (!out.failed()) q_type_coord_mark(out, there ? Q_STORED_SPLAYED : Q_STORED_FLIPPED, symbol->i64);
     return out;
 }
+
+[[maybe_unused]] static const bool installed = (q_flip_stored = q_splay_flip, true);

@@ -9,9 +9,6 @@
 #include "qlang/values/error_kinds.h"
 
 ref q_splay_read(const std::string& directory);
-// Some columns of the table in a directory: `flip `a`b!`:db/t/`. While they are not there, and when the symbol is a
-// plain name, the columns are empty and no query reads them.
-ref q_splay_flip(tal_t* names, tal_t* directory);
 // `symbols`: the file with the list for columns of symbols; empty for the default.
 failure q_splay_write(const std::string& directory, const std::string& symbols, tal_t* table, const q_io_zip_how& how);
 // What a statement makes of a value in a file, or of a table in a directory, takes its place. Other writers wait meanwhile,

@@ -160,7 +160,8 @@ bool q_symbols_stay(int64_t name, const tal_t* list, bool* other) {
     return true;
 }
 
-failure q_symbols_bind(const std::string& path, const tal_file& list, bool* bound) {
+// The list of a file becomes the variable of its name. False in `bound`: that holds another one, and stays.
+static failure q_symbols_bind(const std::string& path, const tal_file& list, bool* bound) {
     ref read;
     failure problem;
     const int64_t name = tal_sym_intern(std::string_view(path).substr(path.rfind('/') + 1));

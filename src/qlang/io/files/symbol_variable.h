@@ -12,8 +12,6 @@ ref q_symbols_resolve(const std::string& directory, const q_data_file& file, ref
 ref q_symbols_missing(const std::string& directory, const q_data_file& column, std::string list);
 // Where a writer finds the list of a column that is there; empty for columns of others. 'corrupt when none has its names.
 failure q_symbols_place(const std::string& directory, const q_data_file& column, std::string* path);
-// The list of a file becomes the variable of its name. False in `bound`: that holds another one, and stays.
-failure q_symbols_bind(const std::string& path, const tal_file& list, bool* bound);
 // Whether the variable keeps its list beside that of a file, because columns that were read stand on it. `other`: the file
 // has a different one, not just the beginning.
 bool q_symbols_stay(int64_t name, const tal_t* list, bool* other);

@@ -41,7 +41,7 @@ void end_all() {
 
 } // namespace
 
-failure kafka_settings_of(tal_t* x, kafka_settings* out) {
+static failure kafka_settings_of(tal_t* x, kafka_settings* out) {
     if (tal_is_null(x)) return {};
     if (!q_type_is_plain_dict(x)) return q_err(Q_ERR_TYPE);
     tal_t* const names = tal_dict_keys(x);

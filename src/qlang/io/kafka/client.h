@@ -18,7 +18,6 @@ inline constexpr int kafka_wait_ms = 5000; // for answers of the cluster
 
 // Settings by name, as the library takes them.
 using kafka_settings = std::vector<std::pair<std::string, std::string>>;
-failure kafka_settings_of(tal_t* dictionary, kafka_settings* out);
 failure kafka_conf_of(rd_kafka_type_t kind, const kafka_settings& settings, kafka_conf* out);
 
 struct kafka_client;

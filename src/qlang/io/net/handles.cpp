@@ -18,6 +18,20 @@
 
 namespace {
 
+// `:file` and `:host:port` applied: one request on a connection of its own.
+ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
+    if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
+    const std::string_view address = tal_sym_text(name).substr(1);
+    if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
+    if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);
+    if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
+    const ref target = tal_sym(name), handle = q_hopen(target);
+    if (handle.failed()) return handle.share();
+    ref answer = q_handles_apply(handle, args[0]);
+    if (handle->i64 > 0) const ref closed = q_hclose(handle);
+    return answer;
+}
+
 [[maybe_unused]] const bool installed =
     (q_outside.apply_name = q_handles_sym_apply, q_outside.apply_handle = q_handles_apply, true);
 
@@ -100,20 +114,6 @@ bool q_names_connection(const tal_t* x) {
     const std::string_view address = text.substr(1);
     return q_ws_client_scheme_is(address) || q_http_client_scheme_is(address) ||
            q_target_of(text).kind == q_target::connection;
-}
-
-// `:host:port "text"`: one request on a connection of its own.
-ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n) {
-    if (q_handles_vl(tal_sym_text(name)).kind) return q_provider_sym_apply(name, args, n);
-    const std::string_view address = tal_sym_text(name).substr(1);
-    if (n == 1 && args[0] && q_ws_client_scheme_is(address)) return q_ws_client_open(name, args[0]);
-    if (n == 1 && args[0] && q_http_client_scheme_is(address)) return q_http_client_raw(name, args[0]);
-    if (n != 1 || !args[0] || (args[0]->type != TAL_CHARV && args[0]->type != -TAL_STR)) return q_err(Q_ERR_TYPE);
-    const ref target = tal_sym(name), handle = q_hopen(target);
-    if (handle.failed()) return handle.share();
-    ref answer = q_handles_apply(handle, args[0]);
-    if (handle->i64 > 0) const ref closed = q_hclose(handle);
-    return answer;
 }
 
 namespace {

@@ -31,14 +31,13 @@ failure q_hopen_log_in(int socket, const q_target& who, int timeout_ms, q_connec
 // Whether x, or its first item, is the name of a provider or begins like one.
 bool q_handles_vl_in(tal_t* x, std::string_view* out = nullptr);
 
-ref q_handles_read1(int64_t handle, int64_t count);             // of a pipe that is open
-ref q_hopen(tal_t* x);                                          // `hopen`
-ref q_hopen_problem(tal_t*);                                    // why a connection could not be made, the last time
-ref q_hclose(tal_t* x);                                         // `hclose`
-ref q_handles_sym_apply(int64_t name, tal_t** args, int64_t n); // `:file` and `:host:port` applied
-bool q_names_connection(const tal_t* x);                        // a symbol that is sent messages, not a file or table
-ref q_net_host(tal_t* x);                                       // `-12!x`
-ref q_net_addr(tal_t* x);                                       // `-13!x`
-ref q_handles_broadcast_fn(tal_t* x);                           // `-25!x`
-ref q_handles_deferred(tal_t* x);                               // `-30!x`
-ref q_handles_apply(tal_t* handle, tal_t* x);                   // `-1"text"`
+ref q_handles_read1(int64_t handle, int64_t count); // of a pipe that is open
+ref q_hopen(tal_t* x);                              // `hopen`
+ref q_hopen_problem(tal_t*);                        // why a connection could not be made, the last time
+ref q_hclose(tal_t* x);                             // `hclose`
+bool q_names_connection(const tal_t* x);            // a symbol that is sent messages, not a file or table
+ref q_net_host(tal_t* x);                           // `-12!x`
+ref q_net_addr(tal_t* x);                           // `-13!x`
+ref q_handles_broadcast_fn(tal_t* x);               // `-25!x`
+ref q_handles_deferred(tal_t* x);                   // `-30!x`
+ref q_handles_apply(tal_t* handle, tal_t* x);       // `-1"text"`

@@ -96,7 +96,7 @@ ref unless_stopped(const std::array<uint8_t, N>& digest) {
 
 } // namespace
 
-std::array<uint8_t, 16> q_md5(std::string_view message) {
+static std::array<uint8_t, 16> q_md5(std::string_view message) {
     uint32_t state[4] = {0x67452301, 0xefcdab89, 0x98badcfe, 0x10325476};
     each_block(message, std::endian::little, [&](const uint8_t* block) { md5_block(state, block); });
     return std::bit_cast<std::array<uint8_t, 16>>(state);
@@ -122,7 +122,8 @@ std::string q_base64(std::string_view bytes) {
     return out;
 }
 
-bool q_base64_decode(std::string_view text, std::string* bytes) {
+// False when the text is damaged.
+static bool q_base64_decode(std::string_view text, std::string* bytes) {
     bytes->clear();
     bytes->reserve(text.size() / 4 * 3 + 3);
     uint32_t held = 0;

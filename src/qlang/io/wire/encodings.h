@@ -7,10 +7,8 @@
 
 #include "qlang/values/error_kinds.h"
 
-std::array<uint8_t, 16> q_md5(std::string_view message);
 std::array<uint8_t, 20> q_sha1(std::string_view message);
 std::string q_base64(std::string_view bytes);
-bool q_base64_decode(std::string_view text, std::string* bytes); // false when it is damaged
 
 ref q_md5_fn(tal_t* x);                    // `md5, -15!x`
 ref q_dotq_sha1_fn(tal_t* x);              // `.Q.sha1, -33!x`
