@@ -192,9 +192,18 @@ bool quick_enlist(q_out x, val& out) {
     return out = val(std::move(one)), true;
 }
 
+// A whole number as the items of a vector of whole numbers are, as in `(d mod 7)in 0 1`, where d is a date. What they can't
+// be, and a null, stays as it is.
+q_out as_items(const tal_t* items, q_out y) {
+    const auto is_whole = [](uintptr_t kind) { return kind == val::i64 || kind == val::i32 || kind == val::i16; };
+    const uintptr_t kind = uintptr_t(val::kind_of(-items->type));
+    if (kind == y.word || !is_whole(kind) || !is_whole(y.word) || is_null_atom(y)) return y;
+    return whole_numbers::is_finite(kind, y.payload) ? q_out{kind, y.payload} : y;
+}
 // The most usual, a letter or a number among a few, are looked for here.
 int64_t place_among(tal_t* items, q_out y) {
     constexpr int64_t few = 16;
+    y = as_items(items, y);
     if (items->len > few) return q_place_of_one(items, y);
     const auto find = [items](auto item) {
         const auto *all = tal_data<decltype(item)>(items), *end = all + items->len, *at = std::find(all, end, item);
@@ -223,10 +232,11 @@ bool quick_in(q_out x, q_out y, val& out) {
     if (!items || (!is_one(x) && !q_type_is_general(items)) || !quick_find(y, x, out)) return false;
     return out = val::of(out.as_i64() < items->len), true;
 }
-// The same for loops, where most look for a long, a symbol or a letter among its kind, or for a text among a few.
+// The same for loops, where most look for a number, a symbol or a letter among its kind, or for a text among a few.
 q_out only_in(q_out x, q_out y) {
     auto* const v = reinterpret_cast<tal_t*>(y.word);
     if (y.word < val::boxed) return only_pair<quick_in>(x, y);
+    if (const int64_t near = q_near_entry_of(v, x); near != -2) return {val::b8, near >= 0};
     if (x.word == val::c8 && v->type == TAL_CHARV)
         return {val::b8, find_byte(chars_of(v), char(x.payload)) != std::string_view::npos};
     if (x.word >= val::boxed && v->type == TAL_LIST && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV) {
@@ -234,10 +244,10 @@ q_out only_in(q_out x, q_out y) {
         if (at < -1) at = q_place_of_one(v, x);
         return at < -1 ? only_pair<quick_in>(x, y) : q_out{val::b8, at >= 0};
     }
-    const bool alike = (x.word == val::i64 && v->type == TAL_I64) || (x.word == val::sym && v->type == TAL_SYM);
-    if (!alike) return only_pair<quick_in>(x, y);
-    const int64_t near = q_near_entry_of(v, x);
-    return {val::b8, (near == -2 ? tal_keys_search(v, x.payload, some_searches) : near) >= 0};
+    x = as_items(v, x);
+    if (!q_is_word_of(v, x)) return only_pair<quick_in>(x, y);
+    const bool few = v->len <= few_keys;
+    return {val::b8, (few ? tal_keys_find(v, x.payload) : tal_keys_search(v, x.payload, some_searches)) >= 0};
 }
 // Text at a separator, or a number's bits, and both put together again; names joined.
 bool quick_apart(q_out x, q_out y, val& out) {
