@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "mem/pages.h"
+#include "ops/items/compare.h"
 #include "runtime/os.h"
 
 constinit thread_local value_stack call_values;
@@ -28,6 +29,19 @@ struct owned_stack {
 };
 
 } // namespace
+
+bool compare_near(tal_op op, double a, double b) {
+    const auto less = [](double x, double y) { return tolerant_less(x, y) || (x != x && y == y); };
+    const auto equal = [](double x, double y) { return tolerant_equal(x, y) || (x != x && y != y); };
+    switch (op) {
+    case tal_op::eq: return equal(a, b);
+    case tal_op::ne: return !equal(a, b);
+    case tal_op::lt: return less(a, b);
+    case tal_op::le: return !less(b, a);
+    case tal_op::gt: return less(b, a);
+    default: return !less(a, b);
+    }
+}
 
 bool call_values_grow(int64_t slots) {
     static thread_local owned_stack stack;

@@ -238,8 +238,8 @@ private:
 
 // ---- arithmetic on two plain numbers ----
 //
-// Answers false when the operation has to be called properly: for divisions that are none, floats without a value,
-// and floats that are nearly equal. Always inline: when g++ chose to call them, float loops took 1.5 times as long.
+// Answers false when the operation has to be called properly: for divisions that are none and floats without a value, unless
+// they are compared. Always inline: when g++ chose to call them, float loops took 1.5 times as long.
 
 inline bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->attrs & ~TAL_ATTR_NOREF); }
 
@@ -249,6 +249,7 @@ inline bool is_plain_long(const tal_t* x) { return x->type == -TAL_I64 && !(x->a
     constexpr uint64_t near = uint64_t(1) << 34;
     return std::bit_cast<uint64_t>(a) - std::bit_cast<uint64_t>(b) + near > 2 * near && !__builtin_isunordered(a, b);
 }
+bool compare_near(tal_op op, double a, double b); // any others, nulls too, by the rules for the items of columns
 
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_longs(int64_t a, int64_t b, val& out) {
@@ -290,6 +291,14 @@ template <tal_op Op, bool Constant>
 
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_floats(double a, double b, val& out) {
+    if constexpr (is_compare(Op)) {
+        if (a == b) return out = val::of(Op == tal_op::eq || Op == tal_op::le || Op == tal_op::ge), true;
+        if (!far_apart(a, b)) return out = val::of(compare_near(Op, a, b)), true;
+        return out = val::of(Op == tal_op::lt || Op == tal_op::le   ? a < b
+                             : Op == tal_op::gt || Op == tal_op::ge ? a > b
+                                                                    : Op == tal_op::ne),
+               true;
+    }
     if (a != a || b != b) return false;
     if constexpr (Op == tal_op::add || Op == tal_op::sub || Op == tal_op::mul || Op == tal_op::div) {
         double r = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
@@ -298,14 +307,6 @@ template <tal_op Op>
     }
     if constexpr (Op == tal_op::min2) return out = val::of(a < b ? a : b), true; // of two equal ones the right one
     if constexpr (Op == tal_op::max2) return out = val::of(a > b ? a : b), true;
-    if constexpr (is_compare(Op)) {
-        if (a == b) return out = val::of(Op == tal_op::eq || Op == tal_op::le || Op == tal_op::ge), true;
-        if (!far_apart(a, b)) return false;
-        return out = val::of(Op == tal_op::lt || Op == tal_op::le   ? a < b
-                             : Op == tal_op::gt || Op == tal_op::ge ? a > b
-                                                                    : Op == tal_op::ne),
-               true;
-    }
     return false;
 }
 

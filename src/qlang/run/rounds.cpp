@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "ops/items/compare.h"
 #include "qlang/run/function_values.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
@@ -31,7 +30,7 @@ bool has_rows(const q_out& x) {
 static bool agree(const val& x, const val& y) {
     if (x.is(val::f64) && y.is(val::f64)) {
         const double a = x.as_f64(), b = y.as_f64();
-        return a == b || (!far_apart(a, b) && ((a != a && b != b) || tolerant_equal(a, b)));
+        return a == b || (!far_apart(a, b) && compare_near(tal_op::eq, a, b));
     }
     if (!x.is_boxed() && !y.is_boxed()) return x.type() == y.type() && x.bits() == y.bits();
     if (x.is_boxed() != y.is_boxed() && (x.is_boxed() ? x : y).type() >= 0) return false; // an atom, and none

@@ -37,21 +37,15 @@ template <tal_op Op>
     return holds_for<Op>(ordered_letter{uint8_t(x.payload)}, ordered_letter{uint8_t(y.payload)});
 }
 template <tal_op Op>
-[[gnu::noinline]] int compares_near(double a, double b) {
-    val out;
-    return on_floats<Op>(a, b, out) ? int(out.bits()) : -1;
-}
-template <tal_op Op>
-[[gnu::always_inline]] inline int compares_reals(double a, double b) {
-    return __builtin_expect(far_apart(a, b), 1) ? int(holds_for<Op>(a, b)) : compares_near<Op>(a, b);
+[[gnu::always_inline]] inline bool compares_reals(double a, double b) {
+    return __builtin_expect(far_apart(a, b), 1) ? holds_for<Op>(a, b) : compare_near(Op, a, b);
 }
 // Floats go from memory to memory without a way through the other registers, which takes as long as to add them.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_reals(double a, double b, q_out& to) {
     double result;
     if constexpr (is_compare(Op)) {
-        const int yes = compares_reals<Op>(a, b);
-        return yes >= 0 && (set(to, val::b8, yes), true);
+        return set(to, val::b8, compares_reals<Op>(a, b)), true;
     } else if constexpr (Op <= tal_op::div) {
         result = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
         if (result != result) return false;

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "interpreter/machine.h"
+#include "ops/items/compare.h"
 
 // An atom without its box, where it has one; anything else as it is, borrowed.
 inline val_out look_at(tal_t* v) {
@@ -172,7 +173,12 @@ template <tal_op Op>
     const uintptr_t kind = made<Op>[x.word][y.word];
     if (!kind) return false;
     if constexpr (is_compare(Op)) {
-        if (x.word == val::sym && Op != tal_op::eq && Op != tal_op::ne) return false;
+        if (x.word == val::sym && Op != tal_op::eq && Op != tal_op::ne) { // in the order of their texts
+            val below;
+            on_longs<Op>(sym_order(x.payload, y.payload), 0, below);
+            out.word = val::b8;
+            return out.payload = below.bits(), true;
+        }
         if (x.word != y.word && (!is_finite(x.word, x.payload) || !is_finite(y.word, y.payload))) return false;
     } else if (!is_finite(x.word, x.payload) || !is_finite(y.word, y.payload)) {
         return false;
