@@ -212,9 +212,9 @@ bool registers_of::few_items_at(const step& s, uint16_t list, uint16_t index) {
 bool registers_of::items(const step& s) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
-    if (few_items_at(s, s.a, s.b)) return true;
     if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word)
         return keeps_record(s.to, row) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
+    if (few_items_at(s, s.a, s.b)) return true;
     const bool has_rows = list->type == TAL_TABLE && !list->word[0] && !list->word[1];
     if (!is_collection(list) && !has_rows && !is_plain_dict(reinterpret_cast<tal_t*>(at(s.a).word))) return false;
     if (list->type == TAL_STR && uint64_t(at(s.b).payload) < uint64_t(list->len) && at(s.b).word == val::i64)

@@ -1,5 +1,8 @@
 // `t[i]:record` and `d[k]:record`, where d is a keyed table or has records under its keys: each field is written into its
 // column, where that takes it as it is.
+#include <algorithm>
+#include <cstring>
+
 #include "qlang/run/register_items.h"
 
 using namespace on_registers;
@@ -39,12 +42,42 @@ bool store_record(tal_t* x, const q_out& at, const tal_t* names, std::span<const
     return true;
 }
 
+// One row of a table over another: what marks the column has been true of it before.
+static bool move_row(tal_t* table, int64_t from, int64_t to) {
+    const std::span columns(tal_items(tal_items(table)[1]), size_t(tal_table_ncols(table)));
+    const auto is_plain = [&](const tal_t* column) {
+        constexpr uint64_t looked_at = tal_middle_without(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_SYM_WIDTH));
+        return (tal_middle(column) & looked_at) == tal_held_once && column->type > 0 && column->type <= TAL_TIME &&
+               uint64_t(std::max(from, to)) < uint64_t(column->len);
+    };
+    if (!has_own_rows(table) || !std::ranges::all_of(columns, is_plain)) return false;
+    for (tal_t* const column : columns) {
+        const int64_t width = tal_width(column);
+        char* const items = whole<char>(column);
+        if (width == sizeof(int64_t)) std::memcpy(items + to * width, items + from * width, sizeof(int64_t));
+        else std::memcpy(items + to * width, items + from * width, size_t(width));
+    }
+    return true;
+}
+// The same for a row of such a table that has not been made a record.
+static bool store_row(tal_t* x, const q_out& at, const q_out& row) {
+    tal_t* const* const from = tal_items(table_of(row));
+    const tal_t* const table = x->type == TAL_DICT ? tal_items(x)[1] : x;
+    if (x == table_of(row) && at.word == val::i64 && move_row(x, row.payload, at.payload)) return true;
+    const std::span columns(tal_items(from[1]), size_t(from[1]->len));
+    if (columns.size() > most || !tal_equal(from[0], tal_items(table)[0])) return false;
+    q_out cells[most];
+    std::ranges::transform(columns, cells, [&row](tal_t* column) { return other_item({column, row.payload}); });
+    return store_record(x, at, nullptr, {cells, columns.size()});
+}
+
 // A list has the fields in the order of the table's columns, but for records under keys, where it is an entry of its own.
 bool store_record(tal_t* x, const q_out& at, const q_out& y) {
     const bool lists = x->type != TAL_DICT || tal_items(x)[0]->type == TAL_TABLE;
     const tal_t* const table = x->type == TAL_DICT ? tal_items(x)[1] : x;
     auto* const given = reinterpret_cast<tal_t*>(y.word);
-    if (table->type != TAL_TABLE || y.word < val::boxed || is_row(y)) return false;
+    if (table->type != TAL_TABLE || y.word < val::boxed) return false;
+    if (is_row(y)) return store_row(x, at, y);
     const bool record = q_keys_of(y) && tal_items(given)[0]->type == TAL_SYM;
     const tal_t* const names = record ? tal_items(given)[0] : nullptr;
     tal_t* const values = record ? tal_items(given)[1] : given;

@@ -80,6 +80,7 @@ private:
     const q_node* razed = nullptr;    // what an iterator answers there
     slot_set rows;                    // locals that hold rows of tables
     bool rows_of_globals = false;
+    void moves_row(size_t store);
     void read_fields(); // of such rows
     void give_rows(size_t call);
     slot_set whole, // locals that are used for more than their fields
