@@ -165,13 +165,13 @@ ref table_read(tal_t* x, tal_t* i) {
     if (std::optional<ref> rows = q_table_at(x, i)) return std::move(*rows);
     if (i->type == -TAL_SYM) {
         tal_t* column = tal_table_get_col(x, i->i64);
-        return column ? share(column) : tal_error("domain", "at: unknown table column");
+        return column ? share(column) : q_lacks_column(Q_ERR_DOMAIN, i->i64);
     }
     if (i->type == TAL_SYM) {
         ref picked = tal_list_new(i->len);
         for (int64_t k = 0; k < i->len && !picked.failed(); ++k) {
             tal_t* column = tal_table_get_col(x, tal_sym_at(i, k));
-            if (!column) return tal_error("domain", "at: unknown table column");
+            if (!column) return q_lacks_column(Q_ERR_DOMAIN, tal_sym_at(i, k));
             picked = tal_list_append(std::move(picked), column);
         }
         return picked;

@@ -205,19 +205,19 @@ ref build(tal_t* x, tal_t* y, const names& keys, row_pairs rows, shared rule, co
     return out;
 }
 
-bool table_keys::open(tal_t* x, tal_t* y, const int64_t* name, size_t n) {
-    for (size_t k = 0; k < n; ++k) {
-        left.push_back(tal_table_get_col(x, name[k]));
-        right.push_back(tal_table_get_col(y, name[k]));
-        if (!left[k] || !right[k]) return false;
+failure table_keys::open(tal_t* x, tal_t* y, const names& keys, q_err_kind lacking) {
+    for (size_t k = 0; k < keys.size(); ++k) {
+        left.push_back(tal_table_get_col(x, keys[k]));
+        right.push_back(tal_table_get_col(y, keys[k]));
+        if (!left[k] || !right[k]) return q_lacks_column(lacking, keys[k]);
         if (right[k]->type != TAL_ENUM || tal_table_nrows(x) > tal_table_nrows(y) / 8) continue;
         std::optional<ref> places = q_enum_sought(right[k], left[k]);
         if (!places || places->failed()) continue;
         left[k] = places->get();
         sought.push_back(std::move(*places));
     }
-    pairs = {left.data(), right.data(), int(n), tal_table_nrows(x), tal_table_nrows(y)};
-    return true;
+    pairs = {left.data(), right.data(), int(keys.size()), tal_table_nrows(x), tal_table_nrows(y)};
+    return {};
 }
 
 } // namespace joined

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "ops/joins/join.h"
+#include "qlang/values/error_kinds.h"
 
 namespace joined {
 
@@ -20,7 +21,7 @@ struct table_keys {
     join_keys pairs;
     std::vector<ref> sought; // columns of the left table as positions in lists of the right one
 
-    bool open(tal_t* x, tal_t* y, const int64_t* name, size_t n); // false when a table lacks one
+    failure open(tal_t* x, tal_t* y, const names& keys, q_err_kind lacking = Q_ERR_TYPE); // a column
 };
 
 // What stands in a column that both tables have.

@@ -25,7 +25,7 @@ ref with_columns_first(tal_t* table, const int64_t* names, int n) {
     ref out = tal_table_new(tal_table_ncols(table));
     for (int k = 0; k < n && !out.failed(); ++k) {
         tal_t* column = tal_table_get_col(table, names[k]);
-        if (!column) return q_err(Q_ERR_LENGTH);
+        if (!column) return q_lacks_column(Q_ERR_LENGTH, names[k]);
         out = tal_table_add_col(std::move(out), names[k], column);
     }
     for (int64_t i = 0; i < tal_table_ncols(table) && !out.failed(); ++i) {

@@ -97,7 +97,7 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
     if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
     const names keys = names_of(tal_dict_keys(y));
     table_keys columns;
-    if (!columns.open(x, tal_dict_keys(y), keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    if (failure problem = columns.open(x, tal_dict_keys(y), keys)) return problem;
     q_large_join large{x, tal_dict_vals(y), keys, inner};
     const int64_t beside = rule == shared::summed ? sizeof(int64_t) : 0; // a column that has its zeros yet to come
     if (large.is_too_large(beside) && !q_has_letters(columns.right, columns.left)) {
@@ -132,7 +132,7 @@ ref qj_aj_core(tal_t** args, int64_t n, bool right_time, shared rule) {
     if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) || keys.empty())
         return q_err(Q_ERR_TYPE);
     table_keys columns;
-    if (!columns.open(x, y, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    if (failure problem = columns.open(x, y, keys)) return problem;
     --columns.pairs.count;
     if (right_time) keys.pop_back(); // the time is a column like others then
     if (!has_room_for_found(x, y, keys)) return tal_oom();
@@ -210,7 +210,7 @@ ref unite_keyed(tal_t* x, tal_t* y, shared rule) {
     if (!left.is_too_large() && !has_room_for_found(flat, left.y, keys)) return tal_oom();
 
     table_keys columns;
-    if (!columns.open(other, flat, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    if (failure problem = columns.open(other, flat, keys)) return problem;
     ref rows = join_first(columns.pairs);
     if (rows.failed()) return rows;
     rows = tal_cow(std::move(rows));
@@ -262,7 +262,7 @@ struct window_column {
         op = rule.ops[0];
         name = tal_items(x)[1]->i64;
         source = tal_table_get_col(table, name);
-        if (!source) return tal_error("domain", "window-join: aggregation source column not found");
+        if (!source) return q_lacks_column(Q_ERR_DOMAIN, name);
         return {};
     }
 };
@@ -278,9 +278,7 @@ ref qj_wj_core(tal_t** args, int64_t n, bool prevailing) {
     tal_t *y = tal_items(list)[0], *from = tal_items(bounds)[0], *to = tal_items(bounds)[1];
     if (list->len - 1 > aggregate_limit) return q_err(Q_ERR_LIMIT);
     table_keys columns;
-    if (!columns.open(x, y, keys.data(), keys.size())) {
-        return tal_error("domain", "window-join: key column not found in both tables");
-    }
+    if (failure problem = columns.open(x, y, keys, Q_ERR_DOMAIN)) return problem;
     int64_t rows = columns.pairs.left_rows;
     if (!tal_is_vector(from) || !tal_is_vector(to) || from->len != rows || to->len != rows) {
         return tal_error("domain", "window-join: intervals must be [lo hi] vectors matching left row count");
@@ -335,10 +333,8 @@ ref q_ej(tal_t** args, int64_t n) {
     tal_t *x = args[1], *y = args[2];
     names keys;
     table_keys columns;
-    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys) ||
-        !columns.open(x, y, keys.data(), keys.size())) {
-        return q_err(Q_ERR_TYPE);
-    }
+    if (!q_type_is_table(x) || !q_type_is_table(y) || !qj_norm_keys(args[0], &keys)) return q_err(Q_ERR_TYPE);
+    if (failure problem = columns.open(x, y, keys)) return problem;
     if (!has_room_for_pairs(columns.pairs, width_of_both(x, y))) return tal_oom();
     taken_columns taken;
     bool plain = true;
@@ -378,7 +374,8 @@ ref q_asof(tal_t* t, tal_t* y) {
     }
     const names keys = q_type_is_table(y) ? names_of(y) : names();
     table_keys columns;
-    if (keys.empty() || !columns.open(y, t, keys.data(), keys.size())) return q_err(Q_ERR_TYPE);
+    if (keys.empty()) return q_err(Q_ERR_TYPE);
+    if (failure problem = columns.open(y, t, keys)) return problem;
     --columns.pairs.count;
     ref rows = join_asof(columns.pairs, columns.left.back(), columns.right.back());
     if (rows.failed()) return rows;

@@ -243,8 +243,9 @@ ref take_entries(tal_t* keys, tal_t* x) {
     if (x->type == TAL_TABLE) {
         std::vector<int64_t> columns;
         for (int64_t i = 0; i < keys->len; ++i) {
-            int64_t at = keys->type == TAL_SYM ? tal_table_find_col(x, tal_sym_at(keys, i)) : -1;
-            if (at < 0) return q_err(Q_ERR_TYPE);
+            if (keys->type != TAL_SYM) return q_err(Q_ERR_TYPE);
+            const int64_t name = tal_sym_at(keys, i), at = tal_table_find_col(x, name);
+            if (at < 0) return q_lacks_column(Q_ERR_TYPE, name);
             columns.push_back(at);
         }
         return columns_at(x, columns);

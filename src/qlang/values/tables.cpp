@@ -58,6 +58,10 @@ ref table_colnames(tal_t* table) {
     return flat.failed() ? std::move(flat) : tal_table_names(flat);
 }
 
+ref q_lacks_column(q_err_kind kind, int64_t name) {
+    return q_err_why(kind, "column " + std::string(tal_sym_text(name)) + " is missing");
+}
+
 ref q_table_from_dict(tal_t* dict) {
     tal_t *names = tal_dict_keys(dict), *columns = tal_dict_vals(dict);
     if (!names || names->type != TAL_SYM || !is_collection(columns)) return q_err(Q_ERR_TYPE);

@@ -15,8 +15,9 @@ ref q_table_open(tal_t* x, int64_t* name = nullptr); // the same, flattened; 'ty
 
 ref q_table_of(std::initializer_list<const char*> names, ref* columns); // made of columns that are taken over
 ref q_table_flatten(tal_t* table);                                      // key columns first; a plain table as it is
-ref q_table_from_dict(tal_t* dict); // from names and columns; 'length for columns of unequal length
-ref table_colnames(tal_t* table);   // of a keyed table too
+ref q_table_from_dict(tal_t* dict);                // from names and columns; 'length for columns of unequal length
+ref table_colnames(tal_t* table);                  // of a keyed table too
+ref q_lacks_column(q_err_kind kind, int64_t name); // the error
 std::vector<tal_t*> q_table_columns(const tal_t* table); // borrowed
 // The column of that name, or null: most likely it stands at place i, since tables that meet are mostly alike.
 inline tal_t* q_column_near(const tal_t* table, int64_t name, int64_t i) {

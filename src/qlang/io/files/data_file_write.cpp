@@ -106,7 +106,10 @@ failure q_wirefile_put_value(q_io_batch& batch, const std::string& path, tal_t* 
 
 failure q_wirefile_write(const std::string& path, tal_t* value, const q_io_zip_how& how) {
     std::error_code none;
-    if (std::filesystem::exists(path, none) && !std::filesystem::is_regular_file(path, none)) return q_err(Q_ERR_IO);
+    if (std::filesystem::exists(path, none) && !std::filesystem::is_regular_file(path, none)) {
+        errno = std::filesystem::is_directory(path, none) ? EISDIR : EINVAL;
+        return q_io_error(path);
+    }
     if (failure problem = q_table_settle(path)) return problem;
     q_io_batch batch;
     if (failure problem = q_wirefile_put_value(batch, path, value, how)) return problem;

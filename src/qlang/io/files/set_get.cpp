@@ -119,7 +119,9 @@ ref q_io_get(int64_t name) {
     if (path.empty()) return q_err(Q_ERR_TYPE);
     if (const q_file_format* format = table_format(ending_of(q_io_claim(path)))) return format->read(symbol);
     if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
-    return q_wirefile_read_column(path);
+    ref value = q_wirefile_read_column(path);
+    if (!q_err_is(value, Q_ERR_TYPE)) return value;
+    return q_err_why(Q_ERR_TYPE, "file " + path + " was not written by set; read0 reads the lines of a text");
 }
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.

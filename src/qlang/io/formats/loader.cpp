@@ -153,7 +153,9 @@ failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::ve
     };
     std::string_view letters;
     if (q_text_of(types, &letters)) {
-        if (letters.size() != columns.size()) return q_err(Q_ERR_LENGTH);
+        if (letters.size() != columns.size())
+            return q_err_why(Q_ERR_LENGTH, "columns in the text: " + std::to_string(columns.size()) +
+                                               ", types for them: " + std::to_string(letters.size()));
         for (size_t k = 0; k < columns.size(); ++k) {
             if (!take(columns[k], letters[k])) return q_err(Q_ERR_TYPE);
         }
@@ -163,7 +165,7 @@ failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::ve
         const ref name = collection_elem(tal_dict_keys(types), i), letter = collection_elem(tal_dict_vals(types), i);
         if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
         const int64_t at = place_of(file_names, name->i64, size_t(i));
-        if (at < 0) return q_err(Q_ERR_DOMAIN);
+        if (at < 0) return q_lacks_column(Q_ERR_DOMAIN, name->i64);
         if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at)], char(letter->u8)))
             return q_err(Q_ERR_TYPE);
     }
