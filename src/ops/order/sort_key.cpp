@@ -162,11 +162,16 @@ void sort_key::encode(Row row, int64_t n, int depth, uint64_t* out, uint64_t* fo
     }
     with_items(column, [&]<class T>(type_tag<T>) {
         const auto* x = tal_data<typename T::item>(column);
+        const auto item = [&](int64_t i) { // the rows may lie all over a long column
+            constexpr int64_t ahead = 64;
+            __builtin_prefetch(x + row(std::min(i + ahead, n - 1)));
+            return x[row(i)];
+        };
         if constexpr (T::cls == type_class::symbol) {
             const uint32_t* rank = symbols->rank.data() - symbols->lowest;
-            for (int64_t i = 0; i < n; ++i) out[i] = uint32_t(rank[x[row(i)]] ^ uint32_t(flip));
+            for (int64_t i = 0; i < n; ++i) out[i] = uint32_t(rank[item(i)] ^ uint32_t(flip));
         } else if constexpr (T::cls != type_class::guid) {
-            for (int64_t i = 0; i < n; ++i) out[i] = ((rising<T>(x[row(i)]) ^ flip) + add) & mask;
+            for (int64_t i = 0; i < n; ++i) out[i] = ((rising<T>(item(i)) ^ flip) + add) & mask;
         }
     });
 }

@@ -146,24 +146,40 @@ public:
 
     // The first n in an order, or all where they are fewer. Nothing for what is not as simple as that.
     std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
-        if (!is_plain() || (names->type != TAL_SYM && names->type != -TAL_SYM)) return std::nullopt;
-        const int64_t count = names->type < 0 ? 1 : names->len;
-        if (count < 1 || count > key_limit) return std::nullopt;
-        for (int64_t k = 0; k < count; ++k) {
-            const tal_t* column = tal_table_get_col(args[0], names->type < 0 ? names->i64 : tal_sym_at(names, k));
+        if (!selects_columns() || (names->type != TAL_SYM && names->type != -TAL_SYM)) return std::nullopt;
+        std::vector<int64_t> by;
+        for (int64_t k = 0; k < (names->type < 0 ? 1 : names->len); ++k) {
+            by.push_back(selected(names->type < 0 ? names->i64 : tal_sym_at(names, k)));
+            const tal_t* const column = tal_table_get_col(args[0], by.back());
             if (!column || !tal_is_vector(column)) return std::nullopt;
         }
+        if (by.empty() || by.size() > key_limit) return std::nullopt;
         ref grade = share(q_registry_lookup_name(descending ? "idesc" : "iasc", 1));
         args[4] = share(n);
-        args[5] = tal_list_of(std::move(grade), names.share());
+        args[5] = tal_list_of(std::move(grade), names->type < 0 ? tal_sym(by[0]) : symbol_vector(by));
         return args[5].failed() ? args[5].share() : answer(6);
     }
 
 private:
-    bool is_plain() const {
-        const tal_t *by = args[2], *columns = args[3];
-        return by && by->type == -TAL_B8 && !by->i64 && columns && columns->type == TAL_LIST && !columns->len &&
-               q_type_is_table(args[0]);
+    bool selects_all() const { return args[3] && args[3]->type == TAL_LIST && !args[3]->len; }
+    bool selects_rows() const {
+        return args[2] && args[2]->type == -TAL_B8 && !args[2]->i64 && q_type_is_table(args[0]);
+    }
+    bool is_plain() const { return selects_rows() && selects_all(); }
+    // Whether the answer has columns of the table, under whatever names.
+    bool selects_columns() const {
+        const tal_t* const columns = args[3];
+        return selects_rows() &&
+               (selects_all() || (columns && columns->type == TAL_DICT && tal_dict_keys(columns)->type == TAL_SYM &&
+                                  tal_dict_vals(columns)->type == TAL_SYM));
+    }
+    // What the table calls a column of the answer; -1 where there is none.
+    int64_t selected(int64_t name) const {
+        if (selects_all()) return name;
+        const tal_t *const names = tal_dict_keys(args[3]), *const columns = tal_dict_vals(args[3]);
+        for (int64_t i = 0; i < names->len; ++i)
+            if (tal_sym_at(names, i) == name) return tal_sym_at(columns, i);
+        return -1;
     }
     ref answer(int n) const {
         tal_t* given[6];
@@ -415,19 +431,47 @@ q_out run::sort_of_sorted(const q_node& self, tal_t** locals) {
     return val(order.all());
 }
 
+namespace {
+
+// How many rows a node takes, or leaves, before others count; -1 where it does not say.
+int64_t constant_count(const q_node& n) {
+    const tal_t* const count = n.kids[1]->kind == Q_RUN_CONST && n.count == 3 && !n.flags ? n.kids[1]->value : nullptr;
+    const bool pages =
+        count && count->type == TAL_I64 && count->len == 2 && q_calls(n, "sublist"); // `200 20 sublist t`
+    const int64_t* const numbers = pages                              ? tal_data<int64_t>(count)
+                                   : count && count->type == -TAL_I64 ? &count->i64
+                                                                      : nullptr;
+    constexpr int64_t many = 1 << 30;
+    if (!numbers || numbers[0] < 0 || numbers[0] > many || numbers[pages] < 0 || numbers[pages] > many) return -1;
+    return pages ? numbers[0] + numbers[1] : numbers[0];
+}
+
+// The `200_` in `20#200_`price xdesc t`, or null.
+const q_node* left_out(const q_node& first) {
+    const q_node& rows = *first.kids[2];
+    return q_calls(rows, "_") && constant_count(rows) >= 0 ? &rows : nullptr;
+}
+
+val applied(const q_node& call, const ref& rows) {
+    tal_t* args[] = {call.kids[1]->value, rows};
+    q_works(call);
+    return val(q_apply_row(call.value, call.row, args, 2));
+}
+
+} // namespace
+
 bool q_is_first_rows(const q_node& n) {
-    const q_node& count = *n.kids[1];
-    return count.kind == Q_RUN_CONST && count.value->type == -TAL_I64 && count.value->i64 > 0 && is_sort(*n.kids[2]) &&
+    const q_node* const before = left_out(n);
+    return constant_count(n) > 0 && is_sort(before ? *before->kids[2] : *n.kids[2]) &&
            (q_calls(n, "#") || q_calls(n, "sublist"));
 }
 q_out run::first_rows(const q_node& self, tal_t** locals) {
-    tal_t* const count = self.kids[1]->value;
+    const q_node* const before = left_out(self);
     sorts order;
-    if (failure problem = order.open(*self.kids[2], locals)) return val(std::move(problem));
-    std::optional<ref> first = order.first(count);
-    const ref rows = first ? std::move(*first) : order.all();
-    if (rows.failed()) return val(rows.share());
-    tal_t* taken[] = {count, rows}; // fewer are repeated by `#`
-    q_works(self);
-    return val(q_apply_row(self.value, self.row, taken, 2));
+    if (failure problem = order.open(before ? *before->kids[2] : *self.kids[2], locals)) return val(std::move(problem));
+    const ref count = tal_i64(constant_count(self) + (before ? constant_count(*before) : 0));
+    std::optional<ref> first = count.failed() ? count.share() : order.first(count);
+    ref rows = first ? std::move(*first) : order.all();
+    if (before && !rows.failed()) rows = applied(*before, rows).box();
+    return rows.failed() ? val(std::move(rows)) : applied(self, rows); // fewer are repeated by `#`
 }
