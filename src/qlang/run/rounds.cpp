@@ -198,16 +198,15 @@ void q_rounds::find_items() {
     for (int place = 0, made_ones = 0; !one && place < count; ++place) // there is room for one item that has to be made
         if (taken >> place & 1 && !list_of(from[place].look()) && made_ones++) lent &= uint8_t(~(1u << place));
     in_step = kind == maps && !one && lent == stays();
-    if (!one || ended || (scans && kind != maps)) return;
+    if (!one || ended) return;
     only = taken ? uint8_t(std::countr_zero(taken)) : follows;
     tal_t* const v = taken ? from[only].get() : nullptr;
-    if (v && (v->type == TAL_I64 || v->type == TAL_F64 || v->type == TAL_CHARV)) {
-        numbers = tal_data<int64_t>(v);
-        number_kind = val::kind_of(-v->type);
-    }
+    if (v && (v->type == TAL_I64 || v->type == TAL_F64)) numbers = tal_data<int64_t>(v);
+    if (v && (v->type == TAL_B8 || v->type == TAL_CHARV)) bytes = tal_data<uint8_t>(v);
+    if (numbers || bytes) number_kind = val::kind_of(-v->type);
     if (v && v->type == TAL_TABLE && steps->takes_rows >> only & 1) rows = v;
-    plain =
-        !(steps->changes & stays() & ~(numbers || rows ? 1u << only : 0)); // what stands in the registers has to stay
+    const unsigned taken_apart = numbers || bytes || rows ? 1u << only : 0;
+    plain = !(steps->changes & stays() & ~taken_apart); // what stands in the registers has to stay
 }
 
 void q_rounds::begin_one(q_out* given, int count_given) {

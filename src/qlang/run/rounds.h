@@ -112,7 +112,8 @@ private:
     bool lent_to_condition = false;
     const q_code *code = nullptr, *condition_code = nullptr;
     int64_t i = 0, n = no_end;
-    const int64_t* numbers = nullptr; // of a vector of longs, floats or letters, which are as wide as that
+    const int64_t* numbers = nullptr; // of a vector of longs or floats
+    const uint8_t* bytes = nullptr;   // of booleans or letters
     uintptr_t number_kind = val::none;
     tal_t* rows = nullptr; // a table whose rows stay there while the function runs
     int64_t kept = 0;      // answers that are rows of that or the next one: all so far, or none
@@ -186,26 +187,25 @@ inline unsigned q_rounds::lends() const { return asks ? lent_to_condition : lent
 
 // In the one place that changes: the answer itself, where nothing is taken apart.
 [[gnu::always_inline]] inline q_out q_rounds::next_there(const q_out& answer) const {
-    return number_kind == val::c8 ? q_out{val::c8, reinterpret_cast<const uint8_t*>(numbers)[i]}
-           : numbers              ? q_out{number_kind, numbers[i]}
-           : rows                 ? q_out{uintptr_t(rows) | on_registers::row_mark, i}
-           : taken                ? on_registers::other_item({from[only].get(), i})
-                                  : answer;
+    return bytes     ? q_out{number_kind, bytes[i]}
+           : numbers ? q_out{number_kind, numbers[i]}
+           : rows    ? q_out{uintptr_t(rows) | on_registers::row_mark, i}
+           : taken   ? on_registers::other_item({from[only].get(), i})
+                     : answer;
 }
 
 [[gnu::always_inline]] inline bool q_rounds::next_item(const q_out& answer, q_out* to) {
     if (!plain || i == n || tal_interrupted()) return false;
     const q_out item = next_there(answer);
     if (!item.word) return false;
-    if (kind != maps) {
-        to[follows] = answer;
-    } else if (!answers) {
+    if (!answers) {
         // nobody looks at them
     } else if (tal_t* const so_far = answers->open(); so_far && takes_behind(so_far, answer)) {
         write_behind(so_far, answer);
-    } else if (i != 1 || !answers->add(val(answer))) { // the first one says what they are
+    } else if (kind != maps || i != 1 || !answers->add(val(answer))) { // the first one says what they are
         return false;
     }
+    if (kind != maps) to[follows] = answer;
     to[only] = item;
     return ++i, true;
 }
@@ -222,7 +222,7 @@ inline bool q_rounds::next_plain(q_out* to) {
 }
 
 [[gnu::always_inline]] inline int q_rounds::next_after_value(const q_out& answer, q_out* to) {
-    if (!plain || kind == maps || i == n || tal_interrupted() || q_is_error(answer)) return -1;
+    if (!plain || kind == maps || scans || i == n || tal_interrupted() || q_is_error(answer)) return -1;
     if (taken) {
         const q_out item = next_there(answer);
         if (!item.word) return -1;
