@@ -1,6 +1,8 @@
-// Our side of bench/queries.mjs: makes the table `t` of so many rows with the columns that are named, and for `u` the
-// same with a grouped column; then runs each line as a query and answers how many milliseconds it took. For "loop NAME" it runs the plain
-// loop that does the same as the query of that name, or answers -1.
+// Our side of bench/queries.mjs: makes the table `t` of so many rows with the columns that are named, for `u` the same
+// with a grouped column, and for `wide` one of 200 columns; then runs each line as a query and answers how many
+// milliseconds it took. For "loop NAME" it runs the plain loop that does the same as the query of that name, or answers
+// -1.
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <functional>
@@ -124,6 +126,14 @@ int main(int argc, char** argv) {
                  out.add(std::to_string(scatter(uint64_t(i) + 7) % 1'000'003));
              });
          }},
+        {"note",
+         [=] {
+             return build_texts(rows, [](text_builder& out, int64_t i) {
+                 static const std::string colours[] = {"red", "green", "blue"};
+                 out.add("  Order " + std::to_string(scatter(uint64_t(i) + 7) % 1'000'003) + ": " +
+                         colours[scatter(uint64_t(i)) % 3] + " Apple ");
+             });
+         }},
         {"tm", [=] {
              ref time = column<int64_t>(TAL_TIMESTAMP, rows, [](uint64_t i) { return i * 1'000'000; });
              time->attrs |= TAL_ATTR_SORTED;
@@ -137,8 +147,17 @@ int main(int argc, char** argv) {
         }
     }
     define("t", std::move(made));
-    if (argv[argc - 1] == std::string("u") && q_eval_text("u:update`g#s10k from t").failed())
-        return fprintf(stderr, "no table\n"), 1;
+    const auto named = [&](std::string_view name) { return std::find(argv + 2, argv + argc, name) != argv + argc; };
+    if (named("u") && q_eval_text("u:update`g#s10k from t").failed()) return fprintf(stderr, "no table\n"), 1;
+    if (named("wide")) {
+        ref wide = tal_table_new(200);
+        for (int k = 0; k < 200; ++k) {
+            const ref values =
+                column<int64_t>(TAL_I64, (rows + 39) / 40, [=](uint64_t i) { return scatter(i + uint64_t(k)) % 1000; });
+            wide = tal_table_add_col(std::move(wide), tal_sym_intern("x" + std::to_string(k)), values);
+        }
+        define("wide", std::move(wide));
+    }
 
     (void)q_eval_text("vwap:{(sum x*y)%sum x}");
     const ref table = q_eval_text("t");

@@ -291,6 +291,164 @@ export const queries = {
     'first three of sorted groups': ['select 3#v by s100 from`v xdesc select s100,v from t', 'select s100, max(v, 3) from t group by s100'],
     'a query of a query': ['select sum v by s100 from(select s100,v,w from t where v>1000)where w<100000', 'select s100, sum(v) from (select s100, v, w from t where v>1000) where w<100000 group by s100'],
     'sum by what a dictionary says': ['{[d]select sum v by d k100 from t}til[100]!til[100]mod 7', 'select m, sum(v) from t join (select i k100, i%7 m from range(100) r(i)) using (k100) group by m'],
+    // As a beginner writes them
+    'weighted mean, in steps': ['{a:update m:v*w from select s100,v,w from t;b:select sum m,sum v by s100 from a;select s100,p:m%v from b}[]', 'select s100, sum(v*w)/sum(v) p from t group by s100'],
+    'largest three of each symbol in turn': ['{[t]raze{[t;x]3#`v xdesc select s100,v from t where s100=x}[t]each exec distinct s100 from t}t', 'select s100, v from t qualify row_number() over (partition by s100 order by v desc)<=3'],
+    'shares by a dictionary of totals': ['{d:exec sum v by s10k from t;select x:v%d s10k from t}[]', 'select v/sum(v) over (partition by s10k) x from t'],
+    'totals as a dictionary': ['exec sum v by s10k from t', 'select s10k, sum(v) from t group by s10k'],
+    'largest of lists of each group': ['{max each x}exec v by s100 from t', 'select s100, max(v) from t group by s100'],
+    'means of lists of each group': ['select s10k,a:avg each w from select w by s10k from t', 'select s10k, avg(w) from t group by s10k'],
+    'count where, by sum': ['sum t[`v]>500000', 'select count(*) from t where v>500000'],
+    'share of rows that meet a condition': ['avg exec v>500000 from t', 'select avg((v>500000)::int) from t'],
+    'places where': ['where t[`v]<1000', 'select rowid from t where v<1000'],
+    'rows by place': ['t where t[`v]<1000', 'select * from t where v<1000'],
+    'function of a row\'s columns, each': ["select x:{[a;b]$[a>b;a;b]}'[v;k10m]from t", 'select greatest(v,k10m) x from t'],
+    'grades, by function': ['select count i by g:{$[x<200000;`low;x<600000;`mid;x<900000;`high;`top]}each v from t', "select case when v<200000 then 'low' when v<600000 then 'mid' when v<900000 then 'high' else 'top' end g, count(*) from t group by g"],
+    'sum of squares from the mean, in steps': ['{m:avg x`w;sqrt(sum{x*x}x[`w]-m)%count x}t', 'select stddev_pop(w) from t'],
+    'standard scores': ['select z:(w-avg w)%dev w from t', 'select (w-avg(w) over ())/stddev_pop(w) over () z from t'],
+    'standard scores by symbol': ['update z:(w-avg w)%dev w by s100 from select s100,w from t', 'select s100, w, (w-avg(w) over p)/stddev_pop(w) over p z from t window p as (partition by s100)'],
+    'scaled between 0 and 1': ['select x:(w-min w)%(max w)-min w from t', 'select (w-min(w) over ())/(max(w) over ()-min(w) over ()) x from t'],
+    'scaled by symbol': ['update x:(w-min w)%(max w)-min w by s100 from select s100,w from t', 'select s100, w, (w-min(w) over p)/(max(w) over p-min(w) over p) x from t window p as (partition by s100)'],
+    // Groups
+    'quartiles by symbol, own function': ['{[p]select a:p[w;.25],b:p[w;.5],c:p[w;.75]by s100 from t}{(asc x)floor y*-1+count x}', 'select s100, x[1+floor(.25*(len(x)-1))::int] a, x[1+floor(.5*(len(x)-1))::int] b, x[1+floor(.75*(len(x)-1))::int] c from (select s100, list_sort(list(w)) x from t group by s100)'],
+    'count of the most frequent by day': ['select max count each group s100 by d365 from t', 'select d365, max(n) from (select d365, s100, count(*) n from t group by d365, s100) group by d365'],
+    'range, spread and count by day': ['select lo:min w,hi:max w,sp:(max w)-min w,n:count i by d365 from t', 'select d365, min(w) lo, max(w) hi, max(w)-min(w) sp, count(*) n from t group by d365'],
+    'number of symbols by hour': ['select count distinct s100 by 0D01 xbar tm from t', "select time_bucket(interval '1 hour', tm) b, count(distinct s100) from t group by b"],
+    'sum by day of the week': ['select sum v by d:d365 mod 7 from t', "select (d365-date '2000-01-01')%7 d, sum(v) from t group by d"],
+    'sum by week': ['select sum v by 7 xbar d365 from t', "select date '2000-01-01'+((d365-date '2000-01-01')//7*7)::int d, sum(v) from t group by d"],
+    'sum by month': ['select sum v by`month$d365 from t', "select date_trunc('month',d365)::date m, sum(v) from t group by m"],
+    'sum by quarter': ['select sum v by q:1+(-1+`mm$d365)div 3 from t', 'select quarter(d365) q, sum(v) from t group by q'],
+    'days since, by symbol': ['select d:2021.01.01-max d365 by s10k from t', "select s10k, date '2021-01-01'-max(d365) d from t group by s10k"],
+    'first and last day by symbol': ['select a:min d365,b:max d365,n:count distinct d365 by s10k from t', 'select s10k, min(d365) a, max(d365) b, count(distinct d365) n from t group by s10k'],
+    'groups of more than n rows': ['select from(select n:count i by k10k,s100 from t)where n>1', 'select k10k, s100, count(*) n from t group by k10k, s100 having count(*)>1'],
+    'duplicates by two columns': ['select from t where i<>(first;i)fby([]v;k100)', 'select * from t qualify row_number() over (partition by v,k100 order by rowid)>1'],
+    'first row of each value': ['select from t where i=(first;i)fby s10k', 'select * from t qualify row_number() over (partition by s10k order by rowid)=1'],
+    'last row of each value, by fby': ['select from t where i=(last;i)fby s10k', 'select * from t qualify row_number() over (partition by s10k order by rowid desc)=1'],
+    'rows of large groups': ['select v,w from t where 1000<(sum;k100)fby k10k', 'select v, w from t qualify sum(k100) over (partition by k10k)>1000'],
+    'rows below the mean of their group': ['select s10k,w from t where w<(avg;w)fby s10k', 'select s10k, w from t qualify w<avg(w) over (partition by s10k)'],
+    'rows of the groups with the most': ['select v from t where s10k in 10#exec s10k from`n xdesc select n:sum v by s10k from t', 'select v from t where s10k in (select s10k from t group by s10k order by sum(v) desc limit 10)'],
+    'share of groups in the total': ['update p:v%sum v from select sum v by s10k from t', 'select s10k, sum(v) v, sum(v)/sum(sum(v)) over () p from t group by s10k'],
+    'running share of sorted groups': ['update c:(sums v)%sum v from`v xdesc select sum v by s10k from t', 'select s10k, v, sum(v) over (order by v desc rows unbounded preceding)/sum(v) over () c from (select s10k, sum(v) v from t group by s10k)'],
+    'rank of groups': ['update r:rank neg v from select sum v by s10k from t', 'select s10k, v, row_number() over (order by v desc, s10k)-1 r from (select s10k, sum(v) v from t group by s10k)'],
+    'totals by two keys and by one': ['{a:select sum v by s100,k100 from t;a lj select tot:sum v by s100 from a}[]', 'select s100, k100, sum(v) v, sum(sum(v)) over (partition by s100) tot from t group by s100, k100'],
+    'totals with a total row': ['{a:0!select sum v by s100 from t;a,([]s100:enlist`all;v:enlist sum a`v)}[]', "select coalesce(s100::varchar,'all') s100, sum(v) v from t group by rollup(s100)"],
+    'any and all by symbol': ['select a:any v>1000000,b:all v>10 by s10k from t', 'select s10k, bool_or(v>1000000) a, bool_and(v>10) b from t group by s10k'],
+    'number of rows in each range by symbol': ['select a:sum v<100000,b:sum v within 100000 500000,c:sum v>500000 by s100 from t', 'select s100, count(*) filter (v<100000) a, count(*) filter (v between 100000 and 500000) b, count(*) filter (v>500000) c from t group by s100'],
+    'mean of the last five by symbol': ['select avg -5 sublist w by s10k from t', 'select s10k, avg(w) from (select s10k,w from t qualify row_number() over (partition by s10k order by rowid desc)<=5) group by s10k'],
+    'last three by symbol, as lists': ['select x:-3 sublist v by s10k from t', 'select s10k, list(v) from (select s10k,v from t qualify row_number() over (partition by s10k order by rowid desc)<=3) group by s10k'],
+    'change from first to last by symbol': ['select d:(last w)-first w,r:(last w)%first w by s10k from t', 'select s10k, last(w)-first(w) d, last(w)/first(w) r from t group by s10k'],
+    'sum of changes by symbol': ['select sum abs 1_deltas w by s100 from t', 'select s100, sum(abs(d)) from (select s100, w-lag(w) over (partition by s100 order by rowid) d from t) group by s100'],
+    'number of rises by symbol': ['select sum w>prev w by s100 from t', 'select s100, count(*) filter (d is null or d>0) from (select s100, w-lag(w) over (partition by s100 order by rowid) d from t) group by s100'],
+    'number of changes by symbol': ['select sum differ k100 by s10k from t', 'select s10k, count(*) filter (d) from (select s10k, k100 is distinct from lag(k100) over (partition by s10k order by rowid) d from t) group by s10k'],
+    'volatility of returns by symbol': ['select dev log w%prev w by s100 from t where w>0', 'select s100, stddev_pop(r) from (select s100, ln(w/lag(w) over (partition by s100 order by rowid)) r from t where w>0) group by s100'],
+    'slope by symbol': ['select(v cov w)%var v by s100 from t', 'select s100, regr_slope(w,v) from t group by s100'],
+    'candles of a day, with volume': ['select o:first w,h:max w,l:min w,c:last w,v:sum v,p:v wavg w by d365,s100 from t', 'select d365, s100, first(w) o, max(w) h, min(w) l, last(w) c, sum(v) v, sum(v*w)/sum(v) p from t group by d365, s100'],
+    'candles of candles': ['select first o,max h,min l,last c by s100 from select o:first w,h:max w,l:min w,c:last w by s100,0D00:01 xbar tm from t', "select s100, first(o order by b), max(h), min(l), last(c order by b) from (select s100, time_bucket(interval '1 minute', tm) b, first(w) o, max(w) h, min(w) l, last(w) c from t group by s100, b) group by s100"],
+    // Windows by group
+    'moving sum by symbol': ['update m:10 msum v by s100 from select s100,v from t', 'select s100, v, sum(v) over (partition by s100 order by rowid rows 9 preceding) m from t'],
+    'moving largest by symbol': ['update m:10 mmax w by s100 from select s100,w from t', 'select s100, w, max(w) over (partition by s100 order by rowid rows 9 preceding) m from t'],
+    'moving deviation by symbol': ['update m:20 mdev w by s100 from select s100,w from t', 'select s100, w, stddev_pop(w) over (partition by s100 order by rowid rows 19 preceding) m from t'],
+    'bands around a moving mean': ['update hi:m+2*d,lo:m-2*d from update m:20 mavg w,d:20 mdev w by s100 from select s100,w from t', 'select s100, w, m, d, m+2*d hi, m-2*d lo from (select s100, w, avg(w) over p m, stddev_pop(w) over p d from t window p as (partition by s100 order by rowid rows 19 preceding))'],
+    'two moving means, where they cross': ['select sum differ a>b by s100 from update a:5 mavg w,b:20 mavg w by s100 from select s100,w from t', 'select s100, count(*) filter (x) from (select s100, (a>b) is distinct from lag(a>b) over (partition by s100 order by r) x from (select s100, rowid r, avg(w) over (partition by s100 order by rowid rows 4 preceding) a, avg(w) over (partition by s100 order by rowid rows 19 preceding) b from t)) group by s100'],
+    'running maximum by symbol': ['update m:maxs w by s100 from select s100,w from t', 'select s100, w, max(w) over (partition by s100 order by rowid) m from t'],
+    'running count by symbol': ['update n:1+til count i by s10k from select s10k,v from t', 'select s10k, v, row_number() over (partition by s10k order by rowid) n from t'],
+    'running mean by symbol': ['update m:avgs w by s100 from select s100,w from t', 'select s100, w, avg(w) over (partition by s100 order by rowid) m from t'],
+    'value five rows before by symbol': ['update p:5 xprev w by s100 from select s100,w from t', 'select s100, w, lag(w,5) over (partition by s100 order by rowid) p from t'],
+    'percent change by symbol': ['update r:100*-1+w%prev w by s100 from select s100,w from t', 'select s100, w, 100*(w/lag(w) over (partition by s100 order by rowid)-1) r from t'],
+    'gaps filled by symbol': ['update fills gaps by s100 from select s100,gaps from t', 'select s100, last_value(gaps ignore nulls) over (partition by s100 order by rowid) gaps from t'],
+    'gaps filled by the mean of the symbol': ['update gaps:(avg gaps)^gaps by s100 from select s100,gaps from t', 'select s100, coalesce(gaps,avg(gaps) over (partition by s100)) gaps from t'],
+    'gaps filled by the mean': ['select x:(avg gaps)^gaps from t', 'select coalesce(gaps,avg(gaps) over ()) x from t'],
+    'running total by two keys': ['update c:sums v by s100,d365 from select s100,d365,v from t', 'select s100, d365, v, sum(v) over (partition by s100,d365 order by rowid) c from t'],
+    'running total since midnight': ['update c:sums v by d365 from select d365,v from t', 'select d365, v, sum(v) over (partition by d365 order by rowid) c from t'],
+    'running balance and its lowest': ['select min sums k100-50 by s10k from t', 'select s10k, min(c) from (select s10k, sum(k100-50) over (partition by s10k order by rowid) c from t) group by s10k'],
+    'seconds since the last by symbol': ['update g:tm-prev tm by s10k from select s10k,tm from t', 'select s10k, tm, tm-lag(tm) over (partition by s10k order by rowid) g from t'],
+    'runs of the same value': ['select count i by r:sums differ k100 from t', 'select r, count(*) from (select sum(x::int) over (order by i) r from (select rowid i, k100 is distinct from lag(k100) over (order by rowid) x from t)) group by r'],
+    'longest run above a limit': ['max{y*x+1}\\[0;t[`v]>200000]', 'select max(c) from (select count(*) c from (select rowid-row_number() over (order by rowid) g from t where v>200000) group by g)'],
+    'place within the group, in parts': ['update q:4 xrank w by s100 from select s100,w from t', 'select s100, w, ntile(4) over (partition by s100 order by w)-1 q from t'],
+    // Joins
+    'state of each symbol at each second': ['aj[`s100`tm;([]s100:asc distinct t`s100)cross([]tm:2000.01.01D+0D00:00:01*til 1000);select s100,tm,w from t]', "select g.s100, g.tm, t.w from (select s100, a.tm from (select distinct s100 from t), (select timestamp '2000-01-01'+interval 1 second*i tm from range(1000) r(i)) a) g asof left join t on g.s100=t.s100 and g.tm>=t.tm"],
+    'joined with a small table': ['(select k100,v from t)lj([k100:til 50]name:50#`a`b`c)', "select k100, v, name from t left join (select i k100, ['a','b','c'][i%3+1] name from range(50) r(i)) n using (k100)"],
+    'joined with a small table, summed': ['select sum v by name from(select k100,v from t)lj([k100:til 100]name:100#`a`b`c)', "select name, sum(v) from t join (select i k100, ['a','b','c'][i%3+1] name from range(100) r(i)) n using (k100) group by name"],
+    'joined with a million customers': ['(select k10m,v from t)lj([k10m:til 1000000]r:til[1000000]mod 17)', 'select k10m, v, r from t left join (select i k10m, i%17 r from range(1000000) r(i)) using (k10m)'],
+    'joined with two columns of another name': ['(select k:k100,v from t)lj 1!select k:k100,a,b from select a:min w,b:max w by k100 from t', 'select k100, v, a, b from t join (select k100, min(w) a, max(w) b from t group by k100) using (k100)'],
+    'many to many': ['ej[`k10k;select k10k,v from t where v<100000;select k10k,w from t where v within 100000 110000]', 'select a.k10k, a.v, b.w from (select k10k,v from t where v<100000) a join (select k10k,w from t where v between 100000 and 110000) b using (k10k)'],
+    'many to many, counted': ['select count i by s100 from ej[`k10k;select k10k,s100 from t where v<100000;select k10k,w from t where v within 100000 110000]', 'select s100, count(*) from (select k10k,s100 from t where v<100000) a join (select k10k,w from t where v between 100000 and 110000) b using (k10k) group by s100'],
+    'keyed lookup of a table': ['(select m:max w by s10k from t)select s10k from t', 'select m from t join (select s10k, max(w) m from t group by s10k) using (s10k)'],
+    'rows without a partner': ['select v from t where not k10m in exec k10m from t where v<200000', 'select v from t where k10m not in (select k10m from t where v<200000)'],
+    'previous row of the same pair': ['update p:prev w by s10k,k100 from select s10k,k100,w from t', 'select s10k, k100, w, lag(w) over (partition by s10k,k100 order by rowid) p from t'],
+    'last price before, by a grid of minutes': ['aj[`tm;([]tm:2000.01.01D+0D00:01*til 100);select tm,w from t]', "select g.tm, t.w from (select timestamp '2000-01-01'+interval 1 minute*i tm from range(100) r(i)) g asof left join t on g.tm>=t.tm"],
+    'mean of the second around': ['{wj1[(x[`tm]-0D00:00:00.5;x[`tm]+0D00:00:00.5);`s100`tm;x;(select s100,tm,w from t;(avg;`w))]}select s100,tm,v from t where k10k<100', "select a.s100, a.tm, a.v, (select avg(w) from t b where b.s100=a.s100 and b.tm between a.tm-interval 500 millisecond and a.tm+interval 500 millisecond) w from t a where k10k<100"],
+    'counts of the last second': ['{wj1[(x[`tm]-0D00:00:01;x`tm);`s100`tm;x;(select s100,tm,w from t;(count;`w))]}select s100,tm,v from t', 'select s100,tm,v,count(w) over (partition by s100 order by tm range between interval 1 second preceding and current row) w from t'],
+    'sum of the last second': ['{wj1[(x[`tm]-0D00:00:01;x`tm);`s100`tm;x;(select s100,tm,v1:v from t;(sum;`v1))]}select s100,tm,v from t', 'select s100,tm,v,sum(v) over (partition by s100 order by tm range between interval 1 second preceding and current row) v1 from t'],
+    // Changes of tables
+    'rows deleted': ['delete from(select k100,v,w from t)where k100<50', 'select k100, v, w from t where not k100<50'],
+    'column deleted': ['delete k100 from select k100,v,w from t', 'select v, w from t'],
+    'renamed and reordered': ['`a`b xcol`w`v xcols select v,w from t', 'select w a, v b from t'],
+    'column added, in steps': ['{x:select v,w from t;x:update a:v*2 from x;x:update b:a+w from x;x}[]', 'select v, w, v*2 a, v*2+w b from t'],
+    'some rows changed by symbol': ['update w:0f from(select s100,v,w from t)where s100 in`s1`s2`s3,v>1000', "select s100, v, case when s100 in ('s1','s2','s3') and v>1000 then 0 else w end w from t"],
+    'new rows for a keyed table': ['{a:select last v,last w by k10m from t where k100<50;a upsert select k10m,v,w from t where k100=70}[]', 'select k10m, coalesce(b.v,a.v) v, coalesce(b.w,a.w) w from (select k10m, last(v) v, last(w) w from t where k100<50 group by k10m) a full join (select k10m, last(v) v, last(w) w from t where k100=70 group by k10m) b using (k10m)'],
+    'columns as rows': ['raze{([]c:x;v:t x)}each`k100`k10k`v', "select 'k100' c, k100 v from t union all select 'k10k', k10k from t union all select 'v', v from t"],
+    'pivot of counts by month': ['{p:`$string 1+til 12;exec p#m!n by s100:s100 from select n:count i by s100,m:`$string`mm$d365 from t}[]', `select s100, ${Array.from({ length: 12 }, (_, i) => `nullif(count(*) filter (month(d365)=${i + 1}),0) m${i + 1}`)} from t group by s100`],
+    'pivot of sums, in steps': ['{a:select sum v by k100,s100 from t;p:asc exec distinct s100 from a;exec p#s100!v by k100:k100 from a}[]', `select k100, ${Array.from({ length: 100 }, (_, i) => `sum(v) filter (s100='s${i}') s${i}`)} from t group by k100`],
+    // Conditions
+    'many conditions': ['select count i from t where v>1000,w<100000,k100 within 10 90,s100<>`s3,not null n,k10k>100,d365>2020.02.01,k10m<9000000', "select count(*) from t where v>1000 and w<100000 and k100 between 10 and 90 and s100<>'s3' and n is not null and k10k>100 and d365>date '2020-02-01' and k10m<9000000"],
+    'many conditions, rows': ['select v,w from t where v>1000,w<100000,k100 within 10 90,s100<>`s3,not null n', "select v, w from t where v>1000 and w<100000 and k100 between 10 and 90 and s100<>'s3' and n is not null"],
+    'long list of symbols': [`select v,w from t where s10k in${Array.from({ length: 300 }, (_, i) => i * 7).map(i => '`s' + i).join('')}`, `select v, w from t where s10k in (${Array.from({ length: 300 }, (_, i) => i * 7).map(i => `'s${i}'`).join()})`],
+    'long list of texts': [`select v from t where text in string 331*til 300`, `select v from t where text in (${values(300).map(i => `'${i}'`).join()})`],
+    'long list of days': ['select v from t where d365 in 2020.01.01+3*til 100', "select v from t where d365 in (select date '2020-01-01'+3*i::int from range(100) r(i))"],
+    'several ranges': ['select v from t where any v within/:(0 1000;5000 8000;100000 200000)', 'select v from t where v between 0 and 1000 or v between 5000 and 8000 or v between 100000 and 200000'],
+    'one row by its number': ['select from t where k10m=777', 'select * from t where k10m=777'],
+    'between two days': ['select sum v by s100 from t where d365 within 2020.03.01 2020.04.30', "select s100, sum(v) from t where d365 between '2020-03-01' and '2020-04-30' group by s100"],
+    'weekdays only': ['select sum v from t where 1<d365 mod 7', "select sum(v) from t where (d365-date '2000-01-01')%7>1"],
+    'two symbols of ten thousand': ['select from t where s10k in`s77`s99', "select * from t where s10k in ('s77','s99')"],
+    'where not like': ['exec count i from t where not s10k like"*7"', "select count(*) from t where not s10k::varchar like '%7'"],
+    // Texts
+    'texts trimmed': ['select x:trim note from t', 'select trim(note) x from t'],
+    'texts cleaned': ['select x:lower trim ssr[;":";""]each note from t', "select lower(trim(replace(note,':',''))) x from t"],
+    'texts with a word': ['select v from t where note like"*red*"', "select v from t where note like '%red%'"],
+    'texts with a word, whatever the case': ['exec count i from t where(lower note)like"*apple*"', "select count(*) from t where note ilike '%apple%'"],
+    'number within a text': ['select x:"J"$(" "vs/:trim note)[;1]except\\:":"from t', "select replace(split_part(trim(note),' ',2),':','')::bigint x from t"],
+    'last word of texts': ['select count i by g:`$last each" "vs/:trim note from t', "select split_part(trim(note),' ',-1) x, count(*) from t group by x"],
+    'third word of texts': ['select count i by g:{(" "vs trim x)2}each note from t', "select split_part(trim(note),' ',3) x, count(*) from t group by x"],
+    'number of words': ['select x:count each" "vs/:trim note from t', "select len(string_split(trim(note),' ')) x from t"],
+    'first letter in upper case': ['select x:{@[x;0;upper]}each lower trim note from t', "select upper(lower(trim(note))[1])||lower(trim(note))[2:] x from t"],
+    'texts from several columns': ['select x:{", "sv x}each flip(string s100;text;string v)from t', "select concat_ws(', ',s100::varchar,text,v::varchar) x from t"],
+    'longest text by symbol': ['select max count each text by s100 from t', 'select s100, max(length(text)) from t group by s100'],
+    'texts shorter than': ['select v from t where 5>count each text', 'select v from t where length(text)<5'],
+    'padded on the right': ['select x:12$text from t', "select rpad(text,12,' ') x from t"],
+    'words counted': ['count each group raze" "vs/:exec trim note from t where k100<20', "select w, count(*) c from (select unnest(string_split(trim(note),' ')) w from t where k100<20) group by w"],
+    // Whole columns
+    'histogram of twenty bars': ['{m:min x;count each group floor 20*(x-m)%1+max[x]-m}t`w', 'select floor(20*(w-m)/(1+x-m)) b, count(*) from t, (select min(w) m, max(w) x from t) group by b'],
+    'five numbers of a column': ['{(min x;(asc x)count[x]div 4;med x;(asc x)3*count[x]div 4;max x)}t`w', 'select min(w), quantile_disc(w,.25), median(w), quantile_disc(w,.75), max(w) from t'],
+    'all totals of all numbers': ['select n:count i,a:avg v,b:dev v,c:min v,d:max v,e:avg w,f:dev w,g:min w,h:max w,k:sum null n from t', 'select count(*) n, avg(v) a, stddev_pop(v) b, min(v) c, max(v) d, avg(w) e, stddev_pop(w) f, min(w) g, max(w) h, count(*) filter (n is null) k from t'],
+    'correlation of two columns': ['exec v cor w from t', 'select corr(v,w) from t'],
+    'outliers': ['select v,w from t where 1.5<abs(w-avg w)%dev w', 'select v, w from t where abs(w-(select avg(w) from t))/(select stddev_pop(w) from t)>1.5'],
+    'rounded to two decimals': ['select x:.01*floor .5+100*w from t', 'select .01*floor(.5+100*w) x from t'],
+    'integers divided and their rest': ['select a:v div 60,b:v mod 60 from t', 'select v//60 a, v%60 b from t'],
+    'largest of three columns': ['select x:v|k10k|k10m from t', 'select greatest(v,k10k,k10m) x from t'],
+    'roots and logs': ['select a:sqrt w,b:log 1+w,c:exp w%1e6 from t', 'select sqrt(w) a, ln(1+w) b, exp(w/1e6) c from t'],
+    'clipped': ['select x:1000|900000&v from t', 'select greatest(1000,least(900000,v)) x from t'],
+    'signs of changes, counted': ['count each group signum deltas t`v', 'select sign(d) s, count(*) from (select v-lag(v,1,0) over (order by rowid) d from t) group by s'],
+    'every hundredth row': ['select from t where 0=i mod 100', 'select * from t where rowid%100=0'],
+    'last thousand rows': ['-1000#t', 'select * from t order by rowid desc limit 1000'],
+    'page of a sorted table': ['20#200_`w xdesc select v,w from t', 'select v, w from t order by w desc limit 20 offset 200'],
+    'second largest': ['(desc distinct t`v)1', 'select distinct v from t order by v desc limit 1 offset 1'],
+    'sort by three columns': ['`s100`d365`v xasc select s100,d365,v from t', 'select s100, d365, v from t order by s100, d365, v'],
+    'sort by day and time': ['`d365`tm xasc select d365,tm,v from t', 'select d365, tm, v from t order by d365, tm'],
+    'seconds of times': ['select x:(`long$tm)div 1000000000 from t', 'select floor(epoch(tm))::bigint-946684800 x from t'],
+    'times rounded to minutes': ['select x:0D00:01 xbar tm from t', "select time_bucket(interval '1 minute',tm) x from t"],
+    'day and hour': ['select d:`date$tm,h:`hh$tm from t', 'select tm::date d, hour(tm) h from t'],
+    'a day added': ['select x:1+d365,y:d365-2020.01.01 from t', "select d365+1 x, d365-date '2020-01-01' y from t"],
+    'names from numbers': ['select count i by g:`low`mid`high 0 300000 700000 bin v from t', "select case when v<300000 then 'low' when v<700000 then 'mid' else 'high' end x, count(*) from t group by x"],
+    'codes for symbols': ['{(distinct x)?x}t`s10k', 'select m from t join (select s10k, row_number() over (order by min(rowid))-1 m from t group by s10k) using (s10k)'],
+    'matrix of distances': ['{[a]a mmu flip a}value exec 50#w by s100 from t', 'select a.s, b.s, list_inner_product(a.x,b.x) from (select s100 s, list(w)[:50] x from t group by s) a, (select s100 s, list(w)[:50] x from t group by s) b'],
+    // Wide tables
+    'sums of 200 columns': ['sum each flip wide', `select ${Array.from({ length: 200 }, (_, i) => `sum(x${i})`)} from wide`],
+    'means of 200 columns by a key': ['{?[wide;();(1#`x0)!1#`x0;c!avg,/:c:1_cols wide]}[]', `select x0, ${Array.from({ length: 199 }, (_, i) => `avg(x${i + 1})`)} from wide group by x0`],
+    'some rows of 200 columns': ['select from wide where x3<100', 'select * from wide where x3<100'],
+    'sum of each row of 200 columns': ['sum value flip wide', `select ${Array.from({ length: 200 }, (_, i) => `x${i}`).join('+')} from wide`],
+    '200 columns, sorted by one': ['`x5 xasc wide', 'select * from wide order by x5'],
+    'largest of each of 200 columns': ['max wide', `select ${Array.from({ length: 200 }, (_, i) => `max(x${i})`)} from wide`],
 };
 
 // By name, what DuckDB makes them of; a table has those that its queries read.
@@ -302,22 +460,26 @@ const columns = {
     n: `nullif(${scatter('i+3')} % 10, 0)`, v: `${scatter('i+7')} % 1000003`, w: `(${scatter('i+13')} % 1000003 / 8.0)::double`, tm: 'make_timestamp(946684800000000 + i * 1000)',
     d365: `date '2020-01-01' + (${scatter('i+7')} % 1000003 % 365)::int`,
     gaps: `case when ${scatter('i+7')} % 1000003 % 5 <> 0 then (${scatter('i+13')} % 1000003 / 8.0)::double end`,
+    // Only where it is named
+    note: `'  Order ' || ${scatter('i+7')} % 1000003 || ': ' || ['red', 'green', 'blue'][${scatter('i')} % 3 + 1] || ' Apple '`,
 };
+const wide = Array.from({ length: 200 }, (_, k) => `${scatter(`i+${k}`)} % 1000 x${k}`); // 200 columns, and a row for forty of the others
 
 // Those whose names match, as entries.
 export const matching = word => Object.entries(queries).filter(([name]) => name.match(word));
 
-const texts = chosen => chosen.flatMap(([, both]) => both);
+const read = (chosen, words) => chosen.some(([, both]) => both.some(query => words.test(query)));
+const named = chosen => name => read(chosen, new RegExp(`\\b${name}\\b`));
 function columnsOf(chosen) {
-    const whole = texts(chosen).some(query => /^select(\[.*?\])? from|select from/.test(query));
-    const read = Object.keys(columns).filter(name => whole || texts(chosen).some(query => new RegExp(`\\b${name}\\b`).test(query)));
-    return read.length ? read : ['v']; // a table has a column, also where only its rows are counted
+    const whole = read(chosen, /^select(\[.*?\])? from[ (][^w]|select (\* )?from t/);
+    const found = Object.keys(columns).filter(name => whole && name !== 'note' || named(chosen)(name));
+    return found.length ? found : ['v']; // a table has a column, also where only its rows are counted
 }
 
 // ask(line) answers with the milliseconds that it took.
 export async function openOurs(rows, chosen) {
-    const grouped = texts(chosen).some(query => /from u\b/.test(query)) ? ['u'] : [];
-    const { stdin, stdout, pid } = spawn(root + 'build/release/bench/queries', [String(rows), ...columnsOf(chosen), ...grouped],
+    const { stdin, stdout, pid } = spawn(root + 'build/release/bench/queries',
+        [String(rows), ...columnsOf(chosen), ...['u', 'wide'].filter(named(chosen))],
         { stdio: ['pipe', 'pipe', 'inherit'] });
     const answers = createInterface({ input: stdout })[Symbol.asyncIterator]();
     await answers.next();
@@ -333,11 +495,12 @@ export async function openOurs(rows, chosen) {
 }
 
 export async function openDuckDB(rows, chosen) {
-    const database = await connect(), read = columnsOf(chosen);
+    const database = await connect(), columnsRead = columnsOf(chosen);
     await database.run(`create type s100 as enum (select 's' || i from range(100) r(i))`);
     await database.run(`create type s10k as enum (select 's' || i from range(10000) r(i))`);
-    if (read.includes('s1m')) await database.run(`create type s1m as enum (select 's' || i from range(1000000) r(i))`);
-    await database.run(`create table t as select ${read.map(name => `${columns[name]} ${name}`)} from range(${rows}) r(i)`);
+    if (columnsRead.includes('s1m')) await database.run(`create type s1m as enum (select 's' || i from range(1000000) r(i))`);
+    await database.run(`create table t as select ${columnsRead.map(name => `${columns[name]} ${name}`)} from range(${rows}) r(i)`);
+    if (named(chosen)('wide')) await database.run(`create table wide as select ${wide} from range(${Math.ceil(rows / 40)}) r(i)`);
     if (chosen.some(([, [, sql]]) => sql.includes('::texts')))
         await database.run('create type texts as enum (select distinct text from t)');
     return database;
