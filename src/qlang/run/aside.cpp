@@ -50,7 +50,7 @@ q_out registers_of::last_value(uint16_t offset) {
     if (offset >= code->first_constant || is_row(at(offset))) return val(take(offset));
     const int slot = offset / int(sizeof(q_out));
     tal_t*& place = value_of(slot);
-    if (!place)
+    if (!place && !takes_local(slot))
         return val(share(reinterpret_cast<tal_t*>(at(offset).word))); // it is lent, and the next round has it, too
     ref value(std::exchange(place, nullptr));
     if (code->function) owns_none_at(slot);
@@ -200,8 +200,10 @@ bool registers_of::changes_global(const step& s) {
 }
 
 bool registers_of::takes_local(int i) {
-    if (!code->function || i >= code->function->params || !is_lent_for_change(i)) return false;
+    if (!code->function || i >= code->function->params) return false;
     registers_of& caller = this[-1];
+    if (has_in_place(i) && caller.site_of(*caller.waits).replaced == i) return takes_out(i);
+    if (!is_lent_for_change(i)) return false;
     const uint16_t offset = caller.waits->to;
     tal_t*& held = caller.locals()[offset / sizeof(q_out)];
     owners()[i] = held;
@@ -219,21 +221,23 @@ bool registers_of::takes_local(int i) {
 
 void registers_of::takes_arguments(int some) {
     const step& call = *this[-1].waits;
-    const int first = std::countr_zero(unsigned(some)), made = some & ~code->wants;
-    const bool one = some == 1 << first;
-    if (one && made & temporary_arguments(call) && stays_room(call, first)) return;
-    const int rebuilt = some & code->rebuilds & ~(code->changes | int(code->changes_rows)); // a part of a tree, mostly
-    if (one && rebuilt & may_be_rows(call) && !is_row(r[first])) return looks_at_item(first);
-    if (one && code->changes_rows >> first & 1 && is_lent_for_change(first) &&
-        reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT) // which stays there
-        return;
+    for (int left = some & ~code->wants & temporary_arguments(call); left; left &= left - 1) // which are only looked at
+        if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
+    if (!some) return;
+    const int first = std::countr_zero(unsigned(some));
+    if (some != 1 << first || is_row(r[first])) return takes_others(some);
+    if (code->changes & some) {
+        const bool is_dict = reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT;
+        if (is_dict && code->changes_rows & unsigned(some) && is_lent_for_change(first)) return; // which stays there
+        if (this[-1].site_of(call).replaced == first && stays_in_place(first)) return void(marks |= in_place);
+    } else if (code->rebuilds & some & ~int(code->changes_rows) & may_be_rows(call)) {
+        return looks_at_item(first); // a part of a tree, mostly
+    }
     takes_others(some);
 }
 void registers_of::takes_others(int some) {
     const step& call = *this[-1].waits;
-    for (int left = some & ~code->wants & temporary_arguments(call); left; left &= left - 1) // which are only looked at
-        if (stays_room(call, std::countr_zero(unsigned(left)))) some &= ~(left & -left);
-    for (int left = some & int(code->takes_rows); left; left &= left - 1) // and rows that stay in their table
+    for (int left = some & int(code->takes_rows); left; left &= left - 1) // rows that stay in their table
         if (is_row(r[std::countr_zero(unsigned(left))])) some &= ~(left & -left);
     if (!some) return;
     const int i = std::countr_zero(unsigned(some));

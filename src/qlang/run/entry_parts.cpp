@@ -9,10 +9,24 @@ using namespace on_registers;
 
 static tal_t* names_of(const tal_t* record) { return tal_items(const_cast<tal_t*>(record))[0]; }
 
+// Most differ in their first name.
+static bool are_alike(const tal_t* names, const tal_t* others) {
+    const bool plain = has_names(names) && has_names(others) && names->len && others->len;
+    return (!plain || *whole<int32_t>(names) == *whole<int32_t>(others)) && tal_equal(names, others);
+}
+
 bool stays_apart(tal_t* list, int64_t at, const tal_t* record) {
     if (list->len < 2) return false;
     const tal_t* const other = tal_items(list)[at == 0];
-    return other && (other->type != TAL_DICT || !tal_equal(names_of(other), names_of(record)));
+    return other && (other->type != TAL_DICT || !are_alike(names_of(other), names_of(record)));
+}
+
+bool store_beside(tal_t* list, int64_t at, const q_out& y) {
+    auto* const record = reinterpret_cast<tal_t*>(y.word);
+    if (y.word < val::boxed || is_row(y) || record->type != TAL_DICT || !held_alone(list, TAL_LIST)) return false;
+    if (at >= list->len || !tal_items(list)[at] || !stays_apart(list, at, record)) return false;
+    list->word[1] = 0; // what it knew of the kinds of its items
+    return owner(tal_items(list)[at]) = share(record), true;
 }
 
 bool store_apart(tal_t* dict, const q_out& key, const q_out& y) {

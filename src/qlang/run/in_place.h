@@ -22,6 +22,8 @@ bool change_several(tal_t* x, const q_out& at, const q_out& y, std::optional<tal
 
 // Whether a list stays one with a record in this place.
 bool stays_apart(tal_t* list, int64_t at, const tal_t* record);
+// A record in the place of an item, where that is so; false when it has to be done properly.
+bool store_beside(tal_t* list, int64_t at, const q_out& record);
 // `d[k]:()!()` beside records that lie in a table; false when it has to be done properly.
 bool store_apart(tal_t* dict, const q_out& key, const q_out& y);
 // `x[i],:entry` for a record and one entry; false when it has to be done, perhaps again, properly.

@@ -274,8 +274,8 @@ int registers_of::iterates_over(const step& s, tal_t* f) {
 
 // Constants are there still.
 void registers_of::begin_again() {
-    if (marks & owns_far) let_go(0), marks = 0;
-    marks = called | in_rounds | (marks & owns ? let_go_but_rooms() : 0);
+    if (marks & owns_far) let_go(near_owned);
+    marks = called | in_rounds | let_go_but_rooms();
     asides = 0;
     asked = false;
     clear_locals();

@@ -122,21 +122,37 @@ bool registers_of::lends_item(const on_registers::called& site, const q_out& ite
     return lies_there && held_alone(reinterpret_cast<tal_t*>(item.word), TAL_LIST) && !q_dbg_may_suspend();
 }
 
-void registers_of::leaves_place(const on_registers::called& site, const tal_t* item) const {
-    const q_out x = get(r[site.replaced_in]);
-    auto* const list = reinterpret_cast<tal_t*>(x.word);
-    if (item->rc != 2 || x.word < val::boxed || is_row(x) || owners()[site.replaced_in] != list) return;
+static tal_t* items_held_alone(const q_out& x) { // of a list or dictionary; null for all else
+    auto* const v = reinterpret_cast<tal_t*>(x.word);
+    if (x.word < val::boxed || is_row(x)) return nullptr;
+    tal_t* const items = held_alone(v, TAL_DICT) ? tal_items(v)[1] : v;
+    return held_alone(items, TAL_LIST) ? items : nullptr;
+}
+bool registers_of::stays_in_place(int slot) const {
+    const registers_of& caller = this[-1];
+    const step& call = *caller.waits;
+    const on_registers::called& site = caller.site_of(call);
+    if (site.replaced != slot) return false;
+    const auto* const item = reinterpret_cast<const tal_t*>(r[slot].word);
+    const bool was_made = caller.owners()[register_behind((&call)[1], slot) / sizeof(q_out)] == item;
+    if (item->rc != 1 || was_made || !items_held_alone(caller.r[site.replaced_in])) return false;
     if (site.replaced_by >= 0) { // a function there may answer another place next time
-        const q_out by = get(r[site.replaced_by]);
-        if (by.word < val::boxed || (!is_row(by) && q_is_fn(reinterpret_cast<tal_t*>(by.word)))) return;
+        const q_out by = get(caller.r[site.replaced_by]);
+        if (by.word < val::boxed || (!is_row(by) && q_is_fn(reinterpret_cast<tal_t*>(by.word)))) return false;
     }
-    tal_t* const items = list->type == TAL_DICT && held_alone(list, TAL_DICT) ? tal_items(list)[1] : list;
-    if (!held_alone(items, TAL_LIST) || items->len > few_items || q_dbg_may_suspend()) return;
-    tal_t** const end = tal_items(items) + items->len; // where nothing is: the item may have been made
-    if (tal_t** const place = std::find(tal_items(items), end, item); place != end) {
-        tal_vec_touch(items);
-        owner(*place) = share(&q_empty_list);
-    }
+    return !q_dbg_may_suspend();
+}
+bool registers_of::takes_out(int slot) {
+    const registers_of& caller = this[-1];
+    tal_t* const items = items_held_alone(caller.r[caller.site_of(*caller.waits).replaced_in]);
+    if (!items || items->len > few_items) return false;
+    tal_t** const end = tal_items(items) + items->len;
+    tal_t** const place = std::find(tal_items(items), end, reinterpret_cast<tal_t*>(r[slot].word));
+    if (place == end) return false;
+    owners()[slot] = std::exchange(*place, share(&q_empty_list).detach());
+    owns_at(slot);
+    tal_vec_touch(items);
+    return marks &= ~uint32_t(in_place), true;
 }
 
 // Whether an answer is a list and no vector or table, whatever its other items are: by their types.

@@ -265,7 +265,8 @@ inline tal_t* part_to_change(tal_t* x, const q_out& i) {
 [[gnu::noinline]] inline bool store_vector(tal_t* dict, const q_out& key, const q_out& x) { // mostly over another one
     tal_t* const* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
     const int64_t at = q_near_entry_of(parts[0], key);
-    return (at >= 0 && store_field(parts[1], at, x)) || store_any_entry(dict, key, x);
+    return (at >= 0 && (store_field(parts[1], at, x) || store_beside(parts[1], at, x))) ||
+           store_any_entry(dict, key, x);
 }
 [[gnu::always_inline]] inline bool store_entry(tal_t* dict, const q_out& key, const q_out& x) {
     const bool letter = x.word == val::c8 && whole<tal_t*>(dict)[1]->type == TAL_LIST; // among texts

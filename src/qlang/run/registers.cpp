@@ -75,31 +75,17 @@ void registers_of::let_go(int first) {
         for (int i = std::max(first, near_owned), end = code->end / int(sizeof(q_out)); i < end; ++i) release(i);
 }
 
-void registers_of::let_go_of_all() {
+void registers_of::end_of_values() {
+    const bool has_code = marks & holds_code;
     if (marks & guarded) this[-1].guard().~q_guard();
-    if (this[-1].code == code) leaves_rooms();
-    let_go(0);
+    if (marks & (has_rounds | owns_far)) let_go(near_owned);
+    marks = let_go_but_rooms();
+    stack.top = this - 1;
+    if (has_code) tal_release(lambda);
 }
 
-void registers_of::leaves_rooms() {
-    if (stack.recursion > this) clear_rooms(); // there was another function between
-    if (stack.recursion && stack.recursion->code != code) return;
-    tal_t** const all = owners();
-    const int first = std::min(code->first_temporary / int(sizeof(q_out)), near_owned);
-    for (uint32_t some = marks / first_owned >> first << first; some; some &= some - 1) {
-        const int i = std::countr_zero(some);
-        if (!all[i] || !is_room(all[i]) || !q_gives_way(all[i], 0)) continue;
-        marks &= ~(uint32_t(first_owned) << i);
-        stack.rooms_end = std::max(stack.rooms_end, all + i + 1);
-        stack.recursion = stack.recursion ? std::min(stack.recursion, this - 1) : this - 1;
-    }
-}
-void registers_of::clear_rooms() {
-    const auto behind = reinterpret_cast<uintptr_t>(stack.top->r_behind());
-    for (auto** one = reinterpret_cast<tal_t**>(stack.beside + behind / 2); one < stack.rooms_end; ++one)
-        if (*one) tal_release(std::exchange(*one, nullptr));
-    stack.recursion = nullptr;
-    stack.rooms_end = nullptr;
+void registers_of::clear_rooms(registers_of* first) {
+    for (; stack.last_room >= first; --stack.last_room) stack.last_room->let_go(0);
 }
 
 uint32_t registers_of::let_go_but_rooms() {
@@ -111,7 +97,8 @@ uint32_t registers_of::let_go_but_rooms() {
         if (all[i]) tal_release(std::exchange(all[i], nullptr));
         left &= ~(uint32_t(first_owned) << i);
     }
-    return left ? left | owns : 0;
+    if (left) stack.last_room = std::max(stack.last_room, this);
+    return left;
 }
 
 void registers_of::enter_frame() {
@@ -306,8 +293,15 @@ bool registers_of::grows(const step& s) {
 // What `make` answers lies over what the register had, where that gives way.
 template <class F>
 bool registers_of::makes(uint16_t to, F&& make) {
-    ref* const room = room_at(to);
-    return room && make(*room) && (at(to) = {uintptr_t(room->get()), 0}, true);
+    if (to < code->first_constant) {
+        ref* const room = room_at(to);
+        return room && make(*room) && (at(to) = {uintptr_t(room->get()), 0}, true);
+    }
+    tal_t*& value = owners()[to / sizeof(q_out)];
+    const tal_t* const before = value;
+    const bool made = make(owner(value));
+    if (value != before) owns_at(to / int(sizeof(q_out))); // else it has its mark
+    return made && (at(to) = {uintptr_t(value), 0}, true);
 }
 bool registers_of::makes(const step& s, q_short_maker make, uint16_t second) {
     if (!makes(s.to, [&](ref& room) { return make(at(s.a), at(second), room); })) return false;

@@ -54,7 +54,11 @@ public:
         owns_far = 512,    // there are values beside registers that have no bit of their own
         first_owned = 1024 // the first one's own bit
     };
-    static constexpr int near_owned = 22; // registers that have a bit of their own
+    static constexpr int near_owned = 22;                   // registers that have a bit of their own
+    static constexpr uint32_t owned_from(uint16_t offset) { // the bits of the registers from there on
+        const int first = offset / int(sizeof(q_out));
+        return first < near_owned ? ~uint32_t(0) / first_owned * first_owned << first : 0;
+    }
     uint32_t marks;
     int32_t asides;
     union {
@@ -72,10 +76,10 @@ public:
     q_out* r_behind() const { return reinterpret_cast<q_out*>(reinterpret_cast<char*>(r) + code->behind); }
     [[gnu::always_inline]] static registers_of* behind(registers_of* last, const step_code& code, q_out* r) {
         registers_of* made = last + 1;
-        if (stack.recursion && (made <= stack.recursion || stack.recursion->code != &code)) clear_rooms();
+        const uint32_t rooms = made <= stack.last_room ? made->rooms_for(code, r) : 0;
         made->r = r;
         made->code = &code;
-        made->marks = called;
+        made->marks = called | rooms;
         made->asides = 0;
         made->asked = false;
         if (code.initial_count) {
@@ -87,25 +91,28 @@ public:
         return stack.top = made;
     }
     bool may_call() const { return this < stack.deepest && !tal_interrupted(); }
-    // In a recursion, a vector that a call made for the next one stays in its register when it ends, as `1_x` in f[1_x]
-    // does: the next call at that depth writes over it. Nothing marks it, so that the register is as good as empty. It goes
-    // before another function needs the place, and when the recursion has ended.
-    static void clear_rooms();
+    // A short vector that a call made for the next step or call, as `1_x` in f[1_x], stays in its register when it ends: the
+    // next call there writes over it. The register is as good as empty, but for its bit in `marks`. The vectors go before
+    // another function needs the places, and when all steps have ended.
+    uint32_t rooms_for(const step_code& next, const q_out* at) {
+        const uint32_t left = marks & ~uint32_t(first_owned - 1);
+        const bool others_fit = this == stack.last_room || uintptr_t(this[1].r) == uintptr_t(at) + next.behind;
+        return __builtin_expect(r == at && !(left & ~next.rooms) && others_fit, 1) ? left : (clear_rooms(this), 0);
+    }
+    static void clear_rooms(registers_of* first);
     // From outside. Null where there is no room for all the calls that may follow: everything can run as nodes, too.
     static registers_of* begin(const step_code& code) {
         if (__builtin_expect(stack.top >= stack.last, 0) && (stack.top || !grow())) return nullptr;
         registers_of* made = behind(stack.top, code);
-        made->marks = framed;
+        made->marks ^= called | framed;
         return made;
     }
     // The last one that may be called before there are too many frames. Answers what it was for the steps outside.
     static const registers_of* set_deepest(const registers_of* x) { return std::exchange(stack.deepest, x); }
     const registers_of* deepest_from_here() const { return this + (q_frame_limit - q_frame_depth()); }
     void end() {
-        const bool has_nothing = marks == called;
-        if (!has_nothing && marks & (owns | has_rounds | guarded)) let_go_of_all();
+        if (marks & (owns | has_rounds | guarded | holds_code)) return end_of_values();
         stack.top = this - 1;
-        if (!has_nothing && marks & holds_code) tal_release(lambda);
     }
     // Whether there is nothing to look after but values: no frame, and nobody has asked for the caller's locals.
     bool is_bare_call() const { return (marks & (called | framed | in_rounds | guarded)) == called && !this[-1].asked; }
@@ -228,10 +235,15 @@ public:
     tal_t* list_to_change(int slot) const;
     // An item of such a list that has no other use: the function that is called may change it there.
     bool lends_item(const on_registers::called& site, const q_out& item) const;
-    // In `x[i]:f[x i;y]` nobody sees the item any more that f has, so that f may change it where it lies.
-    void leaves_place(const on_registers::called& site, const tal_t* item) const;
+    // In `x[i]:f[x i;y]` nobody sees the item any more that f has: it stays in its place while f changes what is in it. What
+    // else f does with it takes it out of there first.
+    bool stays_in_place(int slot) const;
+    bool takes_out(int slot);
     bool has_in_place(int slot) const { // what the caller has lent so
-        return marks & in_place && this[-1].site_of(*this[-1].waits).given_item == slot;
+        const auto is_lent = [slot](const on_registers::called& site) {
+            return site.given_item == slot || site.replaced == slot;
+        };
+        return marks & in_place && !owners()[slot] && is_lent(this[-1].site_of(*this[-1].waits));
     }
     const on_registers::called& site_of(const step& call) const { return code->calls[(&call)[1].b]; }
 
@@ -304,12 +316,10 @@ public:
     [[gnu::noinline]] void takes_all(int some);
     void looks_at_item(int i); // an argument that is one of the caller's
     void shares(int i) {       // with the caller
+        if (stays_in_place(i)) return void(marks |= in_place);
         tal_retain(reinterpret_cast<tal_t*>(r[i].word));
         owners()[i] = reinterpret_cast<tal_t*>(r[i].word);
         owns_at(i);
-        const registers_of& caller = this[-1];
-        if (const on_registers::called& site = caller.site_of(*caller.waits); site.replaced == i)
-            caller.leaves_place(site, owners()[i]);
     }
     bool stays_room(const step& call, int i) const;
     // In `d:f[d;i]` the caller has no use for d until f has answered. A dictionary of which f changes nothing but entries
@@ -403,9 +413,7 @@ private:
     struct stacks {
         registers_of *top = nullptr, *last = nullptr; // `last`: steps may begin as long as the top is before it
         const registers_of* deepest = nullptr;        // it may not call any more
-        // Calls behind this one, of the same function, have left vectors for the next ones. `rooms_end` is behind the last.
-        registers_of* recursion = nullptr;
-        tal_t** rooms_end = nullptr;
+        registers_of* last_room = nullptr;            // behind that one no call has left anything
         uintptr_t beside = 0; // behind half the address of a register lies its owner, which has half the size
     };
     static constinit thread_local stacks stack;
@@ -417,9 +425,8 @@ private:
     void enter_frames_before();
     tal_t*& value_of(int slot) { return code->of_globals ? *globals->places[slot] : locals()[slot]; }
     void let_go(int first); // from this register on
-    void let_go_of_all();
-    void leaves_rooms();
-    uint32_t let_go_but_rooms(); // the marks for what is left
+    void end_of_values();
+    uint32_t let_go_but_rooms(); // their marks
     void owns_at(int slot) { marks |= owns | (slot < near_owned ? uint32_t(first_owned) << slot : uint32_t(owns_far)); }
     void owns_none_at(int slot) {
         if (slot < near_owned) marks &= ~(uint32_t(first_owned) << slot);
@@ -506,7 +513,7 @@ private:
                v->type <= TAL_TIME && types >> v->type & 1;
     }
     // Lets go what was made for the register that had x, when the answer has not taken its place.
-    bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
+    [[gnu::always_inline]] bool done_with(const q_out& x, uint16_t offset, uint16_t to) {
         const bool may_go = x.word >= val::boxed && offset >= code->first_temporary;
         if (may_go && (offset != to || at(to).word < val::boxed) && was_made(offset)) *holder(offset) = ref();
         return true;

@@ -225,7 +225,7 @@ struct own_registers {
     ~own_registers() {
         if (first->code->of_globals && !first->asked) const val unused = first->write();
         for (registers_of* last = registers_of::innermost(); last >= first; --last) last->end();
-        registers_of::clear_rooms();
+        registers_of::clear_rooms(first);
         registers_of::set_deepest(deepest_outside);
     }
 };
@@ -962,7 +962,7 @@ q_out number_loop(const q_node& self, tal_t** locals) {
 std::optional<q_out> run_on_globals(const step_code& code, loop_globals& globals) {
     registers_of* const all = registers_of::begin(code);
     if (!all) return std::nullopt;
-    all->marks = 0; // who looks at the globals has to be noticed
+    all->marks &= ~uint32_t(registers_of::framed); // who looks at the globals has to be noticed
     all->globals = &globals;
     all->read();
     return run_steps(all);

@@ -283,12 +283,16 @@ bool q_short_join(const val_out& x, const val_out& y, ref& room) {
 }
 // The same of names, whose ids have any width.
 static bool part_of_names(const tal_t* v, int64_t n, int64_t from, ref& room) {
-    ref part = n <= few_items ? tal_vec_like(v, n) : ref();
-    if (!part || part.failed()) return false;
     const int64_t width = tal_width(v);
-    tal_copy(part.get() + 1, reinterpret_cast<const char*>(v + 1) + from * width, uint64_t(n * width));
-    part->attrs |= v->attrs & TAL_ATTR_HAS_NULLS;
-    return room = std::move(part), true;
+    const auto copy = [&](tal_t* part) {
+        tal_copy(part + 1, reinterpret_cast<const char*>(v + 1) + from * width, uint64_t(n * width));
+        q_set_kind(part, TAL_SYM, v->attrs);
+        return part->len = n, true;
+    };
+    if (n > few_items) return false;
+    if (width == sizeof(int32_t) && room && room.get() != v && q_gives_way<true>(room, n * width)) return copy(room);
+    ref part = tal_vec_like(v, n);
+    return !part.failed() && copy(part) && (room = std::move(part), true);
 }
 // The names in x, where there are as many as `n#x` and `n _ x` ask for.
 static const tal_t* names_with(const val_out& n, const val_out& x) {

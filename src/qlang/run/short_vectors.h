@@ -41,11 +41,13 @@ inline bool is_plain_of(const tal_t* v, int8_t type) {
     constexpr auto looked_at = uint32_t(tal_middle_type | tal_middle_without(~0));
     return (tal_kind(v) & looked_at) == uint32_t(uint8_t(type)) << 16;
 }
-// Whether so many bytes of other items can be written over those of a vector. A large one is no place for few.
-inline bool q_gives_way(const tal_t* v, int64_t bytes) {
-    constexpr auto marks = uint32_t(tal_middle_without(~TAL_ATTR_HAS_NULLS));
-    const bool plain = uint8_t(v->type - 1) < TAL_TIME && v->type != TAL_SYM;
-    if (!plain || v->rc != 1 || tal_kind(v) & marks) return false;
+// Whether so many bytes of other items can be written over those of a vector, or of one with names for names. A large one is
+// no place for few.
+template <bool Names = false>
+bool q_gives_way(const tal_t* v, int64_t bytes) {
+    constexpr auto marks = uint32_t(tal_middle_without(~TAL_ATTR_HAS_NULLS)), width = uint32_t(TAL_SYM_W32) << 8;
+    const bool fits = (v->type == TAL_SYM) == Names && uint8_t(v->type - 1) < TAL_TIME;
+    if (!fits || v->rc != 1 || (tal_kind(v) & marks) != (Names ? width : 0)) return false;
     const auto room = int64_t(tal_block_bytes(v));
     return room >= bytes && room <= 2 * most_bytes;
 }

@@ -227,6 +227,7 @@ static void keep(translation& made, int locals, node_store& store, step_code* co
     code->first_constant = place(first_constant);
     code->first_temporary = place(first_temporary);
     code->end = place(made.most_used + 1); // the last one is for a number that a step has itself
+    code->rooms = registers_of::owned_from(code->first_temporary) & ~registers_of::owned_from(code->end);
     const bool iterates = std::ranges::any_of(made.steps, [](const step& s) { return s.op == iterate; });
     code->behind = uint16_t(code->end + (iterates ? room_for_rounds : 0));
     code->takes_rows = made.rows_taken;

@@ -163,6 +163,7 @@ struct step_code {
     int initial_count;
     uint16_t first_initial, first_constant, first_temporary, end; // of the registers, in bytes
     uint16_t behind;                                              // where those of a function that is called begin
+    uint32_t rooms;         // registers for what is computed, by their bits in `registers_of::marks`
     uint32_t takes_rows;    // arguments, by bit, that may be rows which stay in their table
     uint32_t changes_rows;  // those that may be if nobody else holds that table, as their fields change
     uint8_t changes;        // a bit for each argument that a step changes
