@@ -338,7 +338,7 @@
   ("'rank";"";"";"too many or too few arguments; a table of one row: ([]a:enlist 1)");
   ("'domain";"";"";"a value outside what is allowed");
   ("'parse";"";"";"the text is not q; in a script, perhaps a line that goes on is not indented");
-  ("'assign";"";"";"this name cannot be assigned");
+  ("'assign";"";"";"this name cannot be assigned; most likely it is a word of q");
   ("'mismatch";"";"";"tables or columns that do not fit together");
   ("'insert";"";"";"a key that is there already");
   ("'limit";"";"";"more than the system allows");
@@ -713,6 +713,8 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "  where(a=1)|b=2                         wants the parentheses: q reads from";
     "                                         the right, without precedence";
     "  where name like\"abc\"                   for texts; = compares their letters";
+    "  select value from t                    fails, as value is a word of q: t`value,";
+    "                                         or .Q.id t, where it is value1";
     "SQL itself runs, too: \\?duckdb");0#`);
   (`python;"from Python: what one writes there and here";`python;(
     "x = 5;  x == 5                           x:5;  x=5, and x~5 for one answer";
@@ -756,8 +758,21 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "/ PUT, PATCH, DELETE: method, path, then headers, with `:body";
     ".z.pm:{n:id x 1;delete from`t where id=n;";
     "  if[`PUT~x 0;`t upsert(n;`$(.j.k x[2]`:body)`room)];answer n}";
+    "Numbers have the digits that \\P shows, 7 at first: start with -P 15.";
     "What follows ? in a path: (!/)\"S=&\"0:\"room=a&day=1\"; .h.uh undoes %20.";
-    "With -e 2 the server tells why a function failed. Who may come in: \\?.z.ac");`.z.ph`.z.pp`.z.pm`.z.ac`.z.ws`.h.hy`.h.hn`.h.he`.h.uh`.h.hu`.j.j`.j.k);
+    "With -e 2 the server tells why a function failed. Who may come in: \\?.z.ac";
+    "What each user may do: \\?rights");`.z.ph`.z.pp`.z.pm`.z.ac`.z.ws`.h.hy`.h.hn`.h.he`.h.uh`.h.hu`.j.j`.j.k);
+  (`rights;"what each user may do on a server";`rights;(
+    "With -U FILE each user has a password, and .z.u tells who asks. Here they may";
+    "call the functions that are named for them, and nothing else:";
+    "may:`ann`bob!(`totals`detail;enlist`totals)";
+    "ask:{[f;x]$[f in may .z.u;value[f]. x;'`access]}";
+    "/ h(`detail;`a), h(`totals;::)";
+    ".z.pg:.z.ps:{$[10h=type x;'`access;ask[first x;1_x]]}";
+    "/ http://localhost:5001/totals";
+    ".z.ph:{.h.hy[`json].j.j 0!ask[`$first\"?\"vs x 0;enlist(::)]}";
+    "Without a .z.ph of its own the server runs what a browser asks, whatever .z.pg";
+    "says. -u in place of -U keeps all of them from files and commands.");`.z.u`.z.pg`.z.ps`.z.ph`.z.pw`.z.ac,`$("-U";"-u"));
   (`debugger;"where an error stops, and how to look around";`debugger;(
     "An error in a function that was called at the prompt stops there:";
     "q)f:{[a]b:2*a;b+`s}";
@@ -817,6 +832,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)`:t.csv set([]s:`a`b;v:1 2)           / the ending says how it is written";
     "q)`:t.csv set 0!select sum v by s from t / not with keys";
     "q)select from`:t.csv                    / and read: csv tsv json jsonl ndjson";
+    "q)`:t.csv.gz set t                      / compressed; such files are read, too";
     "q).csv.read[`:t.csv;::;(enlist`s)!enlist\"s\";::]  / with types of your own";
     "q).csv.read[`:t.csv;`t;::;::]           / into the table t, which may be there";
     "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
@@ -916,7 +932,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`debug;`handles`plant`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`rights`debug;`handles`plant`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 

@@ -20,10 +20,15 @@ namespace {
 
 [[maybe_unused]] const bool installed = (q_outside.get = q_io_get, true);
 
-// What stands behind the last point of a path; hidden files have no ending.
+// What stands behind the last point of a path; hidden files have no ending. That of t.csv.gz is csv.
 std::string_view ending_of(std::string_view path) {
     const size_t at = path.find_last_of("./");
     if (at == path.npos || path[at] == '/' || at + 1 == path.size() || at == 0 || path[at - 1] == '/') return {};
+    if (q_is_gzip_name(path)) {
+        const std::string_view inner = ending_of(path.substr(0, at));
+        const q_file_format* format = q_file_format_of(inner);
+        if (format && format->is_text) return inner;
+    }
     return path.substr(at + 1);
 }
 
@@ -80,7 +85,8 @@ ref set_target(tal_t* x, tal_t* y) {
     if (!format) return table_format(ending) ? q_err(Q_ERR_NYI) : set_file(x, y, q_wirefile_default_zip());
     const ref table = q_provided_table(y);
     if (table.failed()) return table.share();
-    if (!q_type_is_table(table)) return q_err(Q_ERR_TYPE);
+    if (!q_type_is_table(table))
+        return q_err_why(Q_ERR_TYPE, "file " + q_io_file_path(x) + " takes a table without keys, as 0! makes it");
     const q_file_format* known = q_file_format_of(ending);
     const bool is_own = known && known->write && q_env_peek(tal_sym_intern(known->writer)) == format->get();
     if (is_own && !q_io_is_address(q_io_file_path(x))) {

@@ -11,6 +11,7 @@
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/growth_note.h"
 #include "qlang/io/files/named_files.h"
+#include "qlang/io/wire/deflate.h"
 #include "qlang/values/globals.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -39,6 +40,8 @@ failure q_text_refused(const std::string& path, std::string_view head) {
     }
     return {};
 }
+
+static bool is_gzip(std::string_view head) { return head.starts_with("\x1f\x8b"); }
 
 failure q_text_source::open(tal_t* source) {
     if (!source) return q_err(Q_ERR_TYPE);
@@ -74,6 +77,16 @@ static int64_t counting_size(const std::string& path, const tal_file& file) {
     }
 }
 
+static ref expanded(const std::string& path, const ref& packed) {
+    text_buffer text;
+    const bool is_whole = q_gz_inflate_file(q_bytes(chars_of(packed)), [&](byte_span data) {
+        text.put(q_chars(data));
+        return !tal_interrupted();
+    });
+    if (tal_interrupted()) return q_err(Q_ERR_STOP);
+    return is_whole ? text.take() : tal_error("corrupt", "%s", path.c_str());
+}
+
 failure q_text_source::open_path(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
@@ -83,10 +96,12 @@ failure q_text_source::open_path(const std::string& path) {
         whole_size = size_t(counting_size(path, file));
         char head[q_text_head];
         const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(head), sizeof head, 0);
-        return q_text_refused(path, {head, size_t(std::max<int64_t>(got, 0))});
+        const std::string_view start(head, size_t(std::max<int64_t>(got, 0)));
+        if (!is_gzip(start)) return q_text_refused(path, start);
     }
     file = {};
     held = q_io_resource_read(path); // an address, a compressed file, or what has no size
+    if (!held.failed() && is_gzip(chars_of(held))) held = expanded(path, held);
     if (held.failed()) return held.share();
     whole = chars_of(held);
     whole_size = whole.size();

@@ -66,9 +66,11 @@ ref list_as_texts(tal_t* list) {
     q_text_of(q_env_peek(tal_sym_intern(".h.d")), &between);
     text_buffer text;
     text_builder all;
-    for (int64_t i = 0; i < list->len; ++i) {
+    for (int64_t i = 0; i < q_count(list); ++i) {
         text.clear();
-        if (tal_items(list)[i]) put_value(text, tal_items(list)[i], between);
+        const ref item = q_item(list, i);
+        if (item.failed()) return item.share();
+        if (item) put_value(text, item, between);
         all.add(text.view());
     }
     return all.column();
@@ -82,7 +84,8 @@ ref plain_column(tal_t* column) {
         const std::string_view all = chars_of(plain);
         return make_texts(plain->len, [&](int64_t i) { return all.substr(size_t(i), all[size_t(i)] != ' '); });
     }
-    if (plain->type == TAL_LIST && !is_strings(plain)) return list_as_texts(plain);
+    const bool has_records = plain->type == TAL_TABLE; // which all have the same fields
+    if (has_records || (plain->type == TAL_LIST && !is_strings(plain))) return list_as_texts(plain);
     return plain->type >= 0 && plain->type <= TAL_STR ? std::move(plain) : q_err(Q_ERR_TYPE);
 }
 
