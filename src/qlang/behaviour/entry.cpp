@@ -493,6 +493,20 @@ bool drop_entry(tal_t* dict, val_out y, bool behind) {
     return at == -1 || (at >= 0 && drop_at(dict, at));
 }
 
+// A row of a table that nobody else holds.
+bool drop_row(tal_t* table, int64_t at) {
+    if (!held_alone(table, TAL_TABLE) || table->word[0] || table->word[1]) return false; // where it is stored
+    tal_t* const columns = tal_items(table)[1];
+    const std::span all(tal_items(columns), size_t(columns->len));
+    const auto loses_one = [&](const tal_t* column) {
+        return is_collection(column) && column->len == all[0]->len && can_leave(column, at);
+    };
+    if (!held_alone(columns, TAL_LIST) || all.empty() || !is_collection(all[0])) return false;
+    if (uint64_t(at) >= uint64_t(all[0]->len) || !std::ranges::all_of(all, loses_one)) return false;
+    for (tal_t*& column : all) leave(column, at);
+    return true;
+}
+
 // As above, these do nothing but the usual. The last entry leaves with the lengths alone.
 bool lose_last(tal_t* keys, tal_t* values) {
     const auto has_open_end = [](const tal_t* v) {
@@ -550,6 +564,10 @@ bool q_drop_near(tal_t* dict, val_out y, bool behind) {
 
 bool q_drop_in_place(tal_t*& x, val_out y, bool behind) {
     if (x->type == TAL_DICT) return drop_entry(x, y, behind);
+    if (x->type == TAL_TABLE) {
+        const bool one = !behind && y.word == val::i64 && (y.payload == 1 || y.payload == -1);
+        return one && drop_row(x, y.payload == 1 ? 0 : tal_table_nrows(x) - 1);
+    }
     if (y.word != val::i64 || !is_collection(x)) return false;
     if (!behind && y.payload == 1 && x->type != TAL_LIST && x->len > 1 && can_leave(x, 0)) return leave(x, 0), true;
     if (!behind) return q_drop_in_place(x, y.payload);

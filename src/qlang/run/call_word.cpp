@@ -168,6 +168,23 @@ bool quick_end(q_out x, val& out) {
     return take_item(on_registers::other_item({v, i}), out);
 }
 
+// The same for loops, where a row is written over the last one.
+template <bool Last>
+q_out only_end(q_out x) {
+    const bool has_rows = x.word >= val::boxed && reinterpret_cast<tal_t*>(x.word)->type == TAL_TABLE;
+    return has_rows ? q_out{} : only_word<of_values<quick_end<Last>>>(x);
+}
+template <bool Last>
+bool short_end(const q_out& x, const q_out&, ref& room) {
+    auto* const table = reinterpret_cast<tal_t*>(x.word);
+    if (x.word < val::boxed || table->type != TAL_TABLE || table->word[0]) return false;
+    const int64_t rows = tal_table_nrows(table), i = Last ? rows - 1 : 0;
+    if (!rows) return false;
+    if (room && q_table_row_over(room, table, i)) return true;
+    ref record = q_table_row_at(table, i);
+    return !record.failed() && (room = std::move(record), true);
+}
+
 bool quick_distinct(q_out x, val& out) {
     ref once = x.word >= val::boxed ? few_distinct(reinterpret_cast<const tal_t*>(x.word)) : ref();
     return once && !once.failed() && (out = val(std::move(once)), true);
@@ -523,8 +540,8 @@ constexpr quick_row<q_quick_word> quick_words[] = { // by their inner names
     word_row<quick_abs>("abs", short_signed<false>),
     word_row<quick_sqrt>("sqrt"),
     {"count", call_quick<quick_count>, only_count},
-    word_row<of_values<quick_end<false>>>("first"),
-    word_row<of_values<quick_end<true>>>("last"),
+    {"first", call_quick<of_values<quick_end<false>>>, only_end<false>, short_end<false>},
+    {"last", call_quick<of_values<quick_end<true>>>, only_end<true>, short_end<true>},
     word_row<quick_floor>("floor"),
     word_row<quick_key>("key"),
     word_row<quick_til>("til", short_til),

@@ -253,7 +253,8 @@ bool registers_of::verb_beside(tal_op op, const step& s) {
 bool registers_of::word(const step& s, q_out x) {
     const q_out a = get(at(s.a));
     const on_registers::called& word = code->calls[s.b];
-    if (!x.word && s.op == on_registers::word && word.make && makes(s, word.make, s.a)) return true;
+    const bool may_make = s.op == on_registers::word || s.op == on_registers::head;
+    if (!x.word && may_make && word.make && makes(s, word.make, s.a)) return true;
     return x.word ? keep(s.to, x) && done_with(a, s.a, s.to) : word_itself(s, word);
 }
 

@@ -138,11 +138,6 @@ static bool are_same(const q_node& a, const q_node& b) { // and stay so
     return a.kind == Q_RUN_LOCAL ? a.slot == b.slot : a.kind == Q_RUN_CONST && tal_equal(a.value, b.value);
 }
 
-static bool assigns(const q_node& n) { // a local
-    return n.kind == Q_RUN_OTHER &&
-           (n.slot >= 0 || (n.kids && std::any_of(n.kids, n.kids + n.count, [](auto* kid) { return assigns(*kid); })));
-}
-
 bool translation::is_found(const q_node& store) const {
     if (!found.cell || found.by != points.size() - 1) return false;
     const q_node &table = *found.cell->kids[0], &keys = *found.cell->kids[1], &changed = *store.kids[1];
@@ -361,7 +356,7 @@ void translation::note_replaced(const q_node& call, called& what) const {
     for (int i = 0; i < call.count; ++i) {
         const q_node& x = *call.kids[i];
         if (i && what.replaced < 0 && is_place(store, x)) what.replaced = int8_t(i - 1);
-        else if (mentions(x, store.slot) || assigns(x)) return void(what.replaced = -1);
+        else if (mentions(x, store.slot) || changes(x)) return void(what.replaced = -1);
     }
     what.replaced_in = int8_t(store.slot);
     if (store.kids[1]->by_head) what.replaced_by = int8_t(store.kids[1]->kids[0]->slot);

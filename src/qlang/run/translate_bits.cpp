@@ -65,18 +65,26 @@ bool translation::joins_bits(const q_node& n, std::vector<const q_node*>& number
     return n.count == 3 && is_word(n, "sv") && is_bit(*n.kids[1]) && has_bits(*n.kids[2], numbers);
 }
 
-int translation::number_of_bits(const q_node& n, int want) {
-    const auto combined = [this, &n](int want, int a, int b, combine how) {
-        const int to = one_step(fused, want, a, b);
-        emit(aside, 0, 0, call_number({.node = &n, .fused = how}));
+int translation::number_of_bits(const q_node& n, int want, std::vector<int>* failing) {
+    const auto combined = [&](int want, int a, int b, combine how) {
+        const called what{.node = &n, .fused = how};
+        const int to = want < 0 ? new_register() : want;
+        if (!failing) {
+            emit(fused, to, a, b);
+            emit(aside, 0, 0, call_number(what));
+            return to;
+        }
+        const int on = tries_pair(to, a, b, what, attempt);
+        failing->push_back(emit(jump));
+        steps[size_t(on)].b = here();
         return to;
     };
     if (inner_name(n) == "not") {
-        const int x = number_of_bits(*n.kids[1]);
+        const int x = number_of_bits(*n.kids[1], -1, failing);
         return x < 0 ? x : combined(want, x, x, registers_of::inverts_bits);
     }
     if (q_quick_of(n)) {
-        const int b = number_of_bits(*n.kids[2]), a = b < 0 ? b : number_of_bits(*n.kids[1]);
+        const int b = number_of_bits(*n.kids[2], -1, failing), a = b < 0 ? b : number_of_bits(*n.kids[1], -1, failing);
         return a < 0 ? a : combined(want, a, b, on_bits(n.row));
     }
     const q_node* const list = folded_bits(n);
@@ -88,6 +96,22 @@ int translation::number_of_bits(const q_node& n, int want) {
     for (size_t i = 1; i < from.size(); ++i)
         x = combined(i + 1 < from.size() ? -1 : want, x, from[i], on_bits(q_fn_row(iteration_of(n).whole)));
     return x;
+}
+
+// A statement that calls functions can't begin anew: there, the steps for vectors of bits stand behind those for numbers.
+int translation::tries_bits(const q_node& n, int want) {
+    const int before = temporary, to = want < 0 ? new_register() : want;
+    std::vector<int> failing;
+    if (number_of_bits(*n.kids[2], to, &failing) < 0) return -1;
+    const int on = emit(jump);
+    for (int jump : failing) steps[size_t(jump)].to = here();
+    in_vectors = true;
+    const int made = expression(n, to);
+    in_vectors = false;
+    if (made >= 0 && made != to) emit(move, to, made);
+    steps[size_t(on)].to = here();
+    temporary = want < 0 ? to + 1 : before;
+    return made < 0 ? made : to;
 }
 
 } // namespace on_registers

@@ -350,8 +350,11 @@ int translation::value_of(const q_node& n, int want) {
         return to;
     }
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
-    if (std::vector<const q_node*> numbers; !calling() && joins_bits(n, numbers))
-        return number_of_bits(*n.kids[2], want);
+    if (std::vector<const q_node*> numbers; !in_vectors && joins_bits(n, numbers)) {
+        if (!calling()) return number_of_bits(*n.kids[2], want);
+        if (std::ranges::none_of(numbers, [this](auto* one) { return may_call(*one) || changes(*one); }))
+            return tries_bits(n, want);
+    }
     if (calls_function(n)) return !n.value && in_parts(n).f ? called_in_parts(n, want) : called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (run::protected_arguments_of(n).count) return protected_function(n, want);
@@ -535,8 +538,9 @@ int translation::cell_under_two(const q_node& n, int want) {
 int translation::called_word(const q_node& n, int x, int want) {
     const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
     const q_short_maker short_one = run::short_maker_of(n);
-    const bool of_numbers = inner_name(n) == "neg" || inner_name(n) == "abs"; // mostly, which need no vector
-    const int op = short_one && !of_numbers             ? make
+    const std::string_view name = inner_name(n);
+    const bool of_one = name == "neg" || name == "abs" || name == "first" || name == "last"; // mostly, which need no vector
+    const int op = short_one && !of_one                 ? make
                    : inner_name(n) == "count"           ? length
                    : inner_name(n) == "first"           ? head
                    : want < 0 && inner_name(n) == "key" ? keys

@@ -12,10 +12,10 @@ bool translation::loop(const q_node& n) {
     return done;
 }
 
-// Whether it assigns the local, or may do so.
-static bool changes(const q_node& n, int slot) {
+bool translation::changes(const q_node& n, int slot) {
     if (n.kind >= Q_RUN_CONST) return false;
-    if (n.slot == slot && !q_quick_of(n) && !run::is_choice(n)) return true; // these two look at it
+    const bool names = slot < 0 ? n.slot >= 0 : n.slot == slot;
+    if (names && !q_quick_of(n) && !run::is_choice(n)) return true; // these two look at it
     return n.kids && std::any_of(n.kids, n.kids + n.count, [slot](auto* kid) { return changes(*kid, slot); });
 }
 

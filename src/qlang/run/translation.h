@@ -202,7 +202,9 @@ private:
     bool joins_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
     bool has_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
     const q_node* folded_bits(const q_node& n) const;
-    int number_of_bits(const q_node& n, int want = -1);
+    int number_of_bits(const q_node& n, int want = -1, std::vector<int>* failing = nullptr); // the jumps that go on there
+    int tries_bits(const q_node& n, int want);
+    bool in_vectors = false; // bits that numbers have failed to have
     // `x f/y`, `+/[x]`, `f each x`, where the function is at hand; no iterator for anything else.
     struct iteration {
         q_iter_id iter = Q_NO_ITER;
@@ -419,6 +421,7 @@ private:
     // Whether an expression is the item that `x[i]:y` writes, as in `x[i]:x[i],z`.
     static bool is_place(const q_node& store, const q_node& item);
     static bool mentions(const q_node& n, int slot);
+    static bool changes(const q_node& n, int slot = -1); // whether it assigns the local, or any, or may do so
 };
 
 } // namespace on_registers
