@@ -189,16 +189,6 @@ bool registers_of::changes_global(const step& s) {
     return fails_with(out.failed() ? std::move(out) : val(q_err(Q_ERR_WSFULL))), false;
 }
 
-[[gnu::always_inline]] inline bool registers_of::is_lent_for_change(int i) const {
-    if (marks & in_rounds || !(marks & called) || !(code->changes >> i & 1)) return false; // else no step waits for it
-    const registers_of& caller = this[-1];
-    const step& call = *caller.waits;
-    if (!((&call)[1].a & 1)) return false;
-    const bool is_local = call.to < caller.code->first_constant && !caller.code->of_globals;
-    return is_local && r[i].word >= val::boxed && register_behind((&call)[1], i) == call.to &&
-           uintptr_t(caller.locals()[call.to / sizeof(q_out)]) == r[i].word && !q_dbg_may_suspend(); // it is no row
-}
-
 bool registers_of::takes_local(int i) {
     if (!code->function || i >= code->function->params) return false;
     registers_of& caller = this[-1];
@@ -227,8 +217,6 @@ void registers_of::takes_arguments(int some) {
     const int first = std::countr_zero(unsigned(some));
     if (some != 1 << first || is_row(r[first])) return takes_others(some);
     if (code->changes & some) {
-        const bool is_dict = reinterpret_cast<const tal_t*>(r[first].word)->type == TAL_DICT;
-        if (is_dict && code->changes_rows & unsigned(some) && is_lent_for_change(first)) return; // which stays there
         if (this[-1].site_of(call).replaced == first && stays_in_place(first)) return void(marks |= in_place);
     } else if (code->rebuilds & some & ~int(code->changes_rows) & may_be_rows(call)) {
         return looks_at_item(first); // a part of a tree, mostly
@@ -253,7 +241,7 @@ void registers_of::takes_others(int some) {
 }
 // It stays where it lies, and may change there if nobody else asks for it.
 void registers_of::looks_at_item(int i) {
-    const registers_of& caller = this[-1];
+    registers_of& caller = this[-1];
     const on_registers::called& site = caller.site_of(*caller.waits);
     if (code->rebuilds >> i & 1 && site.given_item == i && caller.lends_item(site, r[i])) marks |= in_place;
 }

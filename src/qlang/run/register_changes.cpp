@@ -109,13 +109,13 @@ val registers_of::adds_to_global(const q_node& n, uint16_t row) {
     return !y.done ? val() : n.flags & Q_NODE_UNUSED ? val::of(true) : val(share(*place));
 }
 
-tal_t* registers_of::list_to_change(int slot) const {
+tal_t* registers_of::list_to_change(int slot) {
     auto* const x = reinterpret_cast<tal_t*>(r[slot].word);
-    const bool sees = r[slot].word >= val::boxed && (owners()[slot] == x || has_in_place(slot));
+    const bool sees = r[slot].word >= val::boxed && (owners()[slot] == x || has_in_place(slot) || takes_local(slot));
     return sees && held_alone(x, TAL_LIST) ? x : nullptr;
 }
 
-bool registers_of::lends_item(const on_registers::called& site, const q_out& item) const {
+bool registers_of::lends_item(const on_registers::called& site, const q_out& item) {
     tal_t* const list = list_to_change(site.given_from);
     const bool lies_there =
         list && site.given_place < list->len && uintptr_t(whole<tal_t*>(list)[site.given_place]) == item.word;

@@ -196,11 +196,20 @@ bool registers_of::few_items_at(const step& s, uint16_t list, uint16_t index) {
     return done_with(x, list, s.to) && done_with(i, index, s.to);
 }
 
-bool registers_of::items(const step& s) {
+bool registers_of::moves_row(const step& s, const step* next) const {
+    const auto computes = [](int op) { return (op >= verbs && op < holding) || (op >= by_number && op < leave_long); };
+    if (!next || s.to < code->first_temporary) return false;
+    while (computes(next->op) && next->to != s.to) ++next; // where it goes
+    return next->op == on_registers::store && next->to == s.to && next->a == s.a;
+}
+
+bool registers_of::items(const step& s, const step* next) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
-    if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word)
+    if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word) {
+        if (moves_row(s, next)) return set(at(s.to), row.word, row.payload), true;
         return keeps_record(s.to, row) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
+    }
     if (few_items_at(s, s.a, s.b)) return true;
     const bool has_rows = list->type == TAL_TABLE && !list->word[0] && !list->word[1];
     if (!is_collection(list) && !has_rows && !is_plain_dict(reinterpret_cast<tal_t*>(at(s.a).word))) return false;
@@ -216,7 +225,7 @@ bool registers_of::items(const step& s) {
 bool registers_of::nth(const step& s) {
     const auto last = uint16_t(code->end - sizeof(q_out));
     at(last) = {val::i64, number_in(s)};
-    return items({s.op, s.to, s.a, last});
+    return items({s.op, s.to, s.a, last}, &s + 1);
 }
 
 bool registers_of::part(const step& s) {
@@ -724,14 +733,13 @@ ref registers_of::take(uint16_t offset) {
     return offset < code->first_temporary ? share(value) : lets_have(offset);
 }
 
-void registers_of::hand_over(uint16_t offset) {
+void registers_of::hand_over_own(uint16_t offset) {
     registers_of& caller = this[-1];
     const uint16_t to = caller.waits->to;
     const uintptr_t x = at(offset).word;
-    const bool has_owner = to >= caller.code->first_temporary
-                               ? (marks & in_place && has_in_place(offset / int(sizeof(q_out)))) ||
-                                     reinterpret_cast<tal_t*>(x)->attrs & TAL_ATTR_NOREF
-                               : !caller.code->of_globals && uintptr_t(caller.place(to)) == x;
+    const bool has_owner =
+        to >= caller.code->first_temporary && ((marks & in_place && has_in_place(offset / int(sizeof(q_out)))) ||
+                                               reinterpret_cast<tal_t*>(x)->attrs & TAL_ATTR_NOREF);
     if (has_owner) {
         end();
         return set(caller.at(to), x, 0);

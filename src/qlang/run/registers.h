@@ -10,6 +10,7 @@
 // of numbers has nothing to clear and nothing to release.
 #pragma once
 
+#include "qlang/run/debugger.h"
 #include "qlang/run/global_loop.h"
 #include "qlang/run/lambda.h"
 #include "qlang/run/protected_call.h"
@@ -174,8 +175,9 @@ public:
     // The same for a cell. Several ones of a table's column have no place of their own.
     bool keeps_cells(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.
-    bool items(const step& s);
-    bool nth(const step& s); // the same with the number that the step has itself
+    bool items(const step& s, const step* next = nullptr);
+    bool moves_row(const step& s, const step* next) const; // in `t[i]:t j`, where no record is made of it
+    bool nth(const step& s);                               // the same with the number that the step has itself
     bool few_items_at(const step& s, uint16_t list, uint16_t index);
     bool part(const step& s);
     bool verb(tal_op op, const step& s);
@@ -232,9 +234,9 @@ public:
     bool rebuilds(const step& s);
     bool rebuilds(const step& s, tal_t* x); // several
     // A local's list that nobody else sees, so that it can change where it lies; null for all others.
-    tal_t* list_to_change(int slot) const;
+    tal_t* list_to_change(int slot);
     // An item of such a list that has no other use: the function that is called may change it there.
-    bool lends_item(const on_registers::called& site, const q_out& item) const;
+    bool lends_item(const on_registers::called& site, const q_out& item);
     // In `x[i]:f[x i;y]` nobody sees the item any more that f has: it stays in its place while f changes what is in it. What
     // else f does with it takes it out of there first.
     bool stays_in_place(int slot) const;
@@ -324,10 +326,32 @@ public:
     bool stays_room(const step& call, int i) const;
     // In `d:f[d;i]` the caller has no use for d until f has answered. A dictionary of which f changes nothing but entries
     // stays there; whatever else f does with it takes it over first.
-    bool is_lent_for_change(int i) const;
+    bool is_lent_for_change(int i) const {
+        if (marks & in_rounds || !(marks & called) || !(code->changes >> i & 1))
+            return false; // else no step waits for it
+        const registers_of& caller = this[-1];
+        const step& call = *caller.waits;
+        return caller.site_of(call).handed_on >> i & 1 && r[i].word >= val::boxed &&
+               uintptr_t(caller.locals()[call.to / sizeof(q_out)]) == r[i].word && !q_dbg_may_suspend(); // it is no row
+    }
+    bool changes_lent(int one) const { // a bit for that argument
+        const int i = std::countr_zero(unsigned(one));
+        return !(code->rebuilds & one) && is_lent_for_change(i);
+    }
     bool takes_local(int i);
     q_out last_value(uint16_t offset); // the same where nothing needs the register any more
-    void hand_over(uint16_t offset);   // what a bare call answers, if it is no number, to the caller; the call ends
+    // What a bare call answers, if it is no number, to the caller; the call ends.
+    void hand_over(uint16_t offset) {
+        registers_of& caller = this[-1];
+        const uint16_t to = caller.waits->to;
+        const uintptr_t x = at(offset).word;
+        const bool is_there = to < caller.code->first_constant && !caller.code->of_globals &&
+                              uintptr_t(caller.locals()[to / sizeof(q_out)]) == x;
+        if (!is_there) return hand_over_own(offset);
+        end();
+        set(caller.at(to), x, 0);
+    }
+    void hand_over_own(uint16_t offset);
     void let_go_of(uint16_t offset) { *holder(offset) = ref(); } // what was made for a register
     bool counts(const step& s);                                  // a global, or a cell of one, which gets a number
     [[gnu::noinline]] bool changes_number(const step& s);        // the same where that is no counter

@@ -371,7 +371,7 @@ space_: {
 item_: {
     const q_out x = item_of(r(at->a), r(at->b));
     if (__builtin_expect(x.word - 1 < val::boxed - 1 || (x.word && !to_local(at->to)), 1)) set(r(at->to), x.word, x.payload);
-    else if (!(x.word ? now->keeps_part(*at, x) : now->items(*at))) goto no_data;
+    else if (!(x.word ? now->keeps_part(*at, x) : now->items(*at, at + 1))) goto no_data;
     GO(at + 1);
 }
 nth_row_:
@@ -714,6 +714,7 @@ enter: {
     now = inner;
     base = reinterpret_cast<uint8_t*>(inner_r);
     if (__builtin_expect(!takes, 1)) GO(first_step(code));
+    if (takes == site.handed_on && inner->changes_lent(takes)) GO(first_step(code));
     const bool only_lent = !(takes & (code.wants | ~may_be_rows(*at)));
     if (only_lent && (!(takes & ~int(code.takes_rows)) || !now->has_rows(takes))) GO(first_step(code));
     now->takes_arguments(takes);

@@ -48,19 +48,7 @@ void translation::keep_rows(int arguments) {
         const bool is_given = steps[i].op == add_one && made.op == item && made.to == steps[i].a;
         if (is_given && made.to >= first_temporary && made.a < most_locals && stays(made.a)) made.op = row;
     }
-    for (size_t i = 0; i < steps.size(); ++i)
-        if (steps[i].op == store) moves_row(i);
     read_fields();
-}
-
-// `t[i]:t j`, where nothing but arithmetic lies between the row and its new place.
-void translation::moves_row(size_t store) {
-    const step& to = steps[store];
-    size_t made = store;
-    while (made && steps[made - 1].op >= verbs && steps[made - 1].to >= first_temporary && steps[made - 1].to != to.to)
-        --made;
-    step* const from = made && to.to >= first_temporary ? &steps[made - 1] : nullptr;
-    if (from && from->op == item && from->to == to.to && from->a == to.a) from->op = row;
 }
 
 // `f t i`, where t is a local that stays as it is: f may ask for nothing but fields of the row.

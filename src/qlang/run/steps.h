@@ -121,6 +121,7 @@ struct called {
     bool looks = false;     // the word looks at nothing but its arguments
     bool keeps_row = false; // a query may answer a row that stays in its table
     bool enlists = false;   // of a global: `x,:enlist y` or `x[enlist y]:z`, where y itself is at hand
+    uint8_t handed_on = 0;  // in `m:f[m;i]`, a bit for the argument that is the local which gets the answer
     bool (*fused)(registers_of&, const step&) = nullptr; // false where the step has to go aside
     q_iter_id iter = Q_NO_ITER;
     tal_t* whole = nullptr;       // the constant that an iterator has made

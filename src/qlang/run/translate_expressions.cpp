@@ -125,8 +125,10 @@ int translation::call_steps(int op, const called& what, int f, const int* given,
         (want >= 0 && want < most_locals ? is_alone(want)
                                          : what.node == answered && std::none_of(from, from + count, has_other_use));
     if (of_globals()) want = -1; // not every value can go there at once
+    called made = what;
+    for (int i = 0; i < count && last_use && want >= 0; ++i) made.handed_on |= uint8_t((from[i] == want) << i);
     const int to = one_step(op, want, 2 + (count + 1) / 2, count | lent);
-    emit(aside, f, last_use, call_number(what));
+    emit(aside, f, last_use, call_number(made));
     for (int i = 0; i < count; i += 2) emit(aside, from[i], from[i + 1]);
     return to;
 }
@@ -539,7 +541,8 @@ int translation::called_word(const q_node& n, int x, int want) {
     const q_quick_word quick = run::quick_word_of(n), none = [](q_out) { return q_out{}; };
     const q_short_maker short_one = run::short_maker_of(n);
     const std::string_view name = inner_name(n);
-    const bool of_one = name == "neg" || name == "abs" || name == "first" || name == "last"; // mostly, which need no vector
+    const bool of_one =
+        name == "neg" || name == "abs" || name == "first" || name == "last"; // mostly, which need no vector
     const int op = short_one && !of_one                 ? make
                    : inner_name(n) == "count"           ? length
                    : inner_name(n) == "first"           ? head

@@ -80,7 +80,6 @@ private:
     const q_node* razed = nullptr;    // what an iterator answers there
     slot_set rows;                    // locals that hold rows of tables
     bool rows_of_globals = false;
-    void moves_row(size_t store);
     void read_fields(); // of such rows
     void give_rows(size_t call);
     slot_set whole, // locals that are used for more than their fields
@@ -202,7 +201,8 @@ private:
     bool joins_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
     bool has_bits(const q_node& n, std::vector<const q_node*>& numbers) const;
     const q_node* folded_bits(const q_node& n) const;
-    int number_of_bits(const q_node& n, int want = -1, std::vector<int>* failing = nullptr); // the jumps that go on there
+    int number_of_bits(const q_node& n, int want = -1,
+                       std::vector<int>* failing = nullptr); // the jumps that go on there
     int tries_bits(const q_node& n, int want);
     bool in_vectors = false; // bits that numbers have failed to have
     // `x f/y`, `+/[x]`, `f each x`, where the function is at hand; no iterator for anything else.
