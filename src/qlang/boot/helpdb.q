@@ -792,7 +792,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "\\e 2 has a server show why requests fail, \\e 1 stops there.");0#`);
   (`math;"numbers, totals and running totals";`math;enlist"q)(asc x)floor .9*count x         / a percentile of x";`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
   (`strings;"text and patterns";`strings;();`string`lower`upper`trim`ltrim`rtrim`like`rlike`ss`ssr`vs`sv`md5);
-  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down. \"P\"$\"2024-03-04T10:00\" reads one.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
+  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down. \"P\"$\"2024-03-04T10:00\" reads one. setenv[`TZ;\"America/New_York\"] says where local time is.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
   (`table;"making, reading and changing tables";`table;(
     "q)t:([]s:`a`b`a;k:`x`x`y;v:1 2 3)";
     "q)exec`x`y#k!v by s:s from t      / a pivot: a column for each k";

@@ -183,11 +183,19 @@ std::string statement_line(const statement& at, size_t place, bool marked = fals
     return frame_head(0, marked) + origin_text(at.file, q_line_number(at.line, at.gaps, row)) + shown;
 }
 
-// The lines of a snapshot, innermost first; the numbers of its functions begin behind `below`.
-void add_functions(std::vector<std::string>* lines, int below, size_t most = kept_frames) {
-    for (size_t i = last.frames.size(); i > 0 && most; --i, --most)
-        lines->push_back(lambda_line(last.frames[i - 1].last + below, last.frames[i - 1], last.phrases));
+// Whether the program brought it: its names and steps mean nothing to whoever called it.
+bool is_ours(tal_t* lambda) {
+    if (const tal_t* file = q_slot(lambda, Q_LAM_FILE)) {
+        return std::any_of(embedded_files, embedded_files + embedded_file_count,
+                           [&](const auto& stored) { return tal_sym_text(file->i64) == stored.name; });
+    }
+    constexpr std::string_view spaces[] = {".q.", ".Q.", ".h.", ".j.", ".help."}; // defined at the start
+    std::string_view name;
+    return q_text_of(q_slot(lambda, Q_LAM_NAME), &name) &&
+           std::any_of(std::begin(spaces), std::end(spaces), [&](auto space) { return name.starts_with(space); });
 }
+
+std::string function_line(const calls& c, int below = 0) { return lambda_line(c.last + below, c, last.phrases); }
 std::string snapshot_statement() {
     return statement_line(last.at,
                           q_place_in_statement(last.at.text, last.tree, last.lowered, last.node, last.phrases));
@@ -244,18 +252,6 @@ void print_banner(const tal_t* error) {
 std::string prompt_now() {
     const std::string prompt = q_prompt();
     return prompt.empty() ? prompt : prompt + std::string(prompts, ')');
-}
-
-// Whether the program brought it: its names and steps mean nothing to whoever called it.
-bool is_ours(tal_t* lambda) {
-    if (const tal_t* file = q_slot(lambda, Q_LAM_FILE)) {
-        return std::any_of(embedded_files, embedded_files + embedded_file_count,
-                           [&](const auto& stored) { return tal_sym_text(file->i64) == stored.name; });
-    }
-    constexpr std::string_view spaces[] = {".q.", ".Q.", ".h.", ".j.", ".help."}; // defined at the start
-    std::string_view name;
-    return q_text_of(q_slot(lambda, Q_LAM_NAME), &name) &&
-           std::any_of(std::begin(spaces), std::end(spaces), [&](auto space) { return name.starts_with(space); });
 }
 
 // The place of the innermost function that is the user's own; 0 outside all.
@@ -424,7 +420,8 @@ namespace {
 std::string trace(const tal_t* error, size_t most_calls) {
     std::vector<std::string> lines{error_line(error)};
     const bool known = last.error && last.error == q_err_serial(error);
-    if (known) add_functions(&lines, 0, most_calls);
+    for (size_t i = known ? last.frames.size() : 0; i-- > 0 && lines.size() <= most_calls;) // innermost first
+        if (!is_ours(last.frames[i].lambda)) lines.push_back(function_line(last.frames[i]));
     if (known && !last.at.text.empty()) lines.push_back(snapshot_statement());
     if (!known && !current().text.empty()) lines.push_back(statement_line(current(), std::string::npos));
     std::string out;
@@ -462,7 +459,7 @@ namespace {
 // The snapshot's frames as the handler of a trap sees them, the trap itself below them.
 ref backtrace(const char* trap) {
     std::vector<std::string> lines;
-    add_functions(&lines, 1);
+    for (size_t i = last.frames.size(); i-- > 0;) lines.push_back(function_line(last.frames[i], 1));
     lines.push_back(std::string("  [1]  (") + trap + ")");
     lines.push_back(last.error ? snapshot_statement() : statement_line(current(), std::string::npos));
     ref list = tal_list_new(int64_t(lines.size()));
