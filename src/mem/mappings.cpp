@@ -197,14 +197,6 @@ void leave(large* it) {
     --memory.large_count;
 }
 
-// Whether it fits, after all that nobody needs has gone.
-template <class F>
-bool fits_in_the_end(F&& fits) {
-    if (fits()) return true;
-    dead.empty();
-    return fits() || (tal_vm_give_way && tal_vm_give_way() && fits());
-}
-
 // Whether so much can still be had, beside what was given and is not filled yet. How much that is, all pages that were
 // written tell as long as nobody else writes many; libraries do.
 bool is_left(int64_t bytes) {
@@ -228,23 +220,61 @@ int64_t still_granted() {
 thread_local const void* zeroed;
 
 // What did not fit a moment ago is refused without asking again: who makes many items may see only in the end that some
-// were not made.
+// were not made. It holds for one thread, until anything has gone that was there when it asked. What was expanded then
+// may have gone and come back, and would give way now.
 class refusal {
 public:
     bool covers(int64_t bytes) const {
-        return at && taken() >= held && bytes >= refused && memory_limit() <= limit && milliseconds() - at < valid;
+        return at && pages() >= had_pages && values() >= had_values && bytes >= refused && memory_limit() <= limit &&
+               milliseconds() - at < valid;
     }
-    bool note(bool fits, int64_t bytes) {
-        if (!fits) held = taken(), refused = bytes, limit = memory_limit();
-        if (!fits || at) at = fits ? 0 : milliseconds();
-        return fits;
+    // This thread does, as a rule in the middle of an allocation. For what that takes nobody is asked.
+    static inline constinit thread_local bool asks = false;
+
+    // Whether it fits, after all that nobody needs has gone.
+    template <class F>
+    bool fits_in_the_end(int64_t bytes, F&& fits) {
+        constexpr int often = 4; // other threads may fill again and again what gives way
+        const auto now = [&] {
+            for (int turn = 0; turn < often; ++turn) {
+                refused = bytes, limit = memory_limit(), had_values = values(),
+                had_pages = pages() + tal_expanded_memory;
+                asks = true;
+                const bool does_fit = fits();
+                asks = false;
+                if (does_fit) return true;
+                // What goes while the figures are read, one after another, may be missing in all of them.
+                if (pages() + tal_expanded_memory >= had_pages) break;
+            }
+            return false;
+        };
+        at = 0;
+        if (now()) return true;
+        dead.empty();
+        if (now()) return true;
+        for (int turn = 0; turn < often && tal_vm_give_way && tal_vm_give_way(); ++turn)
+            if (now()) return true;
+        at = milliseconds();
+        return false;
     }
 
 private:
     static constexpr int64_t valid = 20; // milliseconds
-    static int64_t taken() { return memory.held + tal_expanded_memory + tal_library_memory; }
-    std::atomic<int64_t> at = 0, held, refused, limit;
+    static int64_t pages() { return memory.held + tal_library_memory; }
+    static int64_t values() { return memory.carved + tal_library_memory; }
+    int64_t at = 0, refused = 0, limit = 0, had_pages = 0, had_values = 0;
 };
+
+// Counted before anybody else looks: threads that take at the same time are not to be given the same pages.
+bool take_granted(int64_t bytes) {
+    int64_t before = memory.held, now;
+    do {
+        now = before + bytes;
+        if (bytes > 0 && (now > memory_limit() || !is_granted(now, bytes))) return false;
+    } while (!memory.held.compare_exchange_weak(before, now));
+    keep_greatest(memory.held_peak, now);
+    return true;
+}
 
 } // namespace
 
@@ -256,41 +286,30 @@ bool hold(int64_t bytes) {
     // The system gives addresses freely and kills when the pages run out, so what takes long to fill
     // is asked for beforehand.
     // Small ones ask each time that together they took as much.
-    static refusal refused;
-    const int64_t more = bytes ? std::max(bytes, worth_asking()) : 0;
-    // Counted first: threads that ask at the same time are not to be given the same pages.
-    const auto take = [&] { return memory.held.fetch_add(bytes, std::memory_order_relaxed) + bytes; };
-    const auto keep = [](int64_t now) { return keep_greatest(memory.held_peak, now), true; };
-    const int64_t at_once = take();
-    if (bytes < 0 || (at_once <= memory_limit() && is_granted(at_once, bytes))) return keep(at_once);
-    memory.held -= bytes;
-    if (refused.covers(more)) return false;
-    const bool fits = fits_in_the_end([&] {
-        if (memory.held + bytes > memory_limit()) return false;
-        if (!is_granted(memory.held + bytes, bytes) && !is_left(more + spare))
-            return false; // others are not to be refused for its sake
-        const int64_t now = take();
-        if (now <= memory_limit()) {
-            if (is_granted(now, bytes)) return keep(now);
-            if (is_left(more - bytes + spare)) {
-                granted = now + more - bytes;
-                return keep(now);
-            }
-        }
-        memory.held -= bytes;
-        return false;
+    if (take_granted(bytes)) return true;
+    static thread_local refusal refused;
+    static std::mutex one_by_one;
+    const int64_t more = std::max(bytes, worth_asking());
+    return !refused.covers(more) && refused.fits_in_the_end(more, [&] {
+        const std::lock_guard turn(one_by_one);
+        if (take_granted(bytes)) return true; // by now
+        if (memory.held + bytes > memory_limit() || !is_left(more + spare)) return false;
+        const int64_t now = memory.held += bytes;
+        granted = now + more - bytes;
+        keep_greatest(memory.held_peak, now);
+        return true;
     });
-    return refused.note(fits, more);
 }
 
 bool tal_vm_has_room(size_t bytes) {
-    static refusal refused;
+    static thread_local refusal refused;
+    if (refusal::asks) return true;
     if (refused.covers(int64_t(bytes))) return false;
     const auto fits = [&] {
         return bytes <= tal_free_addresses() && is_left(int64_t(bytes) + still_granted() + spare);
     };
-    const auto after_collecting = [&] { return tal_heap_gc(), fits(); };
-    return refused.note(fits_in_the_end(fits) || after_collecting(), int64_t(bytes));
+    return refused.fits_in_the_end(int64_t(bytes), fits) ||
+           (tal_heap_gc(), refused.fits_in_the_end(int64_t(bytes), fits));
 }
 
 bool huge_pages() {

@@ -160,6 +160,12 @@ struct at_it { // for others who need parts
     ~at_it() { --opens; }
 };
 
+// One thread looks after all of them, or their list. What it needs of memory is not to come from them.
+struct at_columns {
+    const at_it here;
+    const std::lock_guard<std::mutex> lock{columns_change};
+};
+
 // Whoever needs a part is not to lose others meanwhile.
 struct busy {
     busy() {
@@ -226,19 +232,18 @@ void at_break(bool last) {
         for (late_column* c = columns; c; c = c->next) c->given_back = 0;
     }
     if (filled_bytes - asked < worth_telling || opening) return;
-    const at_it here;
-    const std::lock_guard lock(columns_change);
+    const at_columns here;
     asked = filled_bytes.load();
     const int64_t all = all_filled();
     if (all < worth_telling || tal_vm_has_room(size_t(all))) scarce = false;
     else close_all();
 }
-// For whoever finds no other memory.
+// For whoever finds no other memory. False when asking again is no use.
 bool give_way() {
     if (opens || (tal_expanded_memory < huge_page && !left_behind.bytes)) return false;
     const at_it here;
     const std::unique_lock lock(columns_change, std::try_to_lock);
-    if (!lock) return false;
+    if (!lock) return at_columns(), true; // when that thread has done, which may have made room
     const bool had_pages = left_behind.bytes;
     left_behind.drop();
     return (tal_expanded_memory >= huge_page && close_all()) || had_pages;
@@ -447,6 +452,7 @@ char* late_pages(late_content content) {
     const size_t bytes = in_pages(size_t(content.bytes));
     const int64_t most_parts = parts_of(in_use), block = content.block;
     int64_t blocks = (content.blocks() + most_parts - 1) / most_parts;
+    auto block_states = std::make_unique<std::atomic<uint8_t>[]>(size_t(content.blocks()));
     if (blocks > 1) blocks = (blocks * block + huge_page - 1) / huge_page * huge_page / block;
     char* base = reserve_aligned(page + bytes, PROT_NONE, page);
     if (!base) return nullptr;
@@ -455,7 +461,7 @@ char* late_pages(late_content content) {
         // The first part, which every column opens, takes no huge page.
         char* const others = workshop + block;
         const size_t n = bytes - size_t(block);
-        const std::lock_guard lock(columns_change);
+        const at_columns here;
         if (!left_behind.take(others, n)) madvise(others, n, MADV_HUGEPAGE);
     }
     const auto give_up = [&] {
@@ -464,7 +470,7 @@ char* late_pages(late_content content) {
         return nullptr;
     };
     if (!workshop || mprotect(base, page, PROT_READ | PROT_WRITE) != 0) return give_up();
-    const std::lock_guard lock(columns_change);
+    const at_columns here;
     if (in_use == most_columns) return give_up();
     ++in_use;
     if (int64_t(bytes) >= worth_telling) tal_pool_break.wanted = true;
@@ -476,7 +482,7 @@ char* late_pages(late_content content) {
     c->content = std::move(content);
     c->blocks = blocks;
     c->workshop = workshop;
-    c->block_states = std::make_unique<std::atomic<uint8_t>[]>(size_t(c->content.blocks()));
+    c->block_states = std::move(block_states);
     c->parts = std::make_unique<late_part[]>(size_t(c->last_part() + 1));
     c->data = base + page;
     if (fresh) {
@@ -488,7 +494,7 @@ char* late_pages(late_content content) {
 
 int64_t late_pages_free(const char* data) {
     late_content content; // goes when the lock has
-    const std::lock_guard lock(columns_change);
+    const at_columns here;
     late_column* c = column_at(data);
     size_t bytes = c->bytes;
     const int64_t all = int64_t(page + bytes);
@@ -577,7 +583,7 @@ void late_interrupt(late_lack why) {
 late_lack late_interrupted() {
     if (lack.load(std::memory_order_relaxed) == late_lack::none) return late_lack::none;
     // Whoever touches such a part again is to be told again.
-    const std::lock_guard lock(columns_change);
+    const at_columns here;
     for (late_column* c = columns; c; c = c->next) {
         for (int64_t part = 0; c->data && part <= c->last_part(); ++part) {
             const uint8_t state = c->parts[part].state;
@@ -592,6 +598,6 @@ late_lack late_interrupted() {
 
 int64_t late_blocks_filled() { return filled_blocks; }
 void late_collect() {
-    const std::lock_guard lock(columns_change);
+    const at_columns here;
     left_behind.drop();
 }

@@ -165,6 +165,16 @@ f:{[n;most]r:();while[(most>count r)&not`oom~y:@[til;n;`$];r,:enlist y];most>cou
     EXPECT_EQ(run_shell(group.enter() + "vorlen -q", code).output, "111b\n");
 }
 
+// A refusal is remembered for a moment, but not after something has gone.
+TEST(little_memory, what_died_is_room_at_once) {
+    const memory_group group(400'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    const std::string code = R"q(n:6000000;t:([]a:til n;b:til n);i:til n;x:til 2*n
+f:{@[{count t x};i;`$]};r:f[];x:0;(r;f[])
+)q";
+    EXPECT_EQ(run_shell(group.enter() + "vorlen -q -s 3", code).output, "`oom\n6000000\n");
+}
+
 // Parsed text takes several times its own memory: a long one is read part by part, unless it has records of many kinds.
 TEST(little_memory, json_is_read_where_its_values_fit) {
     const memory_group group(400 << 20);
