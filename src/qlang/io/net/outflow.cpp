@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 #include <new>
 #include <poll.h>
 #include <set>
@@ -195,6 +196,25 @@ std::vector<q_connection*> q_outflow::all() {
     });
     for (const auto& flow : line.flows) owners.push_back(&flow->owner);
     return owners;
+}
+
+int64_t q_outflow::kept_for_clients() {
+    int64_t all = 0;
+    std::set<const std::string*> texts;
+    std::map<const tal_t*, int32_t> values; // and how many pieces keep them
+    for (const auto& flow : line.flows) {
+        if (flow->owner.outbound) continue;
+        const std::lock_guard ours(flow->sending), also(flow->changing);
+        for (const std::list<piece>* some : {&flow->pieces, &flow->fresh}) {
+            for (const piece& p : *some) {
+                if (p.held) ++values[p.held.get()];
+                else if (!p.common || texts.insert(p.common.get()).second) all += int64_t(p.bytes().size());
+            }
+        }
+    }
+    for (const auto& [value, pieces] : values)
+        if (value->rc == pieces) all += value->len * tal_width(value);
+    return all;
 }
 
 // ---- whoever sends ------------------------------------------------------------------------------------------------

@@ -52,6 +52,7 @@ public:
     static void look_soon(tal_poll_t& loop); // something is gathered: both threads will see to it
     static bool any();                       // has something to send
     static std::vector<q_connection*> all();
+    static int64_t kept_for_clients(); // bytes of memory that nobody else has use for; what many are told counts once
 
 private:
     using shared_text = std::shared_ptr<const std::string>;

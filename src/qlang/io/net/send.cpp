@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <sys/socket.h>
 
+#include "mem/limits.h"
 #include "qlang/io/net/connections.h"
 #include "runtime/held_back.h"
 #include "runtime/interrupt.h"
@@ -15,6 +16,8 @@ constexpr int64_t together = 1 << 16;             // so much is gathered; then t
 constexpr int64_t for_both = 4 * together;        // and when that is not enough, we do too
 constexpr int64_t most_queued = int64_t{1} << 30; // for those who came to us
 constexpr int64_t most_ahead = 256 << 20;         // for those whom we called: then we wait
+constexpr int64_t worth_a_look = 32 << 20;        // queued since the last one
+int64_t not_looked_at = 0;
 
 bool give_up(q_connection& c) {
     shutdown(c.handle, SHUT_RDWR); // the loop will find the end, and close
@@ -31,7 +34,22 @@ void hang_up(q_connection& c) {
 }
 
 void queue(q_connection& c, const ref& held, byte_span bytes, bool ends_message) {
+    not_looked_at += int64_t(bytes.size());
     q_outflow::of(c)->add(held, bytes, ends_message);
+}
+
+// What clients do not take may fill as much memory as it leaves to others. Then those go who took nothing for longest.
+void make_room() {
+    not_looked_at = 0;
+    const auto is_much = [] { return q_outflow::kept_for_clients() > int64_t(tal_available_memory()); };
+    while (is_much() && (tal_heap_gc(), is_much())) {
+        q_connection* slowest = nullptr;
+        for (q_connection* c : q_outflow::all())
+            if (c->stalls && !c->outbound && (!slowest || c->deadline < slowest->deadline)) slowest = c;
+        if (!slowest) return;
+        q_ipc_complain(*slowest, "does not take what is sent, and the memory is needed");
+        give_up(*slowest);
+    }
 }
 
 // Sends as much of it as the other side takes now, and queues the rest.
@@ -61,7 +79,8 @@ bool send_rest(q_connection& c, q_urgency urgency = q_urgency::at_once) {
     if (c.out->is_broken()) return false;
     if (c.outbound) return c.queued() <= most_ahead || q_ipc_wait_queued(c, most_ahead / 2);
     c.filled |= c.queued() > q_ipc_much;
-    if (c.queued() <= most_queued) return true;
+    if (not_looked_at >= worth_a_look) make_room();
+    if (c.queued() <= most_queued) return !c.out->is_broken();
     q_ipc_complain(c, "does not take what is sent");
     return give_up(c);
 }

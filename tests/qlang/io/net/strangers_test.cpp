@@ -1,10 +1,12 @@
 // A server among strangers: whatever one client does, the others are served, and nobody gets more than the owner gives.
 #include <fstream>
+#include <list>
 #include <memory>
 #include <regex>
 #include <sys/resource.h>
 #include <thread>
 
+#include "memory_group.h"
 #include "server.h"
 #include "temporary_folder.h"
 
@@ -112,6 +114,22 @@ TEST(strangers, wait_for_nobody_who_does_not_read) {
     EXPECT_EQ(s.ask(tried("(neg o)til 40000000") + "\n" + tried("o til 20000000") + "\nh\"1+1\""),
               "\"stop\"\n\"stop\"\n2\n");
     close(peer);
+}
+
+// Each of them may hold much; together they leave as much to the others.
+TEST(strangers, do_not_fill_the_memory_with_what_they_do_not_take) {
+    const memory_group group(400'000'000);
+    if (!group) GTEST_SKIP() << "no control group can be made here";
+    server s;
+    run_shell(group.enter(std::to_string(s.id).c_str()), "");
+    std::list<stranger> deaf;
+    for (int i = 0; i < 8; ++i) {
+        deaf.emplace_back(s).say(std::string(":\3\0\1\1\0\0\x1a\0\0\0\12\0\x0c\0\0\0til 10000000", 29));
+        deaf.back().hear(1 << 10);
+    }
+    EXPECT_EQ(s.ask("h\"sum 1+til 10000000\""), "50000005000000\n");
+    EXPECT_NE(s.line().find(" does not take what is sent, and the memory is needed"), std::string::npos);
+    EXPECT_EQ(deaf.back().hear(1 << 20).size(), 1 << 20);
 }
 
 // Names of headers are anybody's to choose.
