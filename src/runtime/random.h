@@ -34,6 +34,9 @@ struct tal_rng {
         }
         return uint64_t(product >> 64);
     }
+    double part_of(double limit) {
+        return double(next() >> 11) * (limit * 0x1p-53);
+    } // which rounding may make all of it
 };
 
 // The calling thread's stream, started anew after a seed. A loop that draws many numbers keeps the reference.

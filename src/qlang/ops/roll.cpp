@@ -117,8 +117,7 @@ ref draw_reals(int64_t n, double limit) {
     using item = typename T::item;
     if (!(limit >= 0)) return q_err(Q_ERR_DOMAIN);
     const item most = std::nextafter(item(limit), item(0));
-    return draw_by_number<T>(
-        n, [=](tal_rng& random) { return std::min(item(double(random.next() >> 11) * (limit * 0x1p-53)), most); });
+    return draw_by_number<T>(n, [=](tal_rng& random) { return std::min(item(random.part_of(limit)), most); });
 }
 
 // Whole numbers below `limit`; where that is 0, the whole type without its null and infinities.

@@ -338,7 +338,8 @@ bool registers_of::answers_word(const step& s, const tal_t* f) {
     const uint16_t first = (&s)[2].to, second = n == 1 ? first : (&s)[2].a, third = n == 3 ? (&s)[3].to : first;
     const q_out given[] = {get(at(first)), get(at(second)), get(at(third))};
     if (n > 3 || is_row(given[0]) || is_row(given[1]) || is_row(given[2])) return false;
-    if (!keep(s.to, q_quick_answer(f, given, n))) return false;
+    if (n != 1 && q_draws(f)) return false;
+    if (!keep(s.to, q_draws(f) ? q_known_code(f)->draws(given[0]) : q_quick_answer(f, given, n))) return false;
     done_with(given[0], first, s.to), done_with(given[1], second, s.to);
     return done_with(given[2], third, s.to);
 }

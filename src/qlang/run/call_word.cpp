@@ -26,6 +26,7 @@
 #include "qlang/values/items.h"
 #include "qlang/values/names.h"
 #include "qlang/values/word_row.h"
+#include "runtime/random.h"
 
 namespace run {
 
@@ -636,6 +637,18 @@ q_out name_of_two(q_out x, q_out y) {
 q_quick_word quick_way_of(const q_op_row* word) {
     if (word->name == std::string_view("any")) return only_word<q_short_any>;
     return word->name == std::string_view("all") ? only_word<q_short_all> : nullptr;
+}
+// A number below x, or an item of a vector.
+static q_out draw_one(q_out x) {
+    if (x.word == val::i64 && x.payload > 0) return val::of(int64_t(tal_rand_below(uint64_t(x.payload))));
+    const double limit = x.word == val::f64 ? std::bit_cast<double>(x.payload) : -1;
+    if (limit >= 0) return val::of(std::min(tal_rand().part_of(limit), std::nextafter(limit, 0.)));
+    const tal_t* const v = q_plain_vector(x);
+    if (!v || !v->len) return {};
+    return on_registers::other_item({const_cast<tal_t*>(v), int64_t(tal_rand_below(uint64_t(v->len)))});
+}
+q_quick_word drawing_way_of(const q_op_row* word) {
+    return word->name == std::string_view("rand") ? draw_one : nullptr;
 }
 q_quick_word quick_word_in_q(const q_node& call) {
     if (q_is_builtin(call.value)) return nullptr;

@@ -698,6 +698,7 @@ ref lower(std::span<const int64_t> names, int64_t params, tal_t* const* trees, i
     if (word && (word->monadic.plain1 || word->dyadic.plain2)) {
         statements = l.plainly(statements, count, word);
         code->quick = run::quick_way_of(word);
+        code->draws = run::drawing_way_of(word);
         code->count = 1;
     }
     code->statements = statements;

@@ -88,6 +88,7 @@ struct q_code {
     const struct bare_node* computes; // the same without a frame, where it is nothing but arithmetic
     bool only_verbs;                  // it computes without conditions, which steps have for less than their nodes
     q_quick_word quick;               // of a word that is written in q: what it answers for a few items
+    q_quick_word draws;               // the same for `rand`, which may be asked only once
     mutable const on_registers::step_code* on_registers; // all of it, or null
     struct q_function_slots* functions;                  // of a lambda
 };
@@ -141,6 +142,10 @@ failure q_keep_beside_nodes(tal_t* lambda, ref made); // as long as they are the
 inline tal_t* q_lambda_lowered(const tal_t* lambda) { return reinterpret_cast<tal_t* const*>(lambda + 1)[Q_LAM_CODE]; }
 // Null before the second call, and for other functions: the second word of their headers is not used.
 inline const q_code* q_known_code(const tal_t* f) { return reinterpret_cast<const q_code*>(f->word[1]); }
+inline bool q_draws(const tal_t* f) { // whether it is `rand`
+    const q_code* const code = f && f->type == TAL_QFN ? q_known_code(f) : nullptr;
+    return code && code->draws;
+}
 inline const q_code* q_lambda_code(tal_t* lambda, failure* problem) {
     const q_code* known = q_known_code(lambda);
     return __builtin_expect(known != nullptr, 1) ? known : q_lambda_ready(lambda, problem);
@@ -163,6 +168,7 @@ void call_directly(q_node& call,
 bool calls_word(const q_node&); // whether call_directly has made it such a call
 q_out answer_of_word(tal_t* f, const q_op_row* row, tal_t** args, int n); // of a word that may be called so
 q_quick_word quick_way_of(const q_op_row* word);                          // of a word that is written in q
+q_quick_word drawing_way_of(const q_op_row* word);                        // the same for `rand`
 q_quick_word quick_word_in_q(const q_node& call);                         // the same for what a call names now
 q_quick_word quick_word_of(const q_node& call);                           // null where the call has none
 q_quick_pair quick_pair_of(const q_node& call);

@@ -14,9 +14,10 @@ namespace {
 // What a verb does with two atoms at once, wherever they come from.
 template <tal_op Op>
 bool on_atoms(const val& x, const val& y, val& out) {
+    if (on_numbers<Op>(x, y, out)) return true;
+    const q_out a = look_at(x.look()), b = look_at(y.look());
     q_out result;
-    return on_numbers<Op>(x, y, out) ||
-           (on_whole<Op>(look_at(x.look()), look_at(y.look()), result) && (out = result, true));
+    return (on_whole<Op>(a, b, result) || q_on_kinds<Op>(a, b, result)) && (out = result, true);
 }
 
 // What is no pair of plain numbers. In `1+2*x` the sum is written over the product, which nobody else has.
@@ -142,6 +143,24 @@ constexpr auto quick_verbs =
               tal_op::le, tal_op::ge, tal_op::eq, tal_op::ne, tal_op::min2, tal_op::max2>();
 
 } // namespace
+
+bool q_on_columns(tal_op op, const val_out& x, const val_out& y, val_out& to) {
+    constexpr unsigned others = 1 << val::none | 1 << val::sym | 1 << val::c8;
+    if (others >> x.word & 1 || others >> y.word & 1) return false;
+    const auto side = [](const val_out& a) {
+        return operand{.type = int8_t(-val::type_of(a.word)), .atom = &a.payload, .nulls = is_null_atom(a)};
+    };
+    const binary_kernel kernel(op, side(x), side(y));
+    const val::kind kind = kernel.type() > 0 ? val::kind_of(-kernel.type()) : val::none;
+    if (kind == val::none) return false;
+    int64_t item = 0;
+    kernel.run(&item, nullptr, nullptr, 1);
+    if (kind == val::f64 && std::isnan(std::bit_cast<double>(item))) return false;
+    const int width = type_infos[size_t(kernel.type())].width;
+    to.word = kind;
+    to.payload = width == 4 ? int32_t(item) : width == 2 ? int16_t(item) : item;
+    return true;
+}
 
 const q_quick_verb* q_quick(tal_op op) {
     const q_quick_verb& verb = quick_verbs[size_t(op)];

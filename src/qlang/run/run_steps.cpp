@@ -1,8 +1,10 @@
 // Runs the steps of a loop or function.
+#include <cmath>
 #include <cstring>
 
 #include "qlang/run/lambda.h"
 #include "qlang/run/own_rows.h"
+#include "qlang/run/plain_numbers.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
 
@@ -13,13 +15,13 @@ using namespace on_registers;
 // What is counted, but is no long.
 template <tal_op Op>
 [[gnu::noinline]] bool on_counted(const q_out& x, const q_out& y, q_out& to) {
-    return on_whole<Op>(x, y, to);
+    return on_whole<Op>(x, y, to) || q_on_kinds<Op>(x, y, to);
 }
 // A long beside a float.
 template <tal_op Op>
 [[gnu::noinline]] bool on_both(q_out x, q_out y, q_out& to) {
     val out;
-    if (!on_numbers<Op>(val(x), val(y), out)) return false;
+    if (!on_numbers<Op>(val(x), val(y), out)) return q_on_kinds<Op>(x, y, to);
     set(to, out.look().word, out.bits());
     return true;
 }
@@ -49,6 +51,10 @@ template <tal_op Op>
     } else if constexpr (Op <= tal_op::div) {
         result = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
         if (result != result) return false;
+    } else if constexpr (Op == tal_op::idiv || Op == tal_op::mod) {
+        const double quotient = std::floor(a / b);
+        result = Op == tal_op::idiv ? quotient : a - b * quotient;
+        if (b == 0 || result != result) return false;
     } else {
         val out;
         if (!on_floats<Op>(a, b, out)) return false;
@@ -98,7 +104,8 @@ template <tal_op Op>
     if constexpr (!is_compare(Op)) {
         if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN)
             return on_reals<Op>(real(x), double(y.payload), to);
-        if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN)
+        if (Op != tal_op::idiv && x.word == val::i64 && y.word == val::f64 &&
+            x.payload != INT64_MIN) // that stays whole
             return on_reals<Op>(double(x.payload), real(y), to);
     }
     if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
@@ -721,7 +728,7 @@ enter: {
     GO(now->code->steps);
 }
 call_properly:
-    if (q_is_builtin(f) && now->answers_word(*at, f)) GO(at + at->a);
+    if ((q_is_builtin(f) || q_draws(f)) && now->answers_word(*at, f)) GO(at + at->a);
     if (now->computes_projection(*at, f)) GO(at + at->a);
     if (registers_of* const inner = now->enters_inner(*at, f)) {
         now = inner;

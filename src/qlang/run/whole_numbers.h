@@ -165,6 +165,85 @@ template <tal_op Op>
            on_limited<Op>(small<Op>[x.word * val::boxed + y.word], x.payload, y.payload, out);
 }
 
+namespace whole_numbers {
+
+// What each of two moments counts of the finer unit, and the kind that they make; none where they don't meet so.
+struct moments_meet {
+    uint8_t kind = val::none;
+    int64_t x = 0, y = 0;
+};
+constexpr moments_meet meet_by(tal_op op, int8_t x, int8_t y) { // types of vectors
+    const type_info &a = type_infos[x], &b = type_infos[y];
+    const auto has_clock = [](int8_t type) {
+        return type == TAL_TIMESTAMP;
+    }; // which alone a time of day is compared with
+    const bool lasts_one = (a.cls == type_class::duration) != (b.cls == type_class::duration);
+    if (x == y || !a.unit_ns || !b.unit_ns) return {};
+    if (is_compare(op) && lasts_one && (has_clock(x) || has_clock(y))) return {};
+    const int type = is_compare(op) ? int(TAL_B8) : result_type(op, x, y);
+    const int64_t unit = is_compare(op) ? std::min(a.unit_ns, b.unit_ns) : type > 0 ? type_infos[type].unit_ns : 0;
+    if (!unit || a.unit_ns % unit || b.unit_ns % unit) return {};
+    return {uint8_t(val::kind_of(-type)), a.unit_ns / unit, b.unit_ns / unit};
+}
+template <tal_op Op>
+constexpr auto finer = [] {
+    std::array<std::array<moments_meet, val::boxed>, val::boxed> all{};
+    for (int x = val::i64; x < int(val::boxed); ++x)
+        for (int y = val::i64; y < int(val::boxed); ++y)
+            all[size_t(x)][size_t(y)] =
+                meet_by(Op, int8_t(-val::type_of(uintptr_t(x))), int8_t(-val::type_of(uintptr_t(y))));
+    return all;
+}();
+
+} // namespace whole_numbers
+
+// Moments in different units, as `d+10:00` and `p>d`.
+template <tal_op Op>
+inline bool on_units(const val_out& x, const val_out& y, val_out& out) {
+    if constexpr (Op == tal_op::add || Op == tal_op::sub || is_compare(Op)) {
+        using namespace whole_numbers;
+        const moments_meet& both = finer<Op>[x.word][y.word];
+        if (!both.kind || !is_finite(x.word, x.payload) || !is_finite(y.word, y.payload)) return false;
+        int64_t a, b;
+        if (__builtin_mul_overflow(x.payload, both.x, &a) || __builtin_mul_overflow(y.payload, both.y, &b))
+            return false;
+        val answer;
+        if constexpr (is_compare(Op)) on_longs<Op>(a, b, answer);
+        else if (int64_t sum;
+                 (Op == tal_op::add ? __builtin_add_overflow(a, b, &sum) : __builtin_sub_overflow(a, b, &sum)) ||
+                 !is_finite(both.kind, sum))
+            return false;
+        else answer = val::of(sum);
+        out.word = both.kind;
+        return out.payload = answer.bits(), true;
+    }
+    return false;
+}
+
+// Whole numbers of any kind beside floats, and whatever is divided but by 0.
+template <tal_op Op>
+inline bool on_reals_beside(const val_out& x, const val_out& y, val_out& out) {
+    if constexpr (Op <= tal_op::div || is_compare(Op)) {
+        constexpr unsigned numbers = 1 << val::i64 | 1 << val::f64 | 1 << val::b8 | 1 << val::i32 | 1 << val::i16 |
+                                     1 << val::u8,
+                           moments = 1 << val::date | 1 << val::month | 1 << val::minute | 1 << val::second |
+                                     1 << val::time | 1 << val::timespan | 1 << val::timestamp,
+                           taken = Op == tal_op::div ? numbers | moments : numbers;
+        if (!(taken >> x.word & taken >> y.word & 1)) return false;
+        if (Op != tal_op::div && x.word != val::f64 && y.word != val::f64) return false;
+        const auto is_number = [](const val_out& a) {
+            return a.word == val::f64 || whole_numbers::is_finite(a.word, a.payload);
+        };
+        const auto real = [](const val_out& a) {
+            return a.word == val::f64 ? std::bit_cast<double>(a.payload) : double(a.payload);
+        };
+        val answer;
+        if (!is_number(x) || !is_number(y) || (Op == tal_op::div && real(y) == 0)) return false;
+        return on_floats<Op>(real(x), real(y), answer) && (out = std::move(answer), true);
+    }
+    return false;
+}
+
 // False when the verb has to be called: for nulls, infinities, other units and whatever has a box.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool on_whole(const val_out& x, const val_out& y, val_out& out) {
