@@ -158,8 +158,11 @@ const glob& recent_glob(std::string_view pattern) {
         std::string text;
         glob pattern{text};
     };
-    thread_local std::array<known, 8> all;
-    known& one = all[(pattern.size() + (pattern.empty() ? 0 : uint8_t(pattern.back()))) % all.size()];
+    thread_local std::array<known, 16> all;
+    const auto letter = [pattern](size_t i) { return i < pattern.size() ? size_t(uint8_t(pattern[i])) : 0; };
+    const size_t some =
+        pattern.size() << 16 | letter(1) << 8 | letter(pattern.size() / 2); // most begin and end with a star
+    known& one = all[uint32_t(some * 0x9e3779b1) >> 28];
     if (one.text != pattern) {
         glob now(pattern); // memory may end here: both stay what they were, or neither
         one.text = pattern;

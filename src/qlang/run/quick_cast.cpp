@@ -9,6 +9,8 @@
 #include "qlang/run/short_lists.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/from_text.h"
+#include "qlang/values/settings.h"
+#include "runtime/calendar.h"
 #include "vec/sym.h"
 
 namespace {
@@ -16,13 +18,16 @@ namespace {
 // A type, or a part of a moment below 0; 0 for what takes longer.
 using wish = int8_t;
 
+constexpr int parts = 7;
+constexpr wish week = -parts;
+
 // By their ids, which may be any: a program can have symbols before it names a type.
 class wishes {
 public:
     wishes() {
         for (int8_t type = TAL_B8; type <= TAL_TIME; ++type)
             if (val::kind_of(-type) != val::none) add(type_infos[type].name, type);
-        constexpr std::string_view parts[] = {"year", "mm", "dd", "hh", "uu", "ss"}; // as time_part
+        constexpr std::string_view parts[] = {"year", "mm", "dd", "hh", "uu", "ss", "week"}; // as time_part, then weeks
         for (int8_t part = 0; part < int8_t(std::size(parts)); ++part) add(parts[part], wish(-1 - part));
     }
     wish operator[](int64_t name) const {
@@ -105,6 +110,8 @@ constexpr bool is_moment(int8_t type) {
         y = {val::i64, int64_t(x)};
     }
     if (!whole_numbers::is_finite(y.word, y.payload)) return false;
+    if (to == week)
+        return y.word == val::date && (out = val(q_out{val::date, week_start(y.payload, q_setting.week_offset)}), true);
     const auto from = int8_t(-val::type_of(y.word));
     if (to == TAL_F64) return from != TAL_SYM && (out = val::of(double(y.payload)), true);
     const std::optional<int64_t> made =
@@ -135,7 +142,6 @@ q_out cast_to(q_out x, q_out y) {
                                            : cast_from(std::conditional_t<(To < 0 || is_moment(To)), moments, none>{});
     return done ? q_out(std::move(out)) : q_out{};
 }
-constexpr int parts = 6;
 constexpr auto casts = []<int... I>(std::integer_sequence<int, I...>) {
     return std::array<q_quick_pair, sizeof...(I)>{cast_to<wish(I - parts)>...};
 }

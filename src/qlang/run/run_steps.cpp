@@ -177,7 +177,7 @@ template <tal_op Op>
     } else if (x.word == val::i64 && !is_null(x.payload)) {
         return on_reals<Op>(double(x.payload), double(number), to);
     }
-    if (!divides && x.word == val::f64) return on_reals<Op>(std::bit_cast<double>(x.payload), double(number), to);
+    if (x.word == val::f64) return on_reals<Op>(std::bit_cast<double>(x.payload), double(number), to);
     if constexpr (has_small(Op)) {
         constexpr uint64_t of_dates = whole_numbers::small<Op>[val::date * val::boxed + val::i64];
         const uint64_t both = x.word == val::date   ? of_dates
