@@ -101,12 +101,12 @@ template <tal_op Op>
     }
     const auto real = [](const q_out& a) { return std::bit_cast<double>(a.payload); };
     if (x.word == val::f64 && y.word == val::f64) return on_reals<Op>(real(x), real(y), to);
-    if constexpr (!is_compare(Op)) {
-        if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN)
-            return on_reals<Op>(real(x), double(y.payload), to);
-        if (Op != tal_op::idiv && x.word == val::i64 && y.word == val::f64 &&
-            x.payload != INT64_MIN) // that stays whole
-            return on_reals<Op>(double(x.payload), real(y), to);
+    if (x.word == val::f64 && y.word == val::i64 && y.payload != INT64_MIN)
+        return on_reals<Op>(real(x), double(y.payload), to);
+    if (x.word == val::i64 && y.word == val::f64 && x.payload != INT64_MIN) {
+        if constexpr (Op != tal_op::idiv) return on_reals<Op>(double(x.payload), real(y), to);
+        const double quotient = std::floor(double(x.payload) / real(y)); // which is whole, as x is
+        if (std::fabs(quotient) < 0x1p62) return set(to, val::i64, int64_t(quotient)), true;
     }
     if constexpr (has_small(Op)) { // `d+1`, `d mod 7`
         if (on_small<Op>(x, y, to)) return true;
