@@ -22,6 +22,13 @@ std::string body(const std::string& response) {
 }
 std::string status(const std::string& response) { return response.size() < 12 ? response : response.substr(9, 3); }
 
+// Runs the script in a page of help, which has so many lines of prose above and below.
+std::string run_help(const temporary_folder& folder, const std::string& page, int above, int below) {
+    const std::string script = folder + "/" + page + ".q";
+    return "`:" + script + " 0:" + std::to_string(above) + "_-" + std::to_string(below) +
+           "_exec first blurb from .help.i.pages where page=`" + page + ";system\"l " + script + "\"";
+}
+
 } // namespace
 
 TEST(http, serves_documents) {
@@ -58,8 +65,7 @@ TEST(http, serves_documents) {
 
 TEST(http, serves_what_help_shows) {
     const temporary_folder folder;
-    const std::string script = folder + "/web.q";
-    server s("`:" + script + " 0:1_-2_exec first blurb from .help.i.pages where page=`web;system\"l " + script + "\"");
+    server s(run_help(folder, "web", 1, 4));
     const auto ask = [&](const std::string& line, const std::string& text = "") {
         const std::string length = "Content-Length: " + std::to_string(text.size());
         return body(request(s, line + " HTTP/1.1\r\n" + length + "\r\n\r\n" + text));
@@ -70,6 +76,22 @@ TEST(http, serves_what_help_shows) {
     ask("PUT /bookings/1", "{\"room\":\"d\"}");
     ask("DELETE /bookings/2");
     EXPECT_EQ(ask("GET /bookings"), "[{\"id\":3,\"room\":\"c\"},{\"id\":1,\"room\":\"d\"}]");
+}
+
+TEST(http, gives_users_the_rights_that_help_shows) {
+    const temporary_folder folder;
+    std::ofstream(folder + "/users") << "ann:a\nbob:b\n";
+    const std::string functions = "totals:{[x]([]n:1 2)};detail:{[x]x};secret:{[x]x};";
+    server s(functions + run_help(folder, "rights", 2, 2), {"-U", folder + "/users"});
+    const std::string ask =
+        "-1 .Q.s1 @[h;;::]each((`detail;`a);(`totals;::);(`secret;1);({x};1);(\"secret\";1);\"secret 1\");";
+    EXPECT_EQ(s.ask(ask, ":ann:a"), "(`a;+(,`n)!,1 2;\"access\";\"type\";\"type\";\"access\")\n");
+    EXPECT_EQ(s.ask(ask, ":bob:b"), "(\"access\";+(,`n)!,1 2;\"access\";\"type\";\"access\";\"access\")\n");
+    const std::string bob = "Authorization: Basic Ym9iOmI=\r\n";
+    EXPECT_EQ(body(get(s, "/totals", bob)), "[{\"n\":1},{\"n\":2}]");
+    EXPECT_EQ(status(get(s, "/totals")), "401");
+    for (const char* other : {"/detail", "/?secret%201", "/t.csv?totals%5B%5D"})
+        EXPECT_EQ(status(get(s, other, bob)), "500");
 }
 
 TEST(http, hands_requests_to_callbacks) {
