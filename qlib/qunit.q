@@ -231,6 +231,11 @@
   limits:$[name in key config;config name;()!()];
   `maxTime`maxMem!{[limits;k]$[k in key limits;limits k;0W]}[limits]each`maxTime`maxMem}
 
+/ Where a test ended, from the lines of .Q.trp: the head of each function that is not ours, and its line that failed
+.qunit.i.places:{[calls]
+  heads:{l distinct 0,where(l:"\n"vs x)like">>*"}each calls til(calls like"*{(1b;x(::))}")?1b;
+  raze heads where not heads[;0]like"*  qlib/*"}
+
 / One test with what belongs before and after it
 .qunit.runTest:{[name]
   f:@[get;name;(::)];
@@ -243,14 +248,14 @@
   .qunit.lg"test ",string name;
   before:n!get each n:.qunit.i.mocked[]; / by others, for more than this test
   if[not null ns;.qunit.i.fixtures[ns;"setUp*"]];
-  protected:$[.qunit.debug;{(1b;x(::))};{@[{(1b;x(::))};x;{(0b;x)}]}];
+  protected:$[.qunit.debug;{(1b;x(::))};{.Q.trp[{(1b;x(::))};x;{[e;calls](0b;$[-11h=type e;string e;e];-2_calls)}]}];
   .qunit.r:.Q.ts[protected;enlist f];
   used:.qunit.r 0;outcome:.qunit.r 1;
   if[not null ns;.qunit.i.fixtures[ns;"tearDown*"]];
   .qunit.reset .qunit.i.mocked[]except key before;
   {x set y}'[n;before n:key[before]inter .qunit.i.mocked[]];
   status:$[.qunit.failFlag;`fail;outcome 0;`pass;`error];
-  if[not outcome 0;.qunit.lg"ended by ",outcome 1];
+  if[not outcome 0;.qunit.lg"ended by ",outcome 1;.qunit.lg each .qunit.i.places outcome 2];
   (`status`name`result!(status;name;outcome 1)),.qunit.ar,`time`mem!used}
 
 .qunit.i.limited:{[ns;row]

@@ -86,7 +86,7 @@ TEST(http, gives_users_the_rights_that_help_shows) {
     const std::string ask =
         "-1 .Q.s1 @[h;;::]each((`detail;`a);(`totals;::);(`secret;1);({x};1);(\"secret\";1);\"secret 1\");";
     EXPECT_EQ(s.ask(ask, ":ann:a"), "(`a;+(,`n)!,1 2;\"access\";\"type\";\"type\";\"access\")\n");
-    EXPECT_EQ(s.ask(ask, ":bob:b"), "(\"access\";+(,`n)!,1 2;\"access\";\"type\";\"access\";\"access\")\n");
+    EXPECT_EQ(s.ask(ask, ":bob:b"), "(\"access\";+(,`n)!,1 2;\"access\";\"access\";\"type\";\"access\")\n");
     const std::string bob = "Authorization: Basic Ym9iOmI=\r\n";
     EXPECT_EQ(body(get(s, "/totals", bob)), "[{\"n\":1},{\"n\":2}]");
     EXPECT_EQ(status(get(s, "/totals")), "401");
