@@ -761,18 +761,12 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "Numbers have the digits that \\P shows, 7 at first: start with -P 15.";
     "What follows ? in a path: (!/)\"S=&\"0:\"room=a&day=1\"; .h.uh undoes %20.";
     "With -e 2 the server tells why a function failed. Who may come in: \\?.z.ac";
-    "What each user may do: \\?rights");`.z.ph`.z.pp`.z.pm`.z.ac`.z.ws`.h.hy`.h.hn`.h.he`.h.uh`.h.hu`.j.j`.j.k);
-  (`rights;"what each user may do on a server";`rights;(
-    "With -U FILE each user has a password, and .z.u tells who asks. Here they may";
-    "call the functions that are named for them, and nothing else:";
+    "With -U FILE users have passwords. Here each may call what is named for them,";
+    "and nothing else; without a .z.ph of their own, browsers may ask anything:";
     "may:`ann`bob!(`totals`detail;enlist`totals)";
     "ask:{[f;x]$[f in may .z.u;value[f]. x;'`access]}";
-    "/ h(`detail;`a), h(`totals;::)";
-    ".z.pg:.z.ps:{$[10h=type x;'`access;ask[first x;1_x]]}";
-    "/ http://localhost:5001/totals";
-    ".z.ph:{.h.hy[`json].j.j 0!ask[`$first\"?\"vs x 0;enlist(::)]}";
-    "Without a .z.ph of its own the server runs what a browser asks, whatever .z.pg";
-    "says. -u in place of -U keeps all of them from files and commands.");`.z.u`.z.pg`.z.ps`.z.ph`.z.pw`.z.ac,`$("-U";"-u"));
+    ".z.pg:.z.ps:{$[10h=type x;'`access;ask[first x;1_x]]} / h(`detail;`a)";
+    ".z.ph:{.h.hy[`json].j.j 0!ask[`$first\"?\"vs x 0;enlist(::)]} / GET /totals");`.z.ph`.z.pp`.z.pm`.z.ac`.z.ws`.h.hy`.h.hn`.h.he`.h.uh`.h.hu`.j.j`.j.k);
   (`debugger;"where an error stops, and how to look around";`debugger;(
     "An error in a function that was called at the prompt stops there:";
     "q)f:{[a]b:2*a;b+`s}";
@@ -792,7 +786,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "\\e 2 has a server show why requests fail, \\e 1 stops there.");0#`);
   (`math;"numbers, totals and running totals";`math;enlist"q)(asc x)floor .9*count x         / a percentile of x";`abs`neg`signum`floor`ceiling`reciprocal`sqrt`exp`log`xexp`xlog`div`mod`xbar`sum`prd`avg`med`max`min`dev`sdev`var`svar`wsum`wavg`cov`scov`cor`sums`prds`maxs`mins`avgs`deltas`ratios`msum`mavg`mcount`mmax`mmin`mdev`ema`mmu`inv`lsq);
   (`strings;"text and patterns";`strings;();`string`lower`upper`trim`ltrim`rtrim`like`rlike`ss`ssr`vs`sv`md5);
-  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down. \"P\"$\"2024-03-04T10:00\" reads one. setenv[`TZ;\"America/New_York\"] says where local time is.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
+  (`temporal;"dates and times";`temporal;enlist"Dates count from 2000.01.01. `date$, `month$, `minute$ and their like cut a time down. \"P\"$\"2024-03-04T10:00\" reads one.";`gtime`ltime`xbar`.z.p`.z.P`.z.d`.z.D`.z.t`.z.T`.Q.addmonths);
   (`table;"making, reading and changing tables";`table;(
     "q)t:([]s:`a`b`a;k:`x`x`y;v:1 2 3)";
     "q)exec`x`y#k!v by s:s from t      / a pivot: a column for each k";
@@ -832,7 +826,6 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "q)`:t.csv set([]s:`a`b;v:1 2)           / the ending says how it is written";
     "q)`:t.csv set 0!select sum v by s from t / not with keys";
     "q)select from`:t.csv                    / and read: csv tsv json jsonl ndjson";
-    "q)`:t.csv.gz set t                      / compressed; such files are read, too";
     "q).csv.read[`:t.csv;::;(enlist`s)!enlist\"s\";::]  / with types of your own";
     "q).csv.read[`:t.csv;`t;::;::]           / into the table t, which may be there";
     "q).csv.read[`:t.csv;{[batch;rejects;at]show batch};::;::] / batch by batch";
@@ -932,7 +925,7 @@ update blurb:((),/:/:blurb)from`.help.i.pages;
     $[count spaces;{[about;ns]("\\?",string ns;about ns)}[about]each spaces;enlist("\\l vl";"loads the standard library")],
     page each`adverbs`syscmds`cmdline`types;
   enlist["vorlen help \302\267 one line per meaning \302\267 \\?name shows it \302\267 \\??name shows it in full"],
-    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`rights`debug;`handles`plant`loaders`ffi`duckdb)]};
+    .help.i.pairs[rows[;0];rows[;1]],{x," "sv"\\?",/:string y}'[("topics: ";"guides: ";"extensions: ");(`math`strings`temporal`table`joins`finance`namespaces;`sql`python`web`debug;`handles`plant`loaders`ffi`duckdb)]};
 
 / ---- Registration. A page never takes the place of a name.
 

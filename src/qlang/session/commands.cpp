@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 #include <fcntl.h>
 #include <filesystem>
 #include <unistd.h>
@@ -406,7 +405,6 @@ ref q_setenv(tal_t* name, tal_t* value) {
     std::string_view text;
     if (!name || name->type != -TAL_SYM || !q_text_of(value, &text)) return q_err(Q_ERR_TYPE);
     if (setenv(tal_sym_text(name->i64).data(), std::string(text).c_str(), 1) != 0) return q_err(Q_ERR_OS);
-    tzset();             // it may have been the time zone
     q_vl_path_changed(); // QHOME may be what was set
     return tal_null();
 }

@@ -10,7 +10,6 @@
 struct q_file_format {
     std::string_view ending;
     std::string_view content_type; // how the web calls it
-    bool is_text;                  // such a file may be compressed: see below
     const char* writer;            // the function that `.h.tx` has for it at first
     ref (*read)(tal_t* file);      // null: such files are only written
     // What `writer` makes, right into a file; null: its lines are written.
@@ -27,6 +26,3 @@ inline const q_file_format* q_file_format_of(std::string_view ending) {
     }
     return nullptr;
 }
-
-// The name of a text that gzip has compressed, as t.csv.gz, which is read and written as t.csv is.
-inline bool q_is_gzip_name(std::string_view path) { return path.ends_with(".gz"); }

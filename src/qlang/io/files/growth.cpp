@@ -387,7 +387,7 @@ ref q_wirefile_append(tal_t* target, tal_t* value) {
                 return rows.failed() ? rows.share() : q_io_set(target, rows);
             }
         }
-        if (format->append && !q_is_gzip_name(path) && !q_io_is_address(path) && q_io_zip_length(path) < 0) {
+        if (format->append && !q_io_is_address(path) && q_io_zip_length(path) < 0) {
             if (failure problem = q_catch_full([&] { return format->append(path, value); })) return problem;
             return share(target);
         }

@@ -9,6 +9,7 @@
 #include "qlang/io/files/file_format.h"
 #include "qlang/io/files/file_words.h"
 #include "qlang/io/files/stored_table.h"
+#include "qlang/io/files/text_source.h"
 #include "qlang/run/call.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/value_of.h"
@@ -20,15 +21,10 @@ namespace {
 
 [[maybe_unused]] const bool installed = (q_outside.get = q_io_get, true);
 
-// What stands behind the last point of a path; hidden files have no ending. That of t.csv.gz is csv.
+// What stands behind the last point of a path; hidden files have no ending.
 std::string_view ending_of(std::string_view path) {
     const size_t at = path.find_last_of("./");
     if (at == path.npos || path[at] == '/' || at + 1 == path.size() || at == 0 || path[at - 1] == '/') return {};
-    if (q_is_gzip_name(path)) {
-        const std::string_view inner = ending_of(path.substr(0, at));
-        const q_file_format* format = q_file_format_of(inner);
-        if (format && format->is_text) return inner;
-    }
     return path.substr(at + 1);
 }
 
@@ -127,7 +123,10 @@ ref q_io_get(int64_t name) {
     if (q_io_is_address(path)) return q_err(Q_ERR_TYPE);
     ref value = q_wirefile_read_column(path);
     if (!q_err_is(value, Q_ERR_TYPE)) return value;
-    return q_err_why(Q_ERR_TYPE, "file " + path + " was not written by set; read0 reads the lines of a text");
+    const ref head = q_io_read_slice(path, 0, q_text_head);
+    const std::string other = head.failed() ? "" : q_text_unread(path, chars_of(head));
+    return q_err_why(Q_ERR_TYPE,
+                     "file " + (other.empty() ? path + " was not written by set; read0 reads lines" : other));
 }
 
 // `x set y`: a variable, or a file when the symbol begins with a colon.

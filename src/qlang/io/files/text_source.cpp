@@ -11,7 +11,6 @@
 #include "qlang/io/files/compressed.h"
 #include "qlang/io/files/growth_note.h"
 #include "qlang/io/files/named_files.h"
-#include "qlang/io/wire/deflate.h"
 #include "qlang/values/globals.h"
 #include "runtime/interrupt.h"
 #include "runtime/pool.h"
@@ -20,28 +19,34 @@
 #include <emmintrin.h>
 #endif
 
-failure q_text_refused(const std::string& path, std::string_view head) {
+std::string q_text_unread(const std::string& path, std::string_view head) {
     constexpr struct {
         std::string_view start;
-        const char* what;
+        const char *what, *reader;
     } known[] = {
-        {"\x1f\x8b", "compressed by gzip"},
-        {"\x28\xb5\x2f\xfd", "compressed by zstd"},
+        {"\x1f\x8b", "compressed by gzip", "zcat"},
+        {"\x28\xb5\x2f\xfd", "compressed by zstd", "zstdcat"},
         {"\xfd"
          "7zXZ",
-         "compressed by xz"},
-        {"BZh91AY&SY", "compressed by bzip2"},
-        {"PK\x03\x04", "a zip archive"},
-        {"\xff\xfe", "UTF-16 text"},
-        {"\xfe\xff", "UTF-16 text"},
+         "compressed by xz", "xzcat"},
+        {"BZh91AY&SY", "compressed by bzip2", "bzcat"},
+        {"PK\x03\x04", "a zip archive", "unzip -p"},
+        {"\xff\xfe", "UTF-16 text", "iconv -f utf-16 -t utf-8"},
+        {"\xfe\xff", "UTF-16 text", "iconv -f utf-16 -t utf-8"},
     };
     for (const auto& kind : known) {
-        if (head.starts_with(kind.start)) return tal_error("io", "%s is %s", path.c_str(), kind.what);
+        if (!head.starts_with(kind.start)) continue;
+        const std::string is = path + " is " + kind.what;
+        return q_io_is_address(path) ? is : is + "; system\"" + kind.reader + " " + path + "\" has its lines";
     }
-    return {};
+    return "";
 }
 
-static bool is_gzip(std::string_view head) { return head.starts_with("\x1f\x8b"); }
+failure q_text_refused(const std::string& path, std::string_view head) {
+    const std::string why = q_text_unread(path, head);
+    if (why.empty()) return {};
+    return tal_error("io", "%s", why.c_str());
+}
 
 failure q_text_source::open(tal_t* source) {
     if (!source) return q_err(Q_ERR_TYPE);
@@ -77,16 +82,6 @@ static int64_t counting_size(const std::string& path, const tal_file& file) {
     }
 }
 
-static ref expanded(const std::string& path, const ref& packed) {
-    text_buffer text;
-    const bool is_whole = q_gz_inflate_file(q_bytes(chars_of(packed)), [&](byte_span data) {
-        text.put(q_chars(data));
-        return !tal_interrupted();
-    });
-    if (tal_interrupted()) return q_err(Q_ERR_STOP);
-    return is_whole ? text.take() : tal_error("corrupt", "%s", path.c_str());
-}
-
 failure q_text_source::open_path(const std::string& path) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
@@ -96,12 +91,10 @@ failure q_text_source::open_path(const std::string& path) {
         whole_size = size_t(counting_size(path, file));
         char head[q_text_head];
         const int64_t got = q_io_read_at(file.get(), reinterpret_cast<uint8_t*>(head), sizeof head, 0);
-        const std::string_view start(head, size_t(std::max<int64_t>(got, 0)));
-        if (!is_gzip(start)) return q_text_refused(path, start);
+        return q_text_refused(path, {head, size_t(std::max<int64_t>(got, 0))});
     }
     file = {};
     held = q_io_resource_read(path); // an address, a compressed file, or what has no size
-    if (!held.failed() && is_gzip(chars_of(held))) held = expanded(path, held);
     if (held.failed()) return held.share();
     whole = chars_of(held);
     whole_size = whole.size();

@@ -8,10 +8,11 @@
 #include "qlang/io/files/text_buffer.h"
 #include "runtime/file.h"
 
-// 'io for a file whose first bytes show that it is compressed, or text of two bytes each; `path` for the message.
+// What a file is whose first bytes show that it is compressed, or text of two bytes each, and how to read it; else "".
 inline constexpr size_t q_text_head = 16; // so many
-failure q_text_refused(const std::string& path, std::string_view head);
-int64_t q_count_char(std::string_view text, char c); // how often it stands there
+std::string q_text_unread(const std::string& path, std::string_view head);
+failure q_text_refused(const std::string& path, std::string_view head); // 'io, which says so
+int64_t q_count_char(std::string_view text, char c);                    // how often it stands there
 
 // The text that a reader works on, a stretch at a time: of a file no more than that lies in memory.
 class q_text_source {

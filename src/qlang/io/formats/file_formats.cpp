@@ -61,16 +61,16 @@ failure append_parquet(const std::string& path, tal_t* rows) {
 
 constexpr q_file_format formats[] = {
     // clang-format off
-    {"raw",     "application/octet-stream",       false, "enlist",       nullptr, nullptr, nullptr},
-    {"json",    "application/json",               true,  ".h.i.json",    read_json, q_json_write, q_json_append},
-    {"jsonl",   "application/x-ndjson",           true,  ".h.i.json",    read_json_lines, q_json_write, q_json_append},
-    {"ndjson",  "application/x-ndjson",           true,  ".h.i.json",    read_json_lines, q_json_write, q_json_append},
-    {"csv",     "text/comma-separated-values",    true,  ".h.cd",        read_csv, write_csv, q_csv_append},
-    {"txt",     "text/plain",                     true,  ".h.td",        nullptr, write_tsv, nullptr},
-    {"tsv",     "text/tab-separated-values",      true,  ".h.td",        read_tsv, write_tsv, q_csv_append},
-    {"xml",     "text/plain",                     false, ".h.xd",        nullptr, nullptr, nullptr},
-    {"xls",     "application/msexcel",            false, ".h.ed",        nullptr, nullptr, nullptr},
-    {"parquet", "application/vnd.apache.parquet", false, ".h.i.parquet", read_parquet, write_parquet, append_parquet},
+    {"raw",     "application/octet-stream",       "enlist",       nullptr, nullptr, nullptr},
+    {"json",    "application/json",               ".h.i.json",    read_json, q_json_write, q_json_append},
+    {"jsonl",   "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write, q_json_append},
+    {"ndjson",  "application/x-ndjson",           ".h.i.json",    read_json_lines, q_json_write, q_json_append},
+    {"csv",     "text/comma-separated-values",    ".h.cd",        read_csv, write_csv, q_csv_append},
+    {"txt",     "text/plain",                     ".h.td",        nullptr, write_tsv, nullptr},
+    {"tsv",     "text/tab-separated-values",      ".h.td",        read_tsv, write_tsv, q_csv_append},
+    {"xml",     "text/plain",                     ".h.xd",        nullptr, nullptr, nullptr},
+    {"xls",     "application/msexcel",            ".h.ed",        nullptr, nullptr, nullptr},
+    {"parquet", "application/vnd.apache.parquet", ".h.i.parquet", read_parquet, write_parquet, append_parquet},
     // clang-format on
 };
 

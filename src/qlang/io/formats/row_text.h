@@ -7,11 +7,9 @@
 #include <vector>
 
 #include "ops/rows/texts.h"
-#include "qlang/io/files/file_format.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
 #include "qlang/io/files/text_buffer.h"
-#include "qlang/io/wire/deflate.h"
 #include "runtime/interrupt.h"
 
 // put(writer, i) for each row. The text comes to take(text) piece by piece, in the order of the rows.
@@ -68,13 +66,7 @@ template <class Writer, class Put>
 failure rows_to_file(const std::string& path, std::string_view header, int64_t n, Put&& put) {
     if (failure problem = q_table_settle(path)) return problem;
     q_io_batch file;
-    const auto add = [&](std::string_view text) -> failure {
-        if (!q_is_gzip_name(path)) return file.add(q_bytes(text));
-        const ref member = q_gz_deflate(q_bytes(text), 6); // a file may have many
-        return member.failed() ? failure(member.share()) : file.add(items<uint8_t>(member));
-    };
-    failure problem = file.write(path, {});
-    if (!problem) problem = add(header);
-    if (!problem) problem = write_rows<Writer>(n, put, add);
+    failure problem = file.write(path, {q_bytes(header)});
+    if (!problem) problem = write_rows<Writer>(n, put, [&](std::string_view text) { return file.add(q_bytes(text)); });
     return problem ? std::move(problem) : file.commit();
 }

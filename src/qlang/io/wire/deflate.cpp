@@ -3,7 +3,6 @@
 #include <cstring>
 #include <libdeflate.h>
 #include <memory>
-#include <vector>
 #include <zlib.h>
 
 #include "vec/vec.h"
@@ -51,30 +50,6 @@ ref q_gz_inflate(byte_span member) {
     if (out.failed()) return q_err(Q_ERR_WSFULL);
     if (!inflate(member, {tal_data<uint8_t>(out), size}, libdeflate_gzip_decompress_ex)) return q_err(Q_ERR_DOMAIN);
     return out;
-}
-
-bool q_gz_inflate_file(byte_span members, const std::function<bool(byte_span data)>& take) {
-    constexpr int gzip = MAX_WBITS + 16;
-    constexpr size_t stretch = 1 << 18;
-    z_stream z{};
-    if (inflateInit2(&z, gzip) != Z_OK) throw std::bad_alloc();
-    const std::unique_ptr<z_stream, decltype(&inflateEnd)> owned(&z, inflateEnd);
-    std::vector<uint8_t> data(stretch);
-    for (;;) {
-        const byte_span some = members.first(std::min(members.size(), stretch));
-        z.next_in = const_cast<Bytef*>(some.data());
-        z.avail_in = uInt(some.size());
-        z.next_out = data.data();
-        z.avail_out = uInt(data.size());
-        const int status = inflate(&z, Z_NO_FLUSH);
-        if (status != Z_OK && status != Z_STREAM_END) return false; // the file ends too early, too
-        members = members.subspan(some.size() - z.avail_in);
-        if (!take({data.data(), data.size() - z.avail_out})) return true;
-        if (status != Z_STREAM_END) continue;
-        // What stands behind the last member is no data, as other readers have it.
-        if (members.size() < smallest_member || members[0] != 0x1f || members[1] != 0x8b) return true;
-        inflateReset(&z);
-    }
 }
 
 ref q_gz_deflate_zlib(byte_span data, int level) {

@@ -1,15 +1,11 @@
 // Deflate streams: gzip members, and the zlib streams of compressed files.
 #pragma once
 
-#include <functional>
-
 #include "qlang/io/wire/bytes.h"
 #include "qlang/values/error_kinds.h"
 
 ref q_gz_deflate(byte_span data, int level); // a byte vector; levels 1 to 9
 ref q_gz_inflate(byte_span member);          // one member that fills the whole input, up to 32 MiB of data
-// The data of a file's members, one after the other, as long as `take` answers true. False for a damaged file.
-bool q_gz_inflate_file(byte_span members, const std::function<bool(byte_span data)>& take);
 
 ref q_gz_deflate_zlib(byte_span data, int level); // levels 0 to 9
 // Fills `data`. False when the stream is damaged, or holds more or less than that.

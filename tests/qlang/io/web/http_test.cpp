@@ -22,11 +22,11 @@ std::string body(const std::string& response) {
 }
 std::string status(const std::string& response) { return response.size() < 12 ? response : response.substr(9, 3); }
 
-// Runs the script in a page of help, which has so many lines of prose above and below.
-std::string run_help(const temporary_folder& folder, const std::string& page, int above, int below) {
-    const std::string script = folder + "/" + page + ".q";
-    return "`:" + script + " 0:" + std::to_string(above) + "_-" + std::to_string(below) +
-           "_exec first blurb from .help.i.pages where page=`" + page + ";system\"l " + script + "\"";
+// Runs a script that help on the web shows: so many lines behind the one that begins so.
+std::string run_help(const temporary_folder& folder, const std::string& above, int lines) {
+    const std::string script = folder + "/web.q";
+    return "b:exec first blurb from .help.i.pages where page=`web;`:" + script + " 0:" + std::to_string(lines) +
+           "#(1+(b like\"" + above + "*\")?1b)_b;system\"l " + script + "\"";
 }
 
 } // namespace
@@ -65,7 +65,7 @@ TEST(http, serves_documents) {
 
 TEST(http, serves_what_help_shows) {
     const temporary_folder folder;
-    server s(run_help(folder, "web", 1, 4));
+    server s(run_help(folder, "The port", 12));
     const auto ask = [&](const std::string& line, const std::string& text = "") {
         const std::string length = "Content-Length: " + std::to_string(text.size());
         return body(request(s, line + " HTTP/1.1\r\n" + length + "\r\n\r\n" + text));
@@ -82,7 +82,7 @@ TEST(http, gives_users_the_rights_that_help_shows) {
     const temporary_folder folder;
     std::ofstream(folder + "/users") << "ann:a\nbob:b\n";
     const std::string functions = "totals:{[x]([]n:1 2)};detail:{[x]x};secret:{[x]x};";
-    server s(functions + run_help(folder, "rights", 2, 2), {"-U", folder + "/users"});
+    server s(functions + run_help(folder, "and nothing else", 4), {"-U", folder + "/users"});
     const std::string ask =
         "-1 .Q.s1 @[h;;::]each((`detail;`a);(`totals;::);(`secret;1);({x};1);(\"secret\";1);\"secret 1\");";
     EXPECT_EQ(s.ask(ask, ":ann:a"), "(`a;+(,`n)!,1 2;\"access\";\"type\";\"type\";\"access\")\n");
