@@ -218,10 +218,11 @@ int expression::within(int x, tal_t* bounds) {
 }
 
 int expression::in(int x, tal_t* values) {
-    if (x < 0 || is_constant(x) || values->type != type(x)) return refuse({x});
+    if (x < 0 || is_constant(x)) return refuse({x});
+    ref wanted = values_for_column(type(x), values);
     auto set = std::make_shared<member_set>(); // filled, then only read
-    if (set->open(values)) return refuse({x});
-    return add({.how = kind::in, .from = {x}, .value = share(values), .set = std::move(set)});
+    if (wanted.failed() || wanted->type != type(x) || set->open(wanted)) return refuse({x});
+    return add({.how = kind::in, .from = {x}, .value = std::move(wanted), .set = std::move(set)});
 }
 
 int expression::as_number(int8_t wanted, int x) {

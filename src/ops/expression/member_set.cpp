@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "ops/items/lanes.h"
 #include "ops/keys/code_table.h"
@@ -34,6 +35,27 @@ FOR_EACH_PROCESSOR void compare_each(const Item* x, int64_t n, const int64_t* va
 }
 
 } // namespace
+
+ref values_for_column(int8_t type, tal_t* values) {
+    const auto is_whole = [](int8_t t) { return t == TAL_I16 || t == TAL_I32 || t == TAL_I64; };
+    if (values->type == type || !is_whole(type) || !is_whole(values->type)) return share(values);
+    ref out = tal_vec_of_len(type, values->len);
+    if (out.failed()) return out;
+    with_items(values, [&]<class From>(type_tag<From>) {
+        with_items(out, [&]<class To>(type_tag<To>) {
+            if constexpr (From::cls == type_class::integer && To::cls == type_class::integer) {
+                using item = typename To::item;
+                item* end = tal_data<item>(out);
+                for (const auto x : items<typename From::item>(values)) {
+                    if (From::is_null(x)) *end++ = To::null();
+                    else if (std::in_range<item>(x) && !To::is_null(item(x))) *end++ = item(x);
+                }
+                out->len = end - tal_data<item>(out);
+            }
+        });
+    });
+    return out;
+}
 
 bool member_set::admits(int8_t type) {
     if (type <= 0 || type > TAL_TIME) return false;

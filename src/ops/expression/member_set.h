@@ -8,6 +8,9 @@
 #include "ops/keys/word_set.h"
 #include "vec/vec.h"
 
+// Whole numbers in the width of the column that is asked for them, without those that it cannot hold; all else as it is.
+ref values_for_column(int8_t type, tal_t* values);
+
 class member_set {
 public:
     static bool admits(int8_t type); // of the values and of the column

@@ -343,7 +343,7 @@ ref find_fn(tal_t* x, tal_t* y) {
 
 ref in_fn(tal_t* x, tal_t* y) {
     if (x->type == y->type && tal_is_atom(x)) return tal_bool(atom_eq(x, y));
-    ref found, set = is_collection(y) ? share(y) : one_item(y);
+    ref found, set = is_collection(y) ? values_for_column(x->type, y) : one_item(y);
     if (set.failed()) return set;
     member_set members;
     const tal_err_t status = x->type == set->type && !tal_vec_index(set) ? members.open(set) : TAL_ERR_TYPE;
