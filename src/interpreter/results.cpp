@@ -19,21 +19,30 @@ bool results::start(int8_t type) {
 bool results::go_on() {
     if (tal_interrupted()) return problem = tal_error("cancel", nullptr), false;
     if (out->len < room) return true;
+    if (!note_first()) return false;
     room = 2 * room + 4;
     out = tal_vec_reserve(std::move(out), room);
     return out.failed() ? problem = std::move(out), false : true;
 }
 
-bool results::join(const ref& v) {
-    const bool plain = v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM && !(v->attrs & ~TAL_ATTR_HAS_NULLS);
-    if (!plain || tal_mmod(v) != TAL_MMOD_HEAP || (out ? out->type != v->type : !start(v->type))) return false;
-    const int64_t n = out->len;
-    if (n + v->len > room) out = tal_vec_reserve(std::move(out), room = 2 * (n + v->len) + few_joined);
+bool results::note_joined(int64_t start, int64_t length) {
     if (!joined) joined = tal_vec_new(TAL_I64, 2 * few_joined);
     else if (joined->len + 2 > tal_vec_capacity(joined)) joined = tal_vec_reserve(std::move(joined), 2 * joined->len);
-    if (out.failed() || joined.failed()) return problem = out.failed() ? std::move(out) : std::move(joined), true;
-    tal_data<int64_t>(joined)[joined->len++] = n;
-    tal_data<int64_t>(joined)[joined->len++] = v->len;
+    if (joined.failed()) return problem = std::move(joined), false;
+    tal_data<int64_t>(joined)[joined->len++] = start;
+    tal_data<int64_t>(joined)[joined->len++] = length;
+    return true;
+}
+
+bool results::join(ref& v) {
+    const bool plain = v->type > 0 && v->type <= TAL_TIME && v->type != TAL_SYM && !(v->attrs & ~TAL_ATTR_HAS_NULLS);
+    if (!plain || tal_mmod(v) != TAL_MMOD_HEAP || (out && out->type != v->type)) return false;
+    if (!out && v->rc == 1) return room = v->len, out = std::move(v), is_first = true;
+    if (!out && !start(v->type)) return false;
+    const int64_t n = out->len;
+    if (n + v->len > room) out = tal_vec_reserve(std::move(out), room = 2 * (n + v->len) + few_joined);
+    if (out.failed()) return problem = std::move(out), true;
+    if (!note_first() || !note_joined(n, v->len)) return true;
     tal_copy(tal_data<char>(out) + n * tal_width(v), v.get() + 1, uint64_t(v->len * tal_width(v)));
     out->len += v->len;
     out->attrs |= v->attrs;
@@ -59,6 +68,7 @@ ref results::taken_apart() {
 
 // The items so far as a list, because the next one does not go with them.
 bool results::loosen() {
+    if (!note_first()) return false;
     ref list = joined                 ? taken_apart()
                : out->type == TAL_STR ? tal_vec_reserve(texts_as_list(out), room)
                                       : boxed_items(out, room);

@@ -33,7 +33,9 @@ private:
     bool add_other(val plain); // a letter, symbol, moment or narrow number
     bool start(int8_t type);
     bool loosen();
-    bool join(const ref& vector);
+    bool join(ref& vector);
+    bool note_joined(int64_t start, int64_t length);
+    bool note_first() { return !std::exchange(is_first, false) || note_joined(0, out->len); } // before more comes
     ref taken_apart();
     bool go_on();
     bool has_room() { return (out->len < room && (out->len & 1023)) || go_on(); }
@@ -41,6 +43,7 @@ private:
     int64_t room;
     bool packs_texts = false; // many char vectors are kept as one string vector
     bool joins = false;
+    bool is_first = false; // `out` is a vector that came, and nothing else so far
     ref out, problem;
     ref joined; // start and length in `out` of each that came as a vector
 };

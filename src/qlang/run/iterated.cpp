@@ -111,9 +111,13 @@ int registers_of::finds_nothing(const step& s) {
         const uint16_t offset = register_behind((&s)[1], i);
         done_with(get(at(offset)), offset, s.to);
     }
-    if (answers_nobody(s)) set(at(s.to), val::b8, 0);
-    else keep(s.to, share(&q_empty_list));
-    return index_of(s) + s.a;
+    const step& behind = (&s)[s.a];
+    const bool razed = site_of(s).razed; // which is the same
+    const uint16_t to = razed ? behind.to : s.to;
+    if (answers_nobody(s)) set(at(to), val::b8, 0);
+    else if (to < code->first_temporary) keep(to, share(&q_empty_list));
+    else set(at(to), uintptr_t(&q_empty_list), 0);
+    return razed ? (&behind)[2].b : index_of(s) + s.a;
 }
 
 // How many items an iterator takes from a vector or list, or rows from a table in memory; -1 for all else.

@@ -39,7 +39,7 @@ bool registers_of::joins_behind(const step& s) {
     tal_t** const x = first < code->first_temporary ? nullptr : &owners()[first / sizeof(q_out)];
     if (!x || at(first).word < val::boxed || uintptr_t(*x) != at(first).word) return false;
     if (s.to < code->first_temporary || owners()[s.to / sizeof(q_out)]) return false;
-    if ((*x)->type <= TAL_LIST || !held_alone(*x, uint8_t((*x)->type))) return false;
+    if ((*x)->type <= TAL_LIST || is_room(*x) || !held_alone(*x, uint8_t((*x)->type))) return false;
     const int64_t length = (*x)->len;
     const uint8_t attrs = (*x)->attrs;
     for (int i = 1; i < s.b; ++i) {

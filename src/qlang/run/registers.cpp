@@ -418,14 +418,16 @@ bool registers_of::joins_lists(const step& s) {
 int registers_of::joins_all(const step& s) {
     const int count = s.b, next = index_of(s) + 1 + (count + 1) / 2;
     if (joins_behind(s)) return next;
-    q_out parts[most_collected];
-    bool rows = false;
-    for (int i = 0; i < count; ++i) parts[i] = at(register_behind(s, i)), rows |= is_row(parts[i]);
-    const auto has_other_use = [&](int i) { return register_behind(s, i) == s.to; };
-    bool apart = !rows;
-    for (int i = 0; i < count; ++i) apart = apart && !has_other_use(i);
+    const q_out *parts[most_collected], **next_part = parts;
+    bool apart = true;
+    each_register_behind(s, [&](uint16_t from) {
+        *next_part++ = &at(from);
+        apart = apart && from != s.to && !is_row(at(from));
+    });
     if (apart && makes(s.to, [&](ref& room) { return q_short_join(parts, count, room); })) {
-        for (int i = 0; i < count; ++i) done_with(parts[i], register_behind(s, i), s.to);
+        each_register_behind(s, [&](uint16_t from) {
+            if (from >= code->first_temporary && at(from).word >= val::boxed && was_made(from)) let_go_of(from);
+        });
         return next;
     }
     const on_registers::called& call = code->calls[(&s)[1].b];
@@ -433,7 +435,7 @@ int registers_of::joins_all(const step& s) {
     nodes[0] = call.node;
     for (int i = 1; i < count; ++i) nodes[i] = nodes[i - 1]->kids[2];
     const auto part = [&](int i) {
-        return parts[i].word < val::boxed ? val(parts[i]) : val(take(register_behind(s, i)));
+        return parts[i]->word < val::boxed ? val(*parts[i]) : val(take(register_behind(s, i)));
     };
     val joined = part(count - 1);
     for (int i = count - 2; i >= 0 && !joined.failed(); --i) {

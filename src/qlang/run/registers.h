@@ -274,7 +274,7 @@ public:
     bool copies_part(uint16_t offset, const q_out& index); // the same for an item of one that is its own
     bool opens(const step& s);                             // such an item, to be changed
 
-    bool was_made(uint16_t offset) const {
+    [[gnu::always_inline]] bool was_made(uint16_t offset) const {
         const tal_t* made = offset < code->first_temporary ? nullptr : owners()[offset / sizeof(q_out)];
         return made && !is_room(made);
     }

@@ -590,8 +590,9 @@ static bool raze_lists(tal_t* const* parts, int64_t n, val& out) {
 
 bool q_short_raze(val_out x, val& out) {
     const auto* list = reinterpret_cast<const tal_t*>(x.word);
+    const val_out* const only = &x;
     if (q_plain_names(x) || q_plain_vector(x)) return out = val(share(reinterpret_cast<tal_t*>(x.word))), true;
-    if (ref one; x.word < val::boxed) return x.word && q_short_join(&x, 1, one) && (out = val(std::move(one)), true);
+    if (ref one; x.word < val::boxed) return x.word && q_short_join(&only, 1, one) && (out = val(std::move(one)), true);
     if (q_is_nothing(x)) return out = val(share(&q_empty_list)), true;
     if (list->type != TAL_LIST || list->len > few_items) return false;
     tal_t* const* const parts = tal_items(list);

@@ -214,11 +214,14 @@ template <class Part>
     if (type <= 0 || type == TAL_SYM) return false;
     int64_t length = 0;
     for (int64_t i = 0; i < count; ++i) {
-        const bool one = part(i).word < val::boxed;
-        if (!one && q_is_nothing(part(i))) continue;
-        if (one ? val::type_of(part(i).word) != -type : vector(i)->type != type || !q_plain_vector(part(i)))
+        if (part(i).word < val::boxed) {
+            if (val::type_of(part(i).word) != -type) return false;
+            ++length;
+        } else if (const tal_t* const v = q_plain_vector(part(i)); v && v->type == type) {
+            length += v->len;
+        } else if (!q_is_nothing(part(i))) {
             return false;
-        length += one ? 1 : vector(i)->len;
+        }
     }
     const int64_t width = tal_type_sizes[type];
     if (length * width > most_bytes) return false;
@@ -237,9 +240,12 @@ template <class Part>
     return all.done(nulls ? TAL_ATTR_HAS_NULLS : 0);
 }
 
-bool q_short_join(const val_out* parts, int64_t count, ref& room) {
-    return join_parts([parts](int64_t i) -> const val_out& { return parts[i]; }, count, room) ||
-           q_short_names(parts, count, room);
+bool q_short_join(const val_out* const* parts, int64_t count, ref& room) {
+    if (join_parts([parts](int64_t i) -> const val_out& { return *parts[i]; }, count, room)) return true;
+    val_out names[few_items];
+    if (count > few_items) return false;
+    for (int64_t i = 0; i < count; ++i) names[i] = *parts[i];
+    return q_short_names(names, count, room);
 }
 // Two vectors of one type: most texts.
 static bool join_vectors(const tal_t* x, const tal_t* y, ref& room) {

@@ -123,7 +123,7 @@ bool q_short_shift(int64_t by, val_out x, val& out); // `prev x` by 1, `next x` 
 bool q_short_names(const val_out* parts, int64_t count, ref& joined);
 // `x,y` and `x,y,z` of one type
 bool q_short_join(const val_out& x, const val_out& y, ref& room);
-bool q_short_join(const val_out* parts, int64_t count, ref& room);
+bool q_short_join(const val_out* const* parts, int64_t count, ref& room);
 bool q_short_repeat(val_out n, val_out x, val& out); // `raze n#enlist x`
 // `n#x`, `n _ x` where x has so many items, and the part of x that `n#from _ x` is.
 bool q_short_take(const val_out& n, const val_out& x, ref& room);

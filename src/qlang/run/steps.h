@@ -79,7 +79,19 @@ constexpr bool calls_word(int op) { return op >= word && op <= keys; } // with o
 constexpr bool calls_pair(int op) { return op >= pair && op <= join; } // with two
 
 // The i-th register of those that stand in the steps behind one.
-inline uint16_t register_behind(const step& s, int i) { return i % 2 ? (&s)[1 + i / 2].a : (&s)[1 + i / 2].to; }
+inline uint16_t register_behind(const step& s, int i) {
+    const step& behind = (&s)[1 + (i >> 1)];
+    return i & 1 ? behind.a : behind.to;
+}
+
+template <class F> // all of them, where the step has their number
+[[gnu::always_inline]] inline void each_register_behind(const step& s, F&& f) {
+    const step* behind = &s + 1;
+    for (int left = s.b; left > 0; left -= 2, ++behind) {
+        f(behind->to);
+        if (left > 1) f(behind->a);
+    }
+}
 
 // Of a `rebuild`: how many items the list has, and how many of these change. Each of those has a step behind: which one it is,
 // and whether the register's value goes behind what it has.
