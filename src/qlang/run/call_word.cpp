@@ -212,7 +212,7 @@ bool quick_enlist(q_out x, val& out) {
 
 // A whole number as the items of a vector of whole numbers are, as in `(d mod 7)in 0 1`, where d is a date. What they can't
 // be, and a null, stays as it is.
-q_out as_items(const tal_t* items, q_out y) {
+[[gnu::always_inline]] inline q_out as_items(const tal_t* items, q_out y) {
     const auto is_whole = [](uintptr_t kind) { return kind == val::i64 || kind == val::i32 || kind == val::i16; };
     const uintptr_t kind = uintptr_t(val::kind_of(-items->type));
     if (kind == y.word || !is_whole(kind) || !is_whole(y.word) || is_null_atom(y)) return y;

@@ -1,6 +1,7 @@
 // What steps do that change a value where it lies: items that come, go or are written over, in a local or a global.
 #include <cstring>
 
+#include "mem/copy.h"
 #include "ops/rows/texts.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
@@ -26,32 +27,42 @@ static bool takes_alike(tal_t*& x, const q_out& more) {
 static void write_alike(tal_t* x, const q_out& more) {
     const auto* y = reinterpret_cast<const tal_t*>(more.word);
     const int64_t n = x->len, width = tal_width(x);
-    std::memcpy(whole<char>(x) + n * width, y + 1, size_t(y->len * width));
+    tal_copy(whole<char>(x) + n * width, y + 1, uint64_t(y->len * width));
     x->len = n + y->len;
     x->attrs |= y->attrs & TAL_ATTR_HAS_NULLS;
 }
 static bool append_alike(tal_t*& x, const q_out& more) { return takes_alike(x, more) && (write_alike(x, more), true); }
 
-// `a,b,c` where a was made for this alone: it grows. In a loop, what the answer's register has from the last round is
-// better written over.
+// `a,b,c` where a was made for this alone, and has room for the others or is long: it grows. In a loop, what the answer's
+// register has from the last round is better written over.
 bool registers_of::joins_behind(const step& s) {
     const uint16_t first = register_behind(s, 0);
-    tal_t** const x = first < code->first_temporary ? nullptr : &owners()[first / sizeof(q_out)];
-    if (!x || at(first).word < val::boxed || uintptr_t(*x) != at(first).word) return false;
-    if (s.to < code->first_temporary || owners()[s.to / sizeof(q_out)]) return false;
-    if ((*x)->type <= TAL_LIST || is_room(*x) || !held_alone(*x, uint8_t((*x)->type))) return false;
-    const int64_t length = (*x)->len;
-    const uint8_t attrs = (*x)->attrs;
+    const bool made = first >= code->first_temporary && at(first).word >= val::boxed;
+    tal_t*& x = owners()[first / sizeof(q_out)];
+    if (!made || uintptr_t(x) != at(first).word || s.to < code->first_temporary) return false;
+    if (owners()[s.to / sizeof(q_out)] || x->type <= TAL_LIST || !held_alone(x, uint8_t(x->type))) return false;
+    int64_t length = x->len;
     for (int i = 1; i < s.b; ++i) {
         const q_out& y = at(register_behind(s, i));
-        if (!is_row(y) && (q_is_nothing(y) || append_number(*x, y) || append_alike(*x, y))) continue;
-        (*x)->len = length, (*x)->attrs = attrs;
-        return set(at(first), uintptr_t(*x), 0), false;
+        if (is_row(y)) return false;
+        const tal_t* const v = q_plain_vector(y);
+        if (v ? v->type != x->type || v == x : !takes_plain(x, y) && !q_is_nothing(y)) return false;
+        length += v ? v->len : y.word < val::boxed;
     }
-    set(at(first), uintptr_t(*x), 0); // it may have moved
-    for (int i = 1; i < s.b; ++i)
-        if (const uint16_t from = register_behind(s, i); was_made(from)) let_go_of(from);
-    return keep(s.to, lets_have(first));
+    if (length > tal_vec_capacity(x) && (is_room(x) || replace(owner(x), tal_vec_reserve(std::move(owner(x)), length))))
+        return false;
+    for (int i = 1; i < s.b; ++i) {
+        const uint16_t from = register_behind(s, i);
+        const q_out& y = at(from);
+        if (y.word < val::boxed) {
+            write_behind(x, y);
+            continue;
+        }
+        if (!q_is_nothing(y)) write_alike(x, y);
+        if (was_made(from)) let_go_of(from);
+    }
+    set(at(first), uintptr_t(x), 0); // it may have moved
+    return own_value(s.to, lets_have(first)), true;
 }
 
 // A list that nobody else has gets one item more.

@@ -403,7 +403,8 @@ cell_: {
     GO(at + 2);
 }
 row_: {
-    if (r(at->a).word >= val::boxed && !is_row(r(at->a)) && reinterpret_cast<tal_t*>(r(at->a).word)->type == TAL_LIST) goto item_;
+    const bool whole = r(at->a).word >= val::boxed && !is_row(r(at->a));
+    if (whole && uint8_t(reinterpret_cast<tal_t*>(r(at->a).word)->type) < TAL_TABLE) goto item_; // a list or vector
     const q_out row = row_of(r(at->a), r(at->b));
     if (!row.word) goto field_; // of a row, perhaps
     set(r(at->to), row.word, row.payload);

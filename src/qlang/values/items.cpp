@@ -102,7 +102,21 @@ ref q_collect(tal_t* const* items, int64_t n) {
     return texts_packed(std::move(list));
 }
 
+// Whether that is all there is of x, with no more to it than its items: it need not be made again, at any level below.
+static bool is_only_item(const tal_t* x) {
+    const nesting level;
+    if (level.too_deep()) return false;
+    if (x->type == TAL_TABLE) {
+        const tal_t* const columns = x->attrs || x->word[0] || x->word[1] ? nullptr : tal_items(x)[1];
+        return columns && columns->len &&
+               std::all_of(tal_items(columns), tal_items(columns) + columns->len, is_only_item);
+    }
+    const uint8_t marks = x->type == TAL_SYM ? TAL_SYM_W32 : 0;
+    return x->len == 1 && uint8_t(x->type - 1) < TAL_TIME && (x->attrs & ~TAL_ATTR_HAS_NULLS) == marks;
+}
+
 ref q_collect_item(tal_t* x, int64_t i) {
+    if (x->type == TAL_TABLE && i == 0 && is_only_item(x)) return share(x);
     if (x->type != TAL_TABLE) {
         const ref item = q_item(x, i);
         return item.failed() ? item.share() : q_enlist(item);
