@@ -11,6 +11,7 @@
 #include <sys/mman.h>
 #include <utility>
 
+#include "mem/dead_pages.h"
 #include "mem/extremes.h"
 #include "mem/limits.h"
 #include "mem/pages.h"
@@ -20,7 +21,6 @@ memory_held memory;
 
 namespace {
 
-constexpr int64_t huge_page = int64_t{1} << huge_page_order; // giving back a part of one would split it
 constexpr int64_t spare = int64_t{64} << 20; // for whoever doesn't ask, the system's own tables among them
 
 // Items begin with a line of the cache, since loops take a whole one at a time and would read two for it. So the header
@@ -34,13 +34,8 @@ int64_t whole_pages(uint64_t data_bytes) {
 
 // As a rule addresses cost nothing, and a value has room to grow up to its order. Where they are limited it gets no more than
 // it asks for.
-constexpr size_t mapping_bytes(int order) { return bytes_of(order) + 4096; }
-
-int64_t memory_limit() {
-    int64_t set = memory.limit.load(std::memory_order_relaxed);
-    if (set) return set;
-    static const auto machine = int64_t(tal_physical_memory() + tal_swap_space());
-    return machine;
+int64_t addresses_for(int order, int64_t pages) {
+    return tal_address_limit() == UINT64_MAX ? whole_huge_pages(int64_t(bytes_of(order)) + 4096) : pages;
 }
 
 // The heap takes so much at a time before it asks the system again what is left.
@@ -49,17 +44,8 @@ int64_t worth_asking() {
     return bytes;
 }
 
-int64_t milliseconds() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return now.tv_sec * 1000 + now.tv_nsec / 1000000 + 1;
-}
-
-struct large {
-    char* p;
-    size_t mapped;
-    int64_t resident;                           // the part that may be filled
-    int64_t died = 0;                           // when, in milliseconds; 0 once its pages are offered to the system
+struct large : large_pages {
+    int64_t resident = 0;                       // the part that may be filled
     int64_t full = 0;                           // so much of the part is known to be filled
     large *next = nullptr, *previous = nullptr; // among those that live
 
@@ -67,80 +53,6 @@ struct large {
 };
 
 large* large_at(const tal_t* v) { return static_cast<large*>(mapped_at(v).load(std::memory_order_relaxed)); }
-
-void unmap(large* it) {
-    memory.held -= it->resident;
-    tal_vm_free(it->p, it->mapped);
-    delete it;
-}
-
-// Mappings of values that died. Taking pages anew costs more than most operations on them, so the
-// next value gets them, unless the system took them back meanwhile: as they are when it has that size, else they move, so
-// that what died does not stand beside what lives. They are offered to the system
-// where nobody takes them for a while, or when the process has nothing to do: to tell the system at each death would cost
-// more than the death, as all cores must forget where the pages lie.
-class graves {
-public:
-    large* take(size_t mapped) {
-        std::lock_guard hold(lock);
-        for (int i = count; i-- > 0;) {
-            if (all[i]->mapped == mapped) return pull(i);
-        }
-        return nullptr;
-    }
-    large* take_oldest() {
-        std::lock_guard hold(lock);
-        return count ? pull(0) : nullptr;
-    }
-    void keep(large* it) {
-        it->died = milliseconds();
-        std::lock_guard hold(lock);
-        if (count == most) unmap(pull(0));
-        all[count++] = it;
-        offer_older(it->died - patience);
-        bytes += it->resident;
-        while (bytes > memory_limit() / 4) unmap(pull(0));
-    }
-    void offer_all() {
-        std::lock_guard hold(lock);
-        offer_older(INT64_MAX);
-    }
-    void empty() {
-        std::lock_guard hold(lock);
-        while (count) unmap(pull(count - 1));
-    }
-
-private:
-    static constexpr int64_t patience = 500;
-    void offer_older(int64_t than) {
-        for (int i = 0; i < count && all[i]->died < than; ++i) {
-            if (!std::exchange(all[i]->died, 0) || !huge_pages()) continue;
-            tal_vm_reclaimable(all[i]->p, size_t(all[i]->resident & -huge_page));
-        }
-    }
-    large* pull(int i) {
-        large* it = all[i];
-        std::copy(all + i + 1, all + count--, all + i);
-        bytes -= it->resident;
-        return it;
-    }
-    static constexpr int most = 16;
-    std::mutex lock;
-    large* all[most] = {}; // the oldest first
-    int count = 0;
-    int64_t bytes = 0;
-};
-constinit graves dead;
-
-// Pages of one that died at addresses for another size. Null when the addresses are limited.
-large* moved(large* it, size_t mapped) {
-    const int64_t kept = std::min(it->resident, int64_t(mapped));
-    void* const p = tal_vm_move(it->p, it->mapped, mapped, pool_bytes);
-    if (!p) return unmap(it), nullptr;
-    memory.held -= it->resident - kept;
-    *it = {static_cast<char*>(p), mapped, kept};
-    return it;
-}
 
 // Those that live. What they were given and have not filled yet is not to be promised to others.
 class living {
@@ -197,6 +109,18 @@ void leave(large* it) {
     --memory.large_count;
 }
 
+// Addresses that suffice for the order, with as many of the pages as there are without asking the system.
+bool place(large_pages& it, int order, int64_t pages) {
+    if (const std::optional<page_row> row = dead.take(pages)) {
+        it = large_pages(*row);
+    } else {
+        const int64_t addresses = addresses_for(order, pages);
+        if (!it.map(addresses) && (dead.give_back(), !it.map(addresses))) return false; // they may be limited
+    }
+    dead.serve(it, pages);
+    return true;
+}
+
 // Whether so much can still be had, beside what was given and is not filled yet. How much that is, all pages that were
 // written tell as long as nobody else writes many; libraries do.
 bool is_left(int64_t bytes) {
@@ -250,7 +174,7 @@ public:
         };
         at = 0;
         if (now()) return true;
-        dead.empty();
+        dead.give_back();
         if (now()) return true;
         for (int turn = 0; turn < often && tal_vm_give_way && tal_vm_give_way(); ++turn)
             if (now()) return true;
@@ -276,7 +200,44 @@ bool take_granted(int64_t bytes) {
     return true;
 }
 
+// More pages for one that lives: where it is, or at other addresses, to which those of the dead can come.
+bool grow(large* it, int order, int64_t pages) {
+    large_pages next;
+    if ((pages <= it->addresses && dead.empty()) || !next.map(addresses_for(order, pages))) {
+        const int64_t more = pages - it->pages;
+        if (!hold(more)) return false;
+        if (pages > it->addresses && !it->extend(pages)) return memory.held -= more, false;
+        it->pages = pages;
+        return true;
+    }
+    next.leave_room_for(*it);
+    dead.serve(next, pages);
+    const int64_t served = next.pages - it->pages;
+    bool done = hold(pages - next.pages);
+    if (done) {
+        leave(it); // first: as soon as the pages have moved, another thread may get these addresses
+        if ((done = next.take_all(*it))) static_cast<large_pages&>(*it) = next, it->pages = pages;
+        else memory.held -= pages - next.pages;
+        enter(it);
+    }
+    if (!done) next.unmap(), memory.held -= served;
+    return done;
+}
+
 } // namespace
+
+int64_t milliseconds() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
+    return now.tv_sec * 1000 + now.tv_nsec / 1000000 + 1;
+}
+
+int64_t memory_limit() {
+    int64_t set = memory.limit.load(std::memory_order_relaxed);
+    if (set) return set;
+    static const auto machine = int64_t(tal_physical_memory() + tal_swap_space());
+    return machine;
+}
 
 void carve(int64_t bytes) {
     keep_greatest(memory.carved_peak, memory.carved.fetch_add(bytes, std::memory_order_relaxed) + bytes);
@@ -323,37 +284,18 @@ bool huge_pages() {
 tal_t* large_new(int order, uint64_t data_bytes) {
     if (order > last_order) return nullptr;
     zeroed = nullptr;
-    int64_t bytes = whole_pages(data_bytes);
-    const size_t mapped =
-        tal_address_limit() == UINT64_MAX ? mapping_bytes(order) : std::min(mapping_bytes(order), size_t(bytes));
-    large* it = dead.take(mapped);
-    const bool moves = !it && (it = dead.take_oldest()) && (it = moved(it, mapped));
-    int64_t had = it ? it->resident : 0;
-    if (!hold(bytes - had)) {
-        if (it) unmap(it);
+    const int64_t bytes = whole_pages(data_bytes), pages = whole_huge_pages(bytes);
+    auto* it = new (std::nothrow) large;
+    if (!it) return nullptr;
+    if (!place(*it, order, pages) || !hold(pages - it->pages)) {
+        memory.held -= it->pages;
+        it->unmap();
+        delete it;
         return nullptr;
     }
-    if (it) {
-        int64_t kept = (bytes + huge_page - 1) & -huge_page;
-        if (had > (moves ? kept : 2 * bytes)) tal_vm_release(it->p + kept, size_t(had - kept));
-    } else {
-        const auto map = [&] { return static_cast<char*>(tal_vm_alloc_aligned(mapped, pool_bytes)); };
-        it = new (std::nothrow) large{map(), mapped, 0};
-        if (!it) return memory.held -= bytes, nullptr;
-        if (!it->p) { // the addresses may be limited
-            dead.empty();
-            it->p = map();
-        }
-        if (!it->p) {
-            delete it;
-            memory.held -= bytes;
-            return nullptr;
-        }
-        if (huge_pages()) tal_vm_hugepage(it->p, mapped);
-        zeroed = it->value();
-    }
+    if (!it->pages) zeroed = it->value();
+    it->pages = pages;
     it->resident = bytes;
-    it->full = 0; // the system may have taken pages of one that died
     enter(it);
     return it->value();
 }
@@ -361,36 +303,26 @@ tal_t* large_new(int order, uint64_t data_bytes) {
 void large_delete(tal_t* v) {
     large* it = large_at(v);
     leave(it);
-    dead.keep(it);
+    dead.keep(*it);
+    delete it;
 }
 
-// Moves the pages, not the bytes, and only where the addresses end.
+// Moves the pages, not the bytes, and only where the addresses end or those of others are to be had.
 tal_t* large_resize(tal_t* v, int order, uint64_t data_bytes, uint64_t used_bytes) {
+    if (order > last_order) return nullptr;
     large* it = large_at(v);
-    const int64_t needed = whole_pages(data_bytes);
-    int64_t resident = std::max(needed, whole_pages(used_bytes + used_bytes / 8)); // whoever grows does so again
-    const auto fits = [&] { return hold(resident - it->resident); };
-    if (order > last_order || (!fits() && (resident = needed, !fits()))) return nullptr;
-    leave(it); // first: as soon as the pages have moved, another thread may get these addresses
-    size_t mapped = mapping_bytes(order);
-    if (mapped != it->mapped) {
-        void* moved = nullptr;
-        for (const int64_t enough : {int64_t(mapped), resident, needed}) {
-            mapped = std::min(mapped, size_t(enough));
-            if ((moved = tal_vm_move(it->p, it->mapped, mapped, pool_bytes))) break;
-        }
-        if (!moved) {
-            memory.held -= resident - it->resident;
-            enter(it);
-            return nullptr;
-        }
-        it->p = static_cast<char*>(moved);
-        it->mapped = mapped;
-    }
-    memory.held -= std::max<int64_t>(0, resident - int64_t(mapped));
-    it->resident = std::min(resident, int64_t(mapped));
-    enter(it);
-    return it->value();
+    const int64_t needed = whole_pages(data_bytes), most = int64_t(bytes_of(order)) + 4096;
+    const auto resize = [&](int64_t bytes) {
+        const int64_t pages = whole_huge_pages(bytes);
+        if (pages > it->pages && !grow(it, order, pages)) return false;
+        leave(it);
+        if (pages < it->pages) memory.held -= it->pages - pages, it->cut(pages);
+        it->resident = bytes;
+        enter(it);
+        return true;
+    };
+    const int64_t wanted = std::min(whole_pages(used_bytes + used_bytes / 8), most); // whoever grows does so again
+    return resize(std::max(needed, wanted)) || resize(needed) ? it->value() : nullptr;
 }
 
 uint64_t tal_large_bytes(const tal_t* v) {
@@ -400,7 +332,7 @@ uint64_t tal_large_bytes(const tal_t* v) {
 }
 
 bool large_is_zeroed(const tal_t* fresh) { return fresh == zeroed; }
-void large_forget() { dead.empty(); }
-void tal_vm_offer() { dead.offer_all(); }
+void large_forget() { dead.give_back(); }
+void tal_vm_offer() { dead.offer(); }
 
 #endif

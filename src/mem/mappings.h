@@ -26,8 +26,10 @@ struct memory_held {
     std::atomic<int64_t> limit; // of `held`; 0: what the machine has
 };
 extern memory_held memory;
+int64_t memory_limit(); // of `held`
 void carve(int64_t bytes);
 bool hold(int64_t bytes); // so much more, if there is room; drops what is kept for later when it must
+int64_t milliseconds();   // never 0
 bool huge_pages();        // TAL_HEAP_HUGEPAGE=0 says no
 
 // No header yet; null when there is no memory.

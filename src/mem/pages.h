@@ -25,5 +25,6 @@ inline bool (*tal_vm_give_way)() = nullptr; // frees pages that can be filled ag
 void tal_vm_offer(); // what is kept for the next large values may go; for when there is nothing to do
 void tal_vm_reclaimable(void* p, size_t bytes); // the system may take them when memory is short; read as anything
 bool tal_vm_hugepage(void* p, size_t bytes);
-// Moves the pages under p into a mapping of another size, without copying them; null leaves p as it was.
-void* tal_vm_move(void* p, size_t old_bytes, size_t bytes, size_t alignment);
+// Moves pages of one mapping, without copying them, to addresses that are given up for them; the mapping may be longer there.
+bool tal_vm_move(void* from, size_t from_bytes, void* to, size_t to_bytes);
+bool tal_vm_extend(void* p, size_t old_bytes, size_t bytes); // where it lies

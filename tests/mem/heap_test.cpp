@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <optional>
 #include <random>
 #include <thread>
 
@@ -30,12 +31,15 @@ struct filled {
         ASSERT_EQ(v->len, 0);
         ASSERT_GE(tal_block_bytes(v), n);
         v->type = TAL_U8;
-        v->len = int64_t(n);
         v->spare = mark;
+        fill(n);
+    }
+    void fill(uint64_t n) {
+        v->len = int64_t(n);
         bytes = n;
         // Both ends and a byte in each page: blocks that overlap show.
-        for (uint64_t i = 0; i < n; i += 4096) tal_data<uint8_t>(v)[i] = mark;
-        if (n) tal_data<uint8_t>(v)[n - 1] = mark;
+        for (uint64_t i = 0; i < n; i += 4096) tal_data<uint8_t>(v)[i] = v->spare;
+        if (n) tal_data<uint8_t>(v)[n - 1] = v->spare;
     }
     bool intact() const {
         if (v->len != int64_t(bytes)) return false;
@@ -104,6 +108,35 @@ TEST(heap, large_values_grow_on_several_threads) {
     for (auto& thread : running) thread.join();
 }
 #endif
+
+// Pages of what died go to what is made and what grows next.
+TEST(heap, large_values_keep_what_is_theirs) {
+    std::atomic<int> damaged = 0;
+    std::vector<std::thread> running;
+    for (int t = 0; t < 4; ++t)
+        running.emplace_back([&damaged, t] {
+            std::mt19937 random(unsigned(t + 1));
+            filled own[3];
+            for (int step = 0; step < 400; ++step) {
+                filled& it = own[random() % std::size(own)];
+                const uint64_t bytes = (20 << 20) + random() % (60 << 20);
+                if (it.v) damaged += !it.intact();
+                if (it.v && bytes > it.bytes && random() % 2) {
+                    it.v = tal_scratch_realloc(it.v, bytes);
+                    ASSERT_TRUE(it.v);
+                    damaged += !it.intact();
+                    tal_data<uint8_t>(it.v)[tal_block_bytes(it.v) - 1] = 0; // it may fill all of its room
+                    it.fill(bytes);
+                } else {
+                    tal_free(std::exchange(it.v, nullptr));
+                    if (random() % 4) it.make(bytes, uint8_t(random()));
+                }
+            }
+            for (filled& it : own) tal_free(it.v);
+        });
+    for (auto& thread : running) thread.join();
+    EXPECT_EQ(damaged, 0);
+}
 
 TEST(heap, resizing_keeps_the_items) {
     for (bool keep_neighbour : {false, true}) {
@@ -274,6 +307,25 @@ TEST(heap, a_collection_gives_memory_back) {
         EXPECT_LT(resident_bytes(), before + 20 * mib);
         EXPECT_LT(int64_t(tal_heap_pool_bytes()), held + 8 * mib);
     }
+}
+
+TEST(heap, what_died_serves_values_of_any_size) {
+    constexpr int64_t mib = 1 << 20;
+    const auto written = [](ref v, int64_t bytes) {
+        v = tal_vec_reserve(std::move(v), bytes);
+        memset(tal_raw_data(v), 1, size_t(bytes));
+        v->len = bytes;
+        return v;
+    };
+    tal_heap_gc();
+    std::optional<std::pair<ref, ref>> first{
+        {written(tal_vec_new(TAL_U8, 0), 90 * mib), written(tal_vec_new(TAL_U8, 0), 70 * mib)}};
+    first.reset();
+    const int64_t before = resident_bytes();
+    ref a = written(tal_vec_new(TAL_U8, 0), 25 * mib), b = written(tal_vec_new(TAL_U8, 0), 50 * mib),
+        c = written(tal_vec_new(TAL_U8, 0), 20 * mib);
+    a = written(std::move(a), 80 * mib);
+    EXPECT_LT(resident_bytes(), before + 8 * mib);
 }
 
 TEST(heap, statistics_follow_the_values) {
