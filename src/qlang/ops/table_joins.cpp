@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
+#include "mem/copy.h"
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
@@ -14,6 +16,7 @@
 #include "ops/rows/fill.h"
 #include "ops/rows/item_source.h"
 #include "ops/rows/texts.h"
+#include "ops/rows/write.h"
 #include "qlang/behaviour/append.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
@@ -154,47 +157,101 @@ ref row_range(int64_t start, int64_t n, int64_t there) {
     });
 }
 
-// A column with rows before and behind it that have none of its items.
-ref with_rows_around(tal_t* column, int64_t before, int64_t all) {
-    constexpr int64_t some = 512;
+// Moves the items of a vector that has room for it behind some that are to come: the last ones first, over none of the
+// others.
+void move_up(tal_t* v, int64_t places) {
+    const int64_t by = places * tal_width(v);
+    for (int64_t left = v->len * tal_width(v); by && left > 0; left -= by) {
+        const int64_t n = std::min(left, by);
+        char* const from = tal_data<char>(v) + left - n;
+        tal_copy(from + by, from, n);
+    }
+}
+
+// A column with rows before and behind it that have none of its items. One that nobody else has grows where it lies.
+ref with_rows_around(ref column, int64_t before, int64_t all) {
+    constexpr int64_t some = 512, most_moves = 8;
     if (!tal_is_vector(column) || column->type > TAL_ENUM || tal_mmod(column) != TAL_MMOD_HEAP)
         return take(column, row_range(-before, all, column->len));
-    ref out = tal_vec_like(column, all);
+    const int64_t there = column->len, end = before + there;
+    const bool grows = !tal_is_shared(column) && !tal_is_slice(column) && (!before || there / before < most_moves);
+    const ref like = grows ? tal_vec_like(column, 0) : column.share();
+    if (like.failed()) return like.share();
+    ref out = grows ? with_room(std::move(column), all - there) : tal_vec_like(column, all);
     if (out.failed()) return out;
-    const item_source from(column);
+    const item_source from(like);
+    if (grows) tal_vec_touch(out), move_up(out, before), out->len = all;
     int64_t none[some];
     std::fill_n(none, some, -1);
-    const int64_t width = from.width(), end = before + column->len;
+    const int64_t width = from.width();
     const bool done = parallel_range(all, [&](uint32_t, int64_t start, int64_t stop) {
         for (int64_t i = start, n; i < stop; i += n) {
             char* const to = tal_data<char>(out) + i * width;
-            const bool there = i >= before && i < end;
-            n = std::min(stop, there ? end : i < before ? before : stop) - i;
-            if (there) memcpy(to, tal_data<char>(column) + (i - before) * width, size_t(n * width));
-            else from.pick(none, n = std::min(n, some), to);
+            const bool has = i >= before && i < end;
+            n = std::min(stop, has ? end : i < before ? before : stop) - i;
+            if (!has) from.pick(none, n = std::min(n, some), to);
+            else if (!grows) memcpy(to, tal_data<char>(like) + (i - before) * width, size_t(n * width));
         }
     });
     if (!done) return tal_error("cancel", nullptr);
-    from.note_nulls(out, column->len < all);
+    from.note_nulls(out, there < all);
     return out;
 }
 
-ref unite_tables(tal_t* x, tal_t* y) {
-    int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
+// What becomes one column: that of the left table, of the right one, or both.
+struct united {
+    int64_t name;
+    ref mine, theirs;
+
+    ref column(int64_t n, int64_t m) {
+        if (!mine) return with_rows_around(std::move(theirs), n, n + m);
+        if (!theirs) return with_rows_around(std::move(mine), 0, n + m);
+        const bool grows = tal_is_vector(mine) && !tal_is_shared(mine);
+        return grows ? q_join_grow(std::move(mine), theirs) : q_join_columns(mine, theirs);
+    }
+};
+
+// Leaves a table that nobody else has without columns.
+failure take_columns(tal_t* table) {
+    const ref none = tal_table_new(0);
+    if (none.failed()) return none.share();
+    for (int part : {0, 1}) std::swap(tal_items(table)[part], tal_items(none)[part]);
+    return {};
+}
+
+// f(united) for each column of the answer; false from f ends it.
+template <class F>
+void each_united(tal_t* x, tal_t* y, F&& f) {
+    for (int64_t i = 0; i < tal_table_ncols(x); ++i) {
+        const int64_t name = tal_table_col_name(x, i);
+        if (!f({name, share(tal_table_get_col_idx(x, i)), share(q_column_near(y, name, i))})) return;
+    }
+    for (int64_t i = 0; i < tal_table_ncols(y); ++i) {
+        const int64_t name = tal_table_col_name(y, i);
+        if (!q_column_near(x, name, i) && !f({name, ref(), share(tal_table_get_col_idx(y, i))})) return;
+    }
+}
+
+// A `spent` table ends with the call. Its columns go one by one as they are read, so that the next new one gets their
+// memory.
+ref unite_tables(tal_t* x, tal_t* y, bool spent = false) {
+    const int64_t n = tal_table_nrows(x), m = tal_table_nrows(y);
     if (!tal_vm_has_room_for((n + m) * width_of_both(x, y))) return tal_oom();
     ref out = tal_table_new(tal_table_ncols(x) + tal_table_ncols(y));
-    auto add = [&](int64_t name, ref column) {
-        if (column.failed()) out = std::move(column);
-        else out = tal_table_add_col(std::move(out), name, column);
+    const auto add = [&](united next) {
+        const ref column = next.column(n, m);
+        out = column.failed() ? column.share() : tal_table_add_col(std::move(out), next.name, column);
+        return !out.failed();
     };
-    for (int64_t i = 0; i < tal_table_ncols(x) && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(x, i);
-        tal_t *mine = tal_table_get_col_idx(x, i), *theirs = q_column_near(y, name, i);
-        add(name, theirs ? q_join_columns(mine, theirs) : with_rows_around(mine, 0, n + m));
+    if (!spent) return each_united(x, y, add), std::move(out);
+    std::vector<united> all;
+    each_united(x, y, [&](united next) { return all.push_back(std::move(next)), true; });
+    for (tal_t* table : {x, y}) {
+        if (tal_is_shared(table)) continue;
+        if (failure problem = take_columns(table)) return problem;
     }
-    for (int64_t i = 0; i < tal_table_ncols(y) && !out.failed(); ++i) {
-        int64_t name = tal_table_col_name(y, i);
-        if (!q_column_near(x, name, i)) add(name, with_rows_around(tal_table_get_col_idx(y, i), n, n + m));
+    for (united& next : all) {
+        if (!add(std::move(next))) break;
     }
     return out;
 }
@@ -359,6 +416,7 @@ ref q_ej(tal_t** args, int64_t n) {
 
 ref q_uj(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::matched); }
 ref q_ujf(tal_t* x, tal_t* y) { return qj_uj_core(x, y, shared::filled); }
+ref q_unite_spent(tal_t* x, tal_t* y) { return unite_tables(x, y, true); }
 
 ref q_wj(tal_t** args, int64_t n) { return qj_wj_core(args, n, true); }
 ref q_wj1(tal_t** args, int64_t n) { return qj_wj_core(args, n, false); }

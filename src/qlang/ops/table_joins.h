@@ -9,6 +9,7 @@ ref q_ij(tal_t* x, tal_t* y);
 ref q_ijf(tal_t* x, tal_t* y);
 ref q_uj(tal_t* x, tal_t* y);
 ref q_ujf(tal_t* x, tal_t* y);
+ref q_unite_spent(tal_t* x, tal_t* y); // both for plain tables; what the caller alone has of them is left empty
 ref q_pj(tal_t* x, tal_t* y);
 ref q_asof(tal_t* x, tal_t* y);
 ref q_ej(tal_t** args, int64_t n);

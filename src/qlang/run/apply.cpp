@@ -445,7 +445,21 @@ ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return watched(q_catch_full([&] { return dispatch(f, row, args, n); }), f, args, n);
 }
 
+bool q_is_spent_table(const tal_t* x) {
+    constexpr int64_t many = 1 << 16;
+    return x->type == TAL_TABLE && !tal_is_shared(x) && tal_table_nrows(x) >= many;
+}
+
+// Whether the word is given two tables, and may take one apart.
+static bool spends_tables(const q_op_row* row, tal_t** args, int64_t n) {
+    if (n != 2 || !row || !row->dyadic.spends || !args[0] || !args[1]) return false;
+    return q_type_is_table(args[0]) && q_type_is_table(args[1]) && !any_carrier(args, n) &&
+           (q_is_spent_table(args[0]) || q_is_spent_table(args[1]));
+}
+
 ref q_apply_last(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
+    if (spends_tables(row, args, n) && !tal_interrupted())
+        return watched(q_catch_full([&] { return row->dyadic.spends(args[0], args[1]); }), f, args, n);
     tal_t* const spent = spent_texts({args, size_t(n)});
     std::optional<ref> over = spent ? q_catch_full([&] { return q_over_texts(f, args, n, spent); }) : std::nullopt;
     return over ? watched(std::move(*over), f, args, n) : q_apply_row(f, row, args, n);

@@ -442,12 +442,9 @@ q_out call_quick(const q_node& self, tal_t** locals) {
 
 } // namespace
 
-// Whether the call is `x,y` with a long table that nobody else has, such as another query's answer: the rows of y come behind
-// its own.
+// Whether the call is `x,y` with a table of which only the call knows: the rows of y come behind its own.
 static bool extends_table(const q_node& call, const tal_t* x) {
-    constexpr int64_t many = 1 << 16;
-    return x->type == TAL_TABLE && !tal_is_shared(x) && tal_table_nrows(x) >= many && call.row &&
-           call.row->calls(q_join);
+    return q_is_spent_table(x) && call.row && call.row->calls(q_join);
 }
 
 q_out finish_pair(const q_node& call, val x, val y) {

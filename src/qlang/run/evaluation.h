@@ -23,8 +23,9 @@ inline ref q_apply2(tal_t* f, tal_t* x, tal_t* y) {
 }
 // The same for a function that is known to be the built-in word of a row (null: none).
 ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
-// The same where the arguments end with the call: texts may be written over them (ops/rows/texts.h).
+// The same where the arguments end with the call: texts may be written over them (ops/rows/texts.h), and tables taken apart.
 ref q_apply_last(tal_t* f, const q_op_row* row, tal_t** args, int64_t n);
+bool q_is_spent_table(const tal_t* x); // such an argument: a long table that nobody else has, as a query's answer
 ref q_apply_word(std::string_view word, tal_t** args, int64_t n); // a built-in word by its name
 ref q_apply_name(int64_t name, tal_t** args, int64_t n);          // a function by its variable's name
 

@@ -71,6 +71,9 @@ constexpr struct {
 } carriers;
 constexpr struct {
 } of_table;
+struct spends { // two tables
+    tal_binary_fn f;
+};
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
@@ -80,6 +83,7 @@ constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thre
 constexpr void say(q_op_spec& s, decltype(keeps_texts)) { s.keeps_texts = s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(carriers)) { s.carriers = true; }
 constexpr void say(q_op_spec& s, decltype(of_table)) { s.of_table = true; }
+constexpr void say(q_op_spec& s, spends what) { s.spends = what.f; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
@@ -247,8 +251,8 @@ constexpr q_op_row Q_OPS[] = {
     keyword("ljf", none, native("ljf", q_ljf, texts), "structural"),
     keyword("ij", none, native("ij", q_ij, texts), "structural"),
     keyword("ijf", none, native("ijf", q_ijf, texts), "structural"),
-    keyword("uj", none, native("uj", q_uj, texts), "structural"),
-    keyword("ujf", none, native("ujf", q_ujf, texts), "structural"),
+    keyword("uj", none, native("uj", q_uj, texts, spends{q_unite_spent}), "structural"),
+    keyword("ujf", none, native("ujf", q_ujf, texts, spends{q_unite_spent}), "structural"),
     keyword("pj", none, native("pj", q_pj, texts), "structural"),
     keyword("asof", none, native("asof", q_asof, texts), "structural"),
     keyword("ej", engine("ej", q_ej, texts), none, "structural", {.arguments = 3}),
