@@ -93,6 +93,8 @@
 .vl.i.remote_save:{[h;text;file]
   r:.vl.i.remote_query[h;text];
   if[not r 0; -2"result over the 10 MB gate: display text only, not saved to ",file;'"oversize"];
+  ending:`$last"."vs file;
+  if[(99h=type r 1)&(ending in key .h.tx)&not ending=`parquet; -2 file," takes a table without keys, as 0! makes it"];
   (hsym`$file)set r 1;}
 
 / What was asked of each server: a folder for each, with an index of the last 200 texts and the last 10 results

@@ -213,7 +213,7 @@
   ("-z 0|1";`$"\\z";1b;0b;"dates are read as month/day or day/month");
   ("--version";`;1b;0b;"prints the version and ends");
   ("-classic";`$"\\classic";1b;0b;"tables in the classic display");
-  ("-eval \"text\"";`;1b;1b;"q text to run after the script");
+  ("-eval \"text\"";`;1b;1b;"q text to run after the script; show prints");
   ("-eval-before \"text\"";`;1b;1b;"q text to run before the script");
   ("-h | --help";`$"\\?cmdline";1b;1b;"shows this");
   ("--port N";`$"\\p";1b;1b;"as -p");

@@ -364,7 +364,8 @@ std::optional<ref> q_tok_literal(std::string_view s, size_t* pos) {
         if (found < 0) return std::nullopt;
         if (!found) break;
         // Only the last element carries a letter.
-        if (letter || elements.size() == max_elements) return std::nullopt;
+        if (letter) return std::nullopt;
+        if (elements.size() == max_elements) return q_err_why(Q_ERR_PARSE, "more than 4096 numbers in a row");
         elements.push_back(element);
         q_tok_type_letter(s, &p, &letter, element);
         *pos = p;

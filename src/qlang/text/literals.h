@@ -7,7 +7,8 @@
 
 #include "mem/error.h"
 
-// The longest literal at `pos`, which moves behind it. Nothing when it is malformed.
+// The longest literal at `pos`, which moves behind it. Nothing when it is malformed, an error when it is too
+// long.
 std::optional<ref> q_tok_literal(std::string_view text, size_t* pos);
 
 // One element of a literal. Beside the plain forms, a form is the type code of a date or clock.

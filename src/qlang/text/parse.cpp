@@ -128,7 +128,10 @@ failure q_parser::statements(collector& out) {
         if (e.failed()) return std::move(e.tree);
         out.add(e.take());
         if (at->kind != Q_TOK_SEMI) return {};
-        if (out.size() == max_statements) return q_err(Q_ERR_PARSE);
+        if (out.size() == max_statements) {
+            why = "more than 4096 items in one list";
+            return q_err(Q_ERR_PARSE);
+        }
         ++at;
     }
 }
@@ -505,8 +508,8 @@ ref stopped_at(const q_parser& parser, const q_token* first) {
     const std::string_view text = parser.text;
     const q_token* const last = parser.at;
     const auto stopped_here = [&] {
-        ref why = stopped_at(text, last->start, last->len, false);
-        return parser.lacks_from ? q_err_why(Q_ERR_PARSE, "from is missing") : std::move(why);
+        ref word = stopped_at(text, last->start, last->len, false);
+        return parser.why.empty() ? std::move(word) : q_err_why(Q_ERR_PARSE, parser.why);
     };
     if (last->kind != Q_TOK_END) return stopped_here();
     int closed = 0;
@@ -522,7 +525,7 @@ ref stopped_at(const q_parser& parser, const q_token* first) {
 ref parse_text(std::string_view text) {
     q_tokens tokens;
     if (!tokens.scan(text)) {
-        if (tokens.full || !tokens.foreign.empty()) {
+        if (tokens.full || tokens.refused || !tokens.foreign.empty()) {
             if (q_places_wanted) q_places_wanted->stopped = tokens.stopped;
             return tokens.problem();
         }

@@ -281,8 +281,10 @@ q_expr q_parser::query() {
         if (failure error = phrases(Q_BY, &by)) return q_expr::noun(std::move(error));
         if (!by->len) return q_expr::error(Q_ERR_PARSE);
     }
-    lacks_from = !is_name("from");
-    if (lacks_from) return q_expr::error(Q_ERR_PARSE);
+    if (!is_name("from")) {
+        why = "from is missing";
+        return q_expr::error(Q_ERR_PARSE);
+    }
     if (kind == UPDATE && !columns->len) return q_expr::error(Q_ERR_PARSE); // its form would delete the rows
     ++at;
     q_expr table;

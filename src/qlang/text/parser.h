@@ -36,7 +36,7 @@ struct q_parser {
     uint8_t* implicit = nullptr; // bits for x, y and z of the lambda being parsed
     int lambda_depth = 0;
     int nesting = 0;
-    bool lacks_from = false;  // a query does: why reading stopped
+    std::string_view why;     // reading stopped, where the word at which it did says nothing
     std::vector<ref> pending; // items collected for lists under construction, innermost last
 
     // One level deeper for as long as it lives.

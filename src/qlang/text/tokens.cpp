@@ -76,6 +76,7 @@ struct scanner {
     bool number() {
         size_t end = pos;
         std::optional<ref> value = q_tok_literal(text, &end);
+        if (value && value->failed()) return out.refused = std::move(*value), false;
         if (value && !is_ascii(peek(end)) && segment_end(end) > end) return false; // as behind `1x`
         return value && noun(std::move(*value), end);
     }
@@ -318,6 +319,7 @@ bool q_tokens::scan(std::string_view text) { return text.size() < UINT32_MAX && 
 
 ref q_tokens::problem() const {
     if (full) return q_err(Q_ERR_WSFULL);
+    if (refused) return refused.share();
     if (foreign.empty()) return q_err(Q_ERR_PARSE);
     const tal_utf8_char c = tal_utf8_first(foreign);
     if (!c.valid) return tal_error("parse", "invalid UTF-8, a byte 0x%02x", uint8_t(foreign[0]));

@@ -37,6 +37,7 @@ struct q_tokens {
     bool open_string = false; // after a failed scan: the text ended inside a string,
     int open_fence = 0;       // or inside a block opened by so many backticks,
     bool full = false;        // or there is no memory for a name,
+    ref refused;              // or a literal is none that can be, which this error says,
     std::string_view foreign; // or it goes on with a character beyond ASCII that begins nothing
     size_t stopped = 0;       // where that was
 

@@ -117,7 +117,8 @@ TEST_F(literal, length_and_nulls) {
     ASSERT_TRUE(most);
     EXPECT_EQ(most->len, 4096);
     EXPECT_FALSE(tal_may_have_nulls(most));
-    EXPECT_EQ(scanned(text + " 1"), "bad");
+    pos = 0;
+    EXPECT_TRUE(q_tok_literal(text + " 1", &pos).value().failed());
     pos = 0;
     ref nulls = q_tok_literal("1 0N", &pos).value();
     EXPECT_TRUE(tal_may_have_nulls(nulls));
