@@ -210,7 +210,7 @@ std::string error_line(const tal_t* error) {
     const std::string_view why = tal_error_msg(error);
     const bool tells = std::find(std::begin(telling), std::end(telling), text) != std::end(telling) ||
                        why.starts_with("line ") || why.starts_with("record ") || why.starts_with("column") ||
-                       why.starts_with("file ");
+                       why.starts_with("file ") || why.starts_with("handle ");
     if (tells && !why.empty()) line.append(": ").append(why);
     return line;
 }

@@ -89,7 +89,9 @@ ref q_handles_apply(tal_t* handle, tal_t* x) {
     if (const q_connection_ref c = q_ipc_find(number)) return h > 0 ? q_ipc_request(*c, x) : post(*c, x);
     if (q_provider_find(number)) return q_provider_apply(h, x);
     const auto file = number == int(number) ? q_open_files.find(int(number)) : q_open_files.end();
-    return file == q_open_files.end() ? q_err(Q_ERR_TYPE) : q_open_file_write(file->second, x, h < 0);
+    if (file != q_open_files.end()) return q_open_file_write(file->second, x, h < 0);
+    const bool is_message = x->type == TAL_CHARV || x->type == TAL_LIST; // else it is an index
+    return is_message ? q_err_why(Q_ERR_TYPE, "handle is not open") : q_err(Q_ERR_TYPE);
 }
 
 // One read from a pipe: it answers what is there, or waits for something.
