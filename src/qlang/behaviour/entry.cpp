@@ -569,6 +569,8 @@ bool q_drop_in_place(tal_t*& x, val_out y, bool behind) {
         return one && drop_row(x, y.payload == 1 ? 0 : tal_table_nrows(x) - 1);
     }
     if (y.word != val::i64 || !is_collection(x)) return false;
+    const bool only_one = x->type == TAL_LIST && x->len == 1 && (y.payload == 1 || y.payload == -1);
+    if (!behind && only_one && can_leave(x, 0)) return leave(x, 0), true;
     if (!behind && y.payload == 1 && x->type != TAL_LIST && x->len > 1 && can_leave(x, 0)) return leave(x, 0), true;
     if (!behind) return q_drop_in_place(x, y.payload);
     return can_leave(x, y.payload) && (uint64_t(y.payload) >= uint64_t(x->len) || (leave(x, y.payload), true));

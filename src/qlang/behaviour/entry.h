@@ -24,7 +24,7 @@ int64_t q_far_entry_of(tal_t* keys, val_out key);
 template <val::kind Kind>
 [[gnu::always_inline]] inline int64_t q_near_entry(const tal_t* keys, int64_t key) {
     constexpr uint32_t looked_at = 0xff0000 | (TAL_ATTR_SLICE | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH) << 8;
-    using word = std::conditional_t<Kind == val::sym, uint32_t, uint64_t>;
+    using word = std::conditional_t<width_of_kind(Kind) == sizeof(uint32_t), uint32_t, uint64_t>;
     const word* const words = reinterpret_cast<const word*>(keys + 1);
     const int64_t n = keys->len;
     uint32_t head;

@@ -13,6 +13,7 @@
 #include "qlang/behaviour/entry.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
+#include "qlang/behaviour/sort.h"
 #include "qlang/run/call.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/function_values.h"
@@ -23,6 +24,7 @@
 #include "qlang/run/short_lists.h"
 #include "qlang/run/short_records.h"
 #include "qlang/run/short_tables.h"
+#include "qlang/values/attribute.h"
 #include "qlang/values/items.h"
 #include "qlang/values/names.h"
 #include "qlang/values/word_row.h"
@@ -254,7 +256,9 @@ bool quick_in(q_out x, q_out y, val& out) {
 q_out only_in(q_out x, q_out y) {
     auto* const v = reinterpret_cast<tal_t*>(y.word);
     if (y.word < val::boxed) return only_pair<quick_in>(x, y);
-    if (const int64_t near = q_near_entry_of(v, x); near != -2) return {val::b8, near >= 0};
+    if (x.word == val::i32 && v->type == TAL_I64 && x.payload != INT32_MIN) x.word = val::i64; // `(d mod 7)in 0 1`
+    const int64_t near = x.word == val::date ? q_near_entry<val::date>(v, x.payload) : q_near_entry_of(v, x);
+    if (near != -2) return {val::b8, near >= 0};
     if (x.word == val::c8 && v->type == TAL_CHARV)
         return {val::b8, find_byte(chars_of(v), char(x.payload)) != std::string_view::npos};
     if (x.word >= val::boxed && v->type == TAL_LIST && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV) {
@@ -606,8 +610,28 @@ const q_op_row* word_in_q(const q_node& call) {
     const bool quick = row && row->deterministic && (n == 1 ? bool(row->monadic.plain1) : n == 2 && row->dyadic.plain2);
     return quick ? row : nullptr;
 }
+// `asc x` and `desc x` of a few texts or other items, or of a dictionary by what it has under its keys.
+static q_out in_order(q_sorts way, tal_t* x) {
+    const q_out whole{uintptr_t(x), 0};
+    tal_t* const keys = q_keys_of(whole);
+    const q_out items = keys ? q_out{uintptr_t(values_of(whole)), 0} : whole;
+    auto* const list = reinterpret_cast<tal_t*>(items.word);
+    if ((!keys && x->type != TAL_LIST) || !list->len || list->len > few_items) return {};
+    const bool up = way == q_sorts::upwards;
+    val order, sorted, k;
+    if (!(up ? q_short_grade<false>(items, order) : q_short_grade<true>(items, order)))
+        order = val(up ? q_iasc(list) : q_idesc(list));
+    if (order.failed() || !q_short_at(items, order.look(), sorted)) return {};
+    ref made = std::move(sorted).box();
+    if (up && !made.failed()) made = q_attr_stamp_sorted(made);
+    if (made.failed() || (keys && !q_short_at({uintptr_t(keys), 0}, order.look(), k))) return {};
+    if (keys) made = tal_dict_new(std::move(k).box(), std::move(made));
+    return made.failed() ? val() : val(std::move(made));
+}
 // What its quick way says; nothing where the text has to run.
 static q_out quick_answer(const q_op_row* word, tal_t** args, int n) {
+    if (n == 1 && word->monadic.sorts != q_sorts::no && args[0] && !is_plain(args[0]))
+        return in_order(word->monadic.sorts, args[0]);
     const bool of_table = n == 2 && word->dyadic.of_table && args[1] && args[1]->type == TAL_TABLE;
     if (!std::all_of(args, args + n - of_table, is_plain)) return {};
     ref answer =
@@ -632,8 +656,8 @@ q_out name_of_two(q_out x, q_out y) {
 }
 
 q_quick_word quick_way_of(const q_op_row* word) {
-    if (word->name == std::string_view("any")) return only_word<q_short_any>;
-    return word->name == std::string_view("all") ? only_word<q_short_all> : nullptr;
+    if (word->name == std::string_view("any")) return only_word<of_values<q_short_any>>;
+    return word->name == std::string_view("all") ? only_word<of_values<q_short_all>> : nullptr;
 }
 // A number below x, or an item of a vector.
 static q_out draw_one(q_out x) {

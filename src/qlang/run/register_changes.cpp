@@ -98,7 +98,9 @@ bool registers_of::add_row(tal_t*& x, ref& y) {
     if (!held_alone(x, TAL_LIST) || uint8_t(y->type) > TAL_TIME) return false;
     const int first = type_of_first(x);
     const bool flat = first == TAL_LIST ? type_of_first(tal_items(x)[0]) < 0 : first > 0 && first < TAL_ENUM;
-    if (!flat || first == TAL_CHARV) return false;
+    const bool begins = !x->len && long_texts > 1;
+    if ((!flat || first == TAL_CHARV) && !begins) return false;
+    if (begins) x->word[1] = 0; // what it knew of the kinds of its items
     if (is_full_list(x) && replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1))) return false;
     return put_behind(x, std::move(y)), true;
 }

@@ -95,7 +95,7 @@ inline bool is_place(const q_out& at) { return at.word == val::i64 || at.word ==
 inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.payload) < uint64_t(list->len); }
 
 [[gnu::noinline]] inline q_out part_of(tal_t* x, q_out at) {
-    if (x->type == TAL_TABLE) return {uintptr_t(q_column_of(x, at)), 0};
+    if (x->type == TAL_TABLE) return is_place(at) ? q_out{} : q_out{uintptr_t(q_column_of(x, at)), 0};
     if (!is_collection(x) || !is_place(at)) return {};
     return is_within(x, at) ? other_item({x, at.payload}) : q_null_of(x);
 }
