@@ -305,7 +305,8 @@ template <class F>
 bool registers_of::makes(uint16_t to, F&& make) {
     if (to < code->first_constant) {
         ref* const room = room_at(to);
-        return room && make(*room) && (at(to) = {uintptr_t(room->get()), 0}, true);
+        if (ref made; !room) return make(made) && keep(to, std::move(made));
+        return make(*room) && (at(to) = {uintptr_t(room->get()), 0}, true);
     }
     tal_t*& value = owners()[to / sizeof(q_out)];
     const tal_t* const before = value;

@@ -60,6 +60,7 @@ bool translation::may_call(const q_node& n) const {
 
 bool translation::runs_alone(const q_node& n, bool is_last) const {
     if (!of_globals() || n.kind == Q_RUN_LOCAL || n.kind == Q_RUN_HOLE) return true;
+    if (is_last && upserts_own(n)) return runs_alone(*n.kids[0]->kids[2]);
     if (n.kind == Q_RUN_CONST) return !q_is_fn(n.value) || q_is_builtin(n.value);
     if (!n.kids || n.run == run::signal || run::query_in(n) || (n.name && n.slot < 0)) return false;
     bool named = (n.count == 2 || n.count == 3) && run::is_repeatable(n); // a word, which may have a name

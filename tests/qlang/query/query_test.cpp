@@ -318,6 +318,7 @@ struct queries : testing::Test {
         ASSERT_EQ(tal_pool_init(3), TAL_OK);
         compare_queries(50);
         EXPECT_FALSE(q_eval_text("(2 sublist desc 1 2 3;2 sublist asc 1 2 3;@[1 2;0;:;0])").failed());
+        EXPECT_FALSE(q_eval_text("do[2;(asc;desc)@\\:1000#(`a;\"text\")]").failed()); // which takes their text
         clean();
     }
     static void TearDownTestSuite() { q_runtime_destroy(); }
