@@ -52,6 +52,10 @@ bool row_kinds::are_too_many(int64_t most) const {
 }
 
 bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
+    return open(columns, n, most) && mark(columns, n, most);
+}
+
+bool row_kinds::open(tal_t* const* columns, int n, int64_t most) {
     const auto is_real = [](const tal_t* x) {
         return x->type == TAL_F32 || x->type == TAL_F64 || x->type == TAL_DATETIME;
     };
@@ -61,17 +65,24 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
     rows = row_set::all(count);
     if (!open_keys(columns, n, most)) { // the few symbols of a column may be far apart
         std::vector<tal_t*> kinds;
-        if (n > 1) alone = std::make_unique<row_kinds[]>(size_t(n));
-        for (int k = 0; k < n && alone; ++k) {
-            if (!alone[size_t(k)].find(columns + k, 1, most)) return false;
+        if (n == 1) return false;
+        alone = std::make_unique<row_kinds[]>(size_t(n));
+        for (int k = 0; k < n; ++k) // before all rows of any are looked at
+            if (!alone[size_t(k)].open(columns + k, 1, most)) return false;
+        for (int k = 0; k < n; ++k) {
+            if (!alone[size_t(k)].mark(columns + k, 1, most)) return false;
             kinds.push_back(alone[size_t(k)].of_rows());
         }
-        if (kinds.empty() || !open_keys(kinds.data(), n, most)) return false;
+        if (!open_keys(kinds.data(), n, most)) return false;
     }
     const int64_t words = int64_t(keys.range()) / 64 + 1;
     seen = buffer<uint64_t>::zeroed(words);
     kinds_before = buffer<uint32_t>(words);
-    if (!seen || !kinds_before || are_too_many(most)) return false;
+    return seen && kinds_before && !are_too_many(most);
+}
+
+bool row_kinds::mark(tal_t* const* columns, int n, int64_t most) {
+    const int64_t count = rows.count(), words = int64_t(keys.range()) / 64 + 1;
     std::atomic<int64_t> met = 0;
     std::atomic<bool> beyond = false; // what was guessed
     struct first_row {
@@ -79,7 +90,7 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
     };
     buffer<first_row> first(most); // of each kind, in the order in which threads came upon them
     if (!first) return false;
-    const auto mark = [&](int64_t start, int64_t end) {
+    const auto mark_rows = [&](int64_t start, int64_t end) {
         int64_t scratch[block_rows];
         uint32_t code[block_rows];
         for (int64_t at = start; at < end && met.load(std::memory_order_relaxed) <= most; at += block_rows) {
@@ -100,11 +111,12 @@ bool row_kinds::find(tal_t* const* columns, int n, int64_t most) {
     int64_t marked = 0;
     for (int64_t fresh = count; marked < count && fresh > hardly_any && !tal_interrupted(); marked += tal_task_items) {
         const int64_t known = met;
-        mark(marked, std::min(count, marked + tal_task_items));
+        mark_rows(marked, std::min(count, marked + tal_task_items));
         fresh = met - known;
     }
-    const bool ran = parallel_range(std::max<int64_t>(0, count - marked),
-                                    [&](uint32_t, int64_t start, int64_t end) { mark(marked + start, marked + end); });
+    const bool ran = parallel_range(std::max<int64_t>(0, count - marked), [&](uint32_t, int64_t start, int64_t end) {
+        mark_rows(marked + start, marked + end);
+    });
     if (ran && beyond && std::exchange(guesses, false)) return find(columns, n, most);
     if (!ran || met > most) return false;
     for (int64_t w = 0, kinds = 0; w < words; kinds += std::popcount(seen[w++])) kinds_before[w] = uint32_t(kinds);

@@ -27,6 +27,8 @@ private:
             return kinds_before[code >> 6] + uint32_t(std::popcount(seen[code >> 6] & lower));
         }
     };
+    bool open(tal_t* const* columns, int n, int64_t most); // as far as a look at some rows tells
+    bool mark(tal_t* const* columns, int n, int64_t most); // then all rows
     bool open_keys(tal_t* const* columns, int n, int64_t most);
     bool are_too_many(int64_t most) const;
 
