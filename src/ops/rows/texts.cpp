@@ -248,7 +248,8 @@ ref pack_texts(ref list) {
     const std::span<tal_t*> all(tal_items(list), size_t(list->len));
     if (!may_be_packed(all.back()) || !std::all_of(all.begin(), all.end(), may_be_packed)) return list;
     const texts from(list);
-    ref out = make_texts(list->len, [&](int64_t i) { return from[i]; });
+    ref out = make_texts(
+        list->len, [&](int64_t i) { return from[i]; }, 0);
     if (!out.failed()) out->attrs |= list->attrs & TAL_ATTR_SORTED;
     return out;
 }

@@ -99,12 +99,13 @@ private:
     failure problem;
 };
 
-// A column of n texts that can be asked for by their number, from any thread and twice: text_at(i).
+// A column of n texts that can be asked for by their number, from any thread and twice: text_at(i). From 0 on it is always a
+// string vector.
 template <class F>
-ref make_texts(int64_t n, F&& text_at);
+ref make_texts(int64_t n, F&& text_at, int64_t vector_from = long_texts);
 
 // A column of n texts that are made one by one: add(builder, i) adds text i, on any thread; in a long column some are made
-// twice. From 0 on it is always a string vector. It may take the place of a `spent` one.
+// twice. It may take the place of a `spent` one.
 template <class F>
 ref build_texts(int64_t n, F&& add, int64_t vector_from = long_texts, tal_t* spent = nullptr);
 // The same where a task has something in common: add(builder, start, end).
@@ -288,7 +289,7 @@ ref build_texts(int64_t n, F&& add, int64_t vector_from, tal_t* spent) {
 }
 
 template <class F>
-ref make_texts(int64_t n, F&& text_at) {
+ref make_texts(int64_t n, F&& text_at, int64_t vector_from) {
     if (!has_room_for_texts(n)) return tal_oom();
     text_places places(n);
     if (!places.measure(text_at)) return tal_error("cancel", nullptr);
@@ -296,5 +297,5 @@ ref make_texts(int64_t n, F&& text_at) {
     if (out.failed()) return out;
     char* pool = out->pool ? tal_data<char>(out->pool) : nullptr;
     if (!places.write(text_at, tal_data<tal_str_t>(out), pool, 0)) return tal_error("cancel", nullptr);
-    return n < long_texts ? texts_as_list(out) : std::move(out);
+    return n < vector_from ? texts_as_list(out) : std::move(out);
 }

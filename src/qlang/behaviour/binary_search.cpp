@@ -1,8 +1,10 @@
 // `bin` and `binr`: where a probe would stand in a sorted list. Two values of different types have no
 // order here, and an atom none with a list: such a search is 'type.
 #include <algorithm>
+#include <span>
 
 #include "ops/index/find.h"
+#include "ops/items/lanes.h"
 #include "ops/keys/key_column.h"
 #include "qlang/behaviour/binary_search.h"
 #include "qlang/behaviour/indexing.h"
@@ -91,6 +93,19 @@ bool stands_before(const typename T::item& there, const typename T::item& probe,
     }
 }
 
+// The last place of a few numbers in order that is not above each probe: comparing with all of them is quicker than with
+// some, one after the other. It is `none` where all are above it.
+constexpr int64_t few_numbers = 16;
+template <class Item>
+FOR_EACH_PROCESSOR void last_of_few(std::span<const Item> numbers, int64_t none, const Item* probe, int64_t m,
+                                    int64_t* last) {
+    std::fill_n(last, m, none);
+    for (const Item number : numbers) {
+        INDEPENDENT_ITEMS
+        for (int64_t k = 0; k < m; ++k) last[k] += number <= probe[k];
+    }
+}
+
 // Vectors of one type, without making atoms.
 ref search_vector(tal_t* x, tal_t* y, side which) {
     return with_items(x, [&]<class T>(type_tag<T>) {
@@ -100,10 +115,16 @@ ref search_vector(tal_t* x, tal_t* y, side which) {
         const bool up_to = which == side::last_up_to;
         int64_t nulls = 0; // they are the lowest, but a NaN has no order
         if constexpr (T::is_float) count_before(n, 1, &nulls, [&](int64_t i, int64_t) { return first[i] != first[i]; });
+        const std::span<const item> numbers(first + nulls, size_t(n - nulls));
+        constexpr bool is_number = std::is_arithmetic_v<item> && T::cls != type_class::symbol;
+        bool few = false;
+        if constexpr (is_number) few = up_to && n - nulls <= few_numbers && std::ranges::is_sorted(numbers);
         const auto find = [=](const item* probe, int64_t m, int64_t* out) {
-            const item* numbers = first + nulls;
+            if constexpr (is_number) {
+                if (few) return last_of_few(numbers, nulls - 1, probe, m, out);
+            }
             count_before(n - nulls, m, out,
-                         [=](int64_t i, int64_t k) { return stands_before<T>(numbers[i], probe[k], up_to); });
+                         [=](int64_t i, int64_t k) { return stands_before<T>(numbers[size_t(i)], probe[k], up_to); });
             for (int64_t k = 0; k < m; ++k) {
                 const bool is_null = nulls && T::is_null(probe[k]);
                 const int64_t before = is_null && !up_to ? 0 : nulls + out[k];
@@ -121,7 +142,7 @@ ref search_vector(tal_t* x, tal_t* y, side which) {
         const item* probe = tal_data<item>(y);
         int64_t* out = tal_data<int64_t>(answer);
         bool done = parallel_range(y->len, [&](uint32_t, int64_t start, int64_t end) {
-            constexpr int64_t together = 16;
+            const int64_t together = few ? 1024 : 16;
             for (int64_t i = start; i < end; i += together) find(probe + i, std::min(together, end - i), out + i);
         });
         return done ? std::move(answer) : tal_error("cancel", nullptr);

@@ -222,15 +222,6 @@ bool is_quick(const tal_t* phrase, q_scope& scope) {
     return answer && !answer->failed() && tal_is_vector(*answer) && (*answer)->type <= TAL_TIME;
 }
 
-// A list of strings as it is kept where it is long; other values as they are.
-ref as_string_vector(ref values) {
-    if (values->type != TAL_LIST || !std::all_of(tal_items(values), tal_items(values) + values->len, may_be_packed))
-        return values;
-    const texts from(values);
-    return build_texts(
-        from.size(), [&](text_builder& out, int64_t i) { out.add(from[i]); }, 0);
-}
-
 } // namespace
 
 bool q_follows_from_row(tal_t* phrase, q_scope& scope) {
@@ -265,7 +256,7 @@ bool q_kinds::open(tal_t* phrase, q_scope& scope, bool with_texts) {
     q_scope examples(source, row_set::all(kinds->count()));
     values = q_phrase(tree).eval(examples);
     if (!values || values.failed() || !is_collection(values) || values->len != kinds->count()) return false;
-    if (n >= long_texts) values = as_string_vector(std::move(values));
+    if (n >= long_texts && values->type == TAL_LIST) values = pack_texts(std::move(values));
     return !values.failed();
 }
 
