@@ -4,10 +4,13 @@
 #include "ops/items/text_words.h"
 
 #include <array>
+#include <cstddef>
+#include <cstring>
 #include <optional>
 #include <string>
 
 #include "ops/items/glob.h"
+#include "ops/items/lanes.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/column.h"
 #include "ops/rows/fill.h"
@@ -129,8 +132,47 @@ void map_letters(const letters& map, const char* from, int64_t n, char* to) {
     for (int64_t i = 0; i < n; ++i) to[i] = map[uint8_t(from[i])];
 }
 
+// Letters beside each other that all move by one step, as in `upper`: many are changed at once.
+struct letter_run {
+    uint8_t first = 0, count = 0, step = 0;
+
+    explicit letter_run(const letters& map) {
+        const auto moves = [&](int c) { return uint8_t(uint8_t(map[size_t(c)]) - c); };
+        int c = 0;
+        while (c < 255 && !moves(c)) ++c;
+        first = uint8_t(c), step = moves(c);
+        for (; c < 256 && moves(c) == step && step; ++c) ++count;
+        while (c < 256 && !moves(c)) ++c;
+        if (c < 256) count = 0; // others change as well
+    }
+    explicit operator bool() const { return count; }
+
+    FOR_EACH_PROCESSOR static void change(letter_run run, const uint8_t* from, int64_t n, uint8_t* to) {
+        INDEPENDENT_ITEMS
+        for (int64_t i = 0; i < n; ++i)
+            to[i] = uint8_t(from[i] + (uint8_t(from[i] - run.first) < run.count ? run.step : 0));
+    }
+    // Of texts as they lie in a string vector: all letters of short ones, and the first four of others.
+    void change(const tal_str_t* from, int64_t n, tal_str_t* to) const {
+        using bytes [[gnu::vector_size(16)]] = uint8_t;
+        static constexpr auto letters_of = [] { // by how many there are
+            std::array<std::array<uint8_t, 16>, tal_str_inline_max + 1> all{};
+            for (size_t n = 0; n < all.size(); ++n)
+                for (size_t i = 0; i < n; ++i) all[n][offsetof(tal_str_t, inlined) + i] = 0xff;
+            return all;
+        }();
+        for (int64_t i = 0; i < n; ++i) {
+            bytes text, letters;
+            std::memcpy(&text, from + i, sizeof text);
+            std::memcpy(&letters, &letters_of[tal_str_is_long(from[i]) ? 4 : from[i].len], sizeof letters);
+            text += bytes(bytes(text - first) < count) & letters & step;
+            std::memcpy(to + i, &text, sizeof text);
+        }
+    }
+};
+
 // The texts keep their lengths, so the elements keep their places, and the pool changes as a whole.
-ref with_letters(const letters& map, const ref& x, bool here = false) {
+ref with_letters(const letters& map, const ref& x, bool here) {
     if (x.failed()) return x.share();
     const tal_t* pool = tal_str_pool(x);
     here = here && !(pool && tal_is_shared(pool));
@@ -138,7 +180,9 @@ ref with_letters(const letters& map, const ref& x, bool here = false) {
     if (out.failed()) return out;
     const tal_str_t* from = tal_data<tal_str_t>(x);
     tal_str_t* to = tal_data<tal_str_t>(out);
+    const letter_run run(map);
     bool done = parallel_range(x->len, [&](uint32_t, int64_t start, int64_t end) {
+        if (run) return run.change(from + start, end - start, to + start);
         for (int64_t i = start; i < end; ++i) {
             to[i] = from[i];
             map_letters(map, from[i].inlined, tal_str_is_long(from[i]) ? 4 : from[i].len, to[i].inlined);
@@ -148,14 +192,16 @@ ref with_letters(const letters& map, const ref& x, bool here = false) {
         const char* bytes = tal_data<char>(pool);
         char* into = tal_data<char>(out->pool);
         done = done && parallel_range(pool->len, [&](uint32_t, int64_t start, int64_t end) {
-                   map_letters(map, bytes + start, end - start, into + start);
+                   if (!run) return map_letters(map, bytes + start, end - start, into + start);
+                   letter_run::change(run, reinterpret_cast<const uint8_t*>(bytes) + start, end - start,
+                                      reinterpret_cast<uint8_t*>(into) + start);
                });
     }
     return done ? std::move(out) : tal_error("cancel", nullptr);
 }
 
 ref in_case(const char* word, const letters& map, tal_t* x) {
-    if (x->type == TAL_STR) return with_letters(map, texts_apart(share(x)));
+    if (x->type == TAL_STR) return letters_changed(x, map.data());
     return change_texts(word, x, [&](std::string_view text, std::string& room) -> std::string_view {
         room.resize(text.size());
         map_letters(map, text.data(), int64_t(text.size()), room.data());

@@ -1,9 +1,13 @@
 #include "ops/rows/texts.h"
 
+#include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdlib>
 #include <utility>
 
+#include "mem/copy.h"
+#include "mem/extremes.h"
 #include "ops/rows/column.h"
 #include "vec/sym_audit.h"
 
@@ -225,19 +229,63 @@ ref texts_as_list(tal_t* strings) {
     return full ? tal_oom() : std::move(list);
 }
 
+namespace {
+
+// What the long texts of a string vector use of its pool.
+struct pool_use {
+    std::atomic<int64_t> bytes = 0, start, end = 0;
+
+    explicit pool_use(const tal_t* strings) : start(tal_str_pool(strings)->len) {
+        const tal_str_t* const text = tal_data<tal_str_t>(strings);
+        ran = parallel_range(strings->len, [&](uint32_t, int64_t from, int64_t to) {
+            int64_t sum = 0, least = start, greatest = 0;
+            for (int64_t i = from; i < to; ++i) {
+                if (!tal_str_is_long(text[i])) continue;
+                const auto at = int64_t(text[i].offset());
+                sum += text[i].len, least = std::min(least, at), greatest = std::max(greatest, at + text[i].len);
+            }
+            bytes += sum;
+            keep_least(start, least), keep_greatest(end, greatest);
+        });
+    }
+    bool lies_together() const { return bytes && end - start <= 2 * bytes; }
+    bool ran;
+};
+
+} // namespace
+
 ref texts_apart(ref strings) {
     constexpr int64_t worth_it = 1 << 16;
     const tal_t* pool = strings.failed() ? nullptr : tal_str_pool(strings);
     if (!pool || pool->len < worth_it) return strings;
-    const texts from(strings);
-    const auto text_at = [&](int64_t i) { return from[i]; };
-    text_places places(from.size());
-    if (!places.measure(text_at)) return tal_error("cancel", nullptr);
-    if (4 * places.bytes() >= pool->len) return strings;
-    ref out = tal_str_vec_new(from.size(), places.bytes());
-    if (out.failed()) return strings; // as good, but for the memory
-    char* to = out->pool ? tal_data<char>(out->pool) : nullptr;
-    return places.write(text_at, tal_data<tal_str_t>(out), to, 0) ? std::move(out) : tal_error("cancel", nullptr);
+    const pool_use used(strings);
+    if (!used.ran) return tal_error("cancel", nullptr);
+    if (4 * used.bytes >= pool->len) return strings;
+    ref out;
+    if (used.lies_together()) {
+        const int64_t start = used.start;
+        out = tal_str_vec_new(strings->len, used.end - start);
+        if (out.failed()) return strings; // as good, but for the memory
+        const char* const bytes = tal_data<char>(pool) + start;
+        const tal_str_t* const text = tal_data<tal_str_t>(strings);
+        const bool done =
+            parallel_range(used.end - start,
+                           [&](uint32_t, int64_t from, int64_t to) {
+                               tal_copy(tal_data<char>(out->pool) + from, bytes + from, size_t(to - from));
+                           }) &&
+            parallel_range(strings->len, [&](uint32_t, int64_t from, int64_t to) {
+                for (int64_t i = from; i < to; ++i) {
+                    tal_str_t& own = tal_data<tal_str_t>(out)[i] = text[i];
+                    if (tal_str_is_long(own)) own.set_offset(text[i].offset() - uint64_t(start));
+                }
+            });
+        if (!done) return tal_error("cancel", nullptr);
+    } else {
+        const texts from(strings);
+        out = make_texts(
+            from.size(), [&](int64_t i) { return from[i]; }, 0);
+    }
+    return out.failed() ? std::move(strings) : std::move(out);
 }
 
 bool may_be_packed(const tal_t* x) {

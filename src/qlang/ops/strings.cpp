@@ -74,12 +74,13 @@ ref stripped(tal_t* x, bool front, bool back) {
     if (x->type == TAL_TABLE) return q_table_map_cols(x, each_text);
     if (x->type == TAL_STR) {
         const texts from(x);
-        return make_texts(x->len, [&](int64_t i) {
+        const auto text_at = [&](int64_t i) {
             std::string_view text = from[i];
             if (front) text = trim_start(text, " ");
             if (back) text = trim_end(text, " ");
             return text;
-        });
+        };
+        return make_texts(x->len, text_at, 0);
     }
     if (x->type == TAL_LIST) {
         q_results out(x->len);

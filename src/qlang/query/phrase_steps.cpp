@@ -206,6 +206,8 @@ int q_add_call(expression& e, const tal_t* word, const int* args, int64_t n, q_s
     const q_op_row* row = q_registry_row_of(word, int(n));
     if (!row || n > 2) return expression::refused;
     const q_op_spec& form = row->form(n);
+    if (n == 1 && form.each_text && args[0] >= 0 && !e.is_constant(args[0]) && e.type(args[0]) == TAL_STR)
+        return e.ask(form.f1, args[0]);
     int whole = -1, enumeration = -1; // the argument that is taken whole, and one that is an enumeration
     if (form.by_item == q_by_item::none) return expression::refused;
     if (form.by_item == q_by_item::left) whole = 1;
@@ -279,7 +281,7 @@ int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     if (x->len == 2 && (word->type == TAL_DICT || word->type == -TAL_SYM)) return add_value_of(e, x, scope);
     if (word->type != TAL_UNARY && word->type != TAL_BINARY) return expression::refused;
     const q_op_row* const row = q_registry_row_of(word, int(x->len) - 1);
-    if (!row || row->form(x->len - 1).by_item == q_by_item::none)
+    if (!row || (row->form(x->len - 1).by_item == q_by_item::none && !row->form(x->len - 1).each_text))
         return expression::refused; // before its arguments cost time
     int args[2];
     for (int64_t i = 1; i < x->len; ++i) {
