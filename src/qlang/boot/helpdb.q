@@ -712,6 +712,7 @@ update name:`$name,call:?[0=count each call;name;call],result:((),/:result)from`
     "                                         variables, and i is the row's number";
     "  where(a=1)|b=2                         wants the parentheses: q reads from";
     "                                         the right, without precedence";
+    "  select a,'b from t                     fails, as a comma ends the column: (a,'b)";
     "  where name like\"abc\"                   for texts; = compares their letters";
     "  select value from t                    fails, as value is a word of q: t`value,";
     "                                         or .Q.id t, where it is value1";

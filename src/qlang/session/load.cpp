@@ -8,6 +8,7 @@
 #include "qlang/io/files/mount.h"
 #include "qlang/io/files/named_files.h"
 #include "qlang/io/files/table_folder.h"
+#include "qlang/io/files/text_source.h"
 #include "qlang/io/net/providers.h"
 #include "qlang/run/debugger.h"
 #include "qlang/run/run_text.h"
@@ -22,9 +23,11 @@ std::string_view folder_of_loader() {
     return file.starts_with('/') ? file.substr(0, std::max<size_t>(file.rfind('/'), 1)) : "";
 }
 
-bool is_data(const std::string& path) {
-    const ref first = q_io_read_slice(path, 0, 1); // of what it holds, when it is compressed
-    return !first.failed() && first->len == 1 && *tal_data<uint8_t>(first) >= 0xfd;
+failure load_file(const std::string& path) {
+    const ref head = q_io_read_slice(path, 0, q_text_head); // of what it holds, when it is compressed
+    const std::string_view start = head.failed() ? "" : chars_of(head);
+    if (failure refused = q_text_refused(path, start)) return refused;
+    return !start.empty() && uint8_t(start[0]) >= 0xfd ? q_mount_object(path) : q_ctx_run_file(path);
 }
 
 } // namespace
@@ -55,10 +58,8 @@ std::optional<ref> q_sys_load(std::string_view text) {
     failure problem;
     if ((!found && path == "vl") || path.starts_with("vl/")) {
         problem = q_vl_load_file(path, found ? file : "");
-    } else if (found && is_data(file)) {
-        problem = q_mount_object(file);
     } else if (found) {
-        problem = q_ctx_run_file(file);
+        problem = load_file(file);
     } else {
         std::error_code ignored;
         if (std::filesystem::is_directory(path, ignored)) return q_mount_dir(path);
