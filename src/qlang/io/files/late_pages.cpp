@@ -258,7 +258,8 @@ bool has_room(late_column& c) {
     const int64_t next = tal_pool_threads() * 2 * huge_page; // parts that are filled at the same time
     if (tal_vm_has_room(size_t(next))) return true;
     closing.wait(true); // another thread was at it, and others have filled more since, which can go
-    return tal_vm_has_room(size_t(std::max<int64_t>(0, next - tal_expanded_memory)));
+    // Who was promised memory for an answer can read what it is made of. That takes some of what is kept free, and gives way.
+    return tal_vm_has_room(0);
 }
 
 // ---- filling ----
