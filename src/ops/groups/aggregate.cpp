@@ -409,11 +409,7 @@ const aggregate* find_pair(const aggregate& a, std::span<const aggregate> wanted
 failure find_moments(const aggregate& a, std::span<const aggregate> wanted, const item_source& source,
                      const row_set& rows, const row_groups& numbers, known_moments* known, std::vector<moments>* out) {
     const bool pairs = takes_pairs(a.op);
-    const auto reads_pair = [&](const aggregate& x) {
-        return takes_moments(x.op) && !takes_pairs(x.op) && find_pair(x, wanted) != nullptr;
-    };
-    if (!takes_moments(a.op) || !is_measurable(a.column->type) ||
-        !measures_by_group(rows.count(), numbers.count, std::ranges::any_of(wanted, reads_pair)))
+    if (!takes_moments(a.op) || !is_measurable(a.column->type) || !measures_by_group(rows.count(), numbers.count))
         return {};
     if (has_exact_products(a.column->type) && (!pairs || has_exact_products(a.other->type))) return {};
     if (const aggregate* both = pairs ? nullptr : find_pair(a, wanted)) {

@@ -8,6 +8,7 @@
 #include <cmath>
 #include <cstring>
 
+#include "ops/items/lanes.h"
 #include "ops/keys/deal_rows.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
@@ -86,6 +87,14 @@ tal_err_t number_rows(const key_codes& keys, found_groups& groups, const row_set
     return status;
 }
 
+// With pointers and numbers by value: what a closure refers to would be read again for every row.
+FOR_EACH_PROCESSOR static void take_off(const uint32_t* code, int64_t n, uint32_t first, uint32_t* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = code[i] - first;
+}
+static void look_up(const uint32_t* code, int64_t n, const uint16_t* number, uint32_t* out) {
+    for (int64_t i = 0; i < n; ++i) out[i] = number[code[i]];
+}
+
 bool narrow_numbers::read_keys(const key_codes& all, const found_groups& groups, const row_set& wanted) {
     if (!all.are_at_hand() || !(number = buffer<uint16_t>(int64_t(all.range())))) return false;
     first = groups.count ? uint32_t(groups.code[0]) : 0, follow = true;
@@ -121,14 +130,10 @@ tal_err_t narrow_numbers::open(const key_codes& all, found_groups& groups, const
             row_set::room scratch;
             uint32_t code[block_rows];
             mine.keys.codes(mine.rows.at(block, &scratch), code);
-            const uint16_t* const number = mine.number.get();
-            const uint32_t first = mine.first;
-            for (int64_t at = 0, some = read_ahead::at_once; at < block.n; at += some) {
-                const int64_t end = std::min(block.n, at + some);
-                if (mine.rows.is_all()) mine.ahead.fetch(block.start + block_rows + at, some);
-                for (int64_t i = at; mine.follow && i < end; ++i) out[i] = code[i] - first;
-                for (int64_t i = at; !mine.follow && i < end; ++i) out[i] = number[code[i]];
-            }
+            for (int64_t at = 0; at < block.n && mine.rows.is_all(); at += read_ahead::at_once)
+                mine.ahead.fetch(block.start + block_rows + at, read_ahead::at_once);
+            if (mine.follow) take_off(code, block.n, mine.first, out);
+            else look_up(code, block.n, mine.number.get(), out);
             return;
         }
         const auto copy = [&]<class Number>(type_tag<Number>) {

@@ -84,7 +84,7 @@ outcome grouping::by_number(found_groups* out) {
 outcome grouping::by_counts(found_groups* out) {
     const int64_t range = int64_t(keys.range()), n = rows.count(), places = keys.range() <= busy_groups ? turns : 1;
     stretch_counts& counts = out->stretches;
-    if (!counts.open(n, rows_of_stretch(n), range) || !out->states.open(plan, range)) return outcome::oom;
+    if (!counts.open(n, rows_of_stretch(n, range), range) || !out->states.open(plan, range)) return outcome::oom;
     std::atomic<bool> beyond = false;
     const bool ran = parallel_each(counts.count, [&](uint32_t, int64_t s) {
         std::vector<uint32_t> met(size_t(places * range), 0);

@@ -87,7 +87,8 @@ int64_t rows_laid_out_at_once = int64_t{1} << 25;
 class dealt_rows {
 public:
     dealt_rows(const row_groups& all, std::span<const ref> columns)
-        : numbers(all), rows(all.start[all.count]), chunk(rows_of_stretch(rows)), chunks((rows + chunk - 1) / chunk),
+        : numbers(all), rows(all.start[all.count]),
+          chunk(all.stretches.size ? all.stretches.size : rows_of_stretch(rows)), chunks((rows + chunk - 1) / chunk),
           at_once(std::min(rows, rows_laid_out_at_once)) {
         // A part of a single group lies in its order at once; but each takes a moment to begin with.
         const int64_t alone = std::clamp(rows / worth_part, usual_parts, most_parts),
@@ -149,7 +150,7 @@ private:
     tal_err_t count_parts() {
         count = buffer<int64_t>::zeroed(chunks * parts());
         if (!count) return TAL_ERR_OOM;
-        if (numbers.stretches.size == chunk) {
+        if (numbers.stretches.size) {
             for (int64_t c = 0; c < chunks; ++c) {
                 for (int64_t g = 0; g < numbers.count; ++g)
                     count[c * parts() + (g >> shift)] += numbers.stretches.of(c)[g];

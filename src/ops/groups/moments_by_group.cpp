@@ -1,51 +1,61 @@
-// The rows are cut into chunks, one after another for each thread. A chunk collects the items of each group until a part is
-// full, and measures it there, in the cache. Where parts begin follows from how many rows of the group lie in the chunks
-// before, so they are those of the group's own column, and so are the bits. A part that goes on in the next chunk lies in
-// a bridge, which all of them fill, and is measured in the end:
+// The rows are cut into chunks, which the threads take one after another, and the items of each group are collected in parts.
+// Where parts begin follows from how many rows of the group lie in the chunks before, so they are those of the group's own
+// column, and so are the bits. Several chunks may fill one part: who brings its last items measures it, and its place serves
+// the next one. So only the parts lie in memory that the threads are at:
 //
 //     chunk        |          0          |          1          |
 //     a group's    | part | part | part  .  part | part | ...
-//                                 bridge
 #include "ops/groups/moments_by_group.h"
 
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <mutex>
 #include <type_traits>
 
 #include "ops/groups/count_by_part.h"
+#include "ops/groups/folds.h"
 #include "ops/items/half_items.h"
+#include "ops/items/lanes.h"
 #include "ops/totals/real_reader.h"
 #include "ops/totals/reduce.h"
 #include "runtime/pool.h"
 
 namespace {
 
-constexpr int64_t usual_groups = 256, most_groups = 512;
+template <class Item>
+FOR_EACH_PROCESSOR void widen(const Item* items, int64_t n, double* x) {
+    for (int64_t i = 0; i < n; ++i) x[i] = items[i];
+}
+template <class Item>
+FOR_EACH_PROCESSOR void widen_pairs(const Item* pairs, int64_t n, double* x, double* y) {
+    for (int64_t i = 0; i < n; ++i) x[i] = pairs[2 * i], y[i] = pairs[2 * i + 1];
+}
+
 // Items are kept as floats of 4 bytes while all allow it.
 template <class Kept>
 class measuring {
     static constexpr bool is_short = sizeof(Kept) == 4;
-    // Between the spaces for parts: else those that grow alike would fall on one place of the cache.
+    // Between parts: else those that grow alike would fall on one place of the cache.
     static constexpr int64_t line = 64 / sizeof(Kept);
 
 public:
     measuring(const tal_t* x, const tal_t* y, const row_groups& groups, moment_chunks& c)
         : left(x), right(y ? y : x), pairs(y != nullptr), nulls(operand::of(x).nulls || (y && operand::of(y).nulls)),
           wide_x(is_wide(x)), wide_y(y && is_wide(y)), numbers(groups), rows(x->len), chunks(c),
-          width((pairs ? 2 : 1) * part_items + line) {}
+          items_of_row(pairs ? 2 : 1), width(items_of_row * part_items + line) {}
 
     std::vector<moments> run() {
-        parts = buffer<moments>(chunks.first_part.back());
-        bridged = buffer<Kept>(int64_t(chunks.bridges.size()) * width);
-        if (!parts || !bridged || !find_bases()) return {};
-        bool ran = parallel_each(chunks.count, [&](uint32_t, int64_t c) { collect(c); });
-        ran = ran && parallel_each(int64_t(chunks.bridges.size()), [&](uint32_t, int64_t b) {
-                  const auto [g, part] = chunks.bridges[size_t(b)];
-                  const int64_t n = std::min(part_items, numbers.size(g) - part * part_items);
-                  measure(g, part, &bridged[b * width], n);
-              });
-        if (!ran || far || odd) return {};
+        const int64_t count = chunks.first_part.back();
+        measured = buffer<moments>(count);
+        parts = buffer<part>::zeroed(count);
+        if (!measured || !parts || !find_bases()) return {};
+        // A thread that others hold up would leave parts open, while the rest goes on.
+        const int64_t at_once = 4 * tal_pool_threads();
+        for (int64_t c = 0; c < chunks.count; c += at_once) {
+            const auto collect_next = [&](uint32_t, int64_t k) { collect(c + k); };
+            if (!parallel_each(std::min(at_once, chunks.count - c), collect_next) || far || odd) return {};
+        }
         std::vector<moments> all;
         for (int64_t g = 0; g < numbers.count; ++g) all.push_back(total(g));
         return all;
@@ -105,47 +115,111 @@ private:
         return parallel_each(chunks.count, find_both);
     }
 
-    void measure(int64_t g, int64_t part, const Kept* items, int64_t n) {
-        double x[part_items], y[part_items];
-        const double *a, *b;
-        if constexpr (is_short) {
-            a = std::copy_n(items, n, x) - n;
-            b = pairs ? std::copy_n(items + part_items, n, y) - n : nullptr;
-        } else {
-            a = items, b = pairs ? items + part_items : nullptr;
+    struct part {
+        std::atomic<Kept*> items;
+        std::atomic<int64_t> known; // of them are there
+        char apart[48];             // several threads are at neighbours
+    };
+
+    // For parts that begin: those of others, once they are measured. A thread keeps what it has while it is in a chunk.
+    class free_places {
+    public:
+        explicit free_places(measuring& m) : all(m) {}
+        free_places(const free_places&) = delete;
+        ~free_places() {
+            const std::lock_guard hold(all.guard);
+            all.unused.insert(all.unused.end(), own.begin(), own.end());
         }
-        parts[chunks.first_part[size_t(g)] + part] = measure_part(a, b, n, nulls, base_x[g], base_y[g]);
+        void add(Kept* place) { own.push_back(place); }
+        Kept* take() {
+            if (own.empty()) refill();
+            Kept* const place = own.back();
+            own.pop_back();
+            return place;
+        }
+
+    private:
+        void refill() {
+            const std::lock_guard hold(all.guard);
+            const int64_t some = all.numbers.count / 4 + 1;
+            if (all.unused.empty()) {
+                Kept* const more = all.memory.emplace_back(some * all.width).get();
+                if (!more) throw std::bad_alloc();
+                all.unused.reserve(all.memory.size() * size_t(some)); // for all that will come back
+                for (int64_t k = some; k-- > 0;) all.unused.push_back(more + k * all.width);
+            }
+            const auto from = all.unused.end() - std::min(some, int64_t(all.unused.size()));
+            own.assign(from, all.unused.end());
+            all.unused.erase(from, all.unused.end());
+        }
+        measuring& all;
+        std::vector<Kept*> own;
+    };
+
+    Kept* items_of(part& p, free_places& places) {
+        Kept* there = p.items.load(std::memory_order_acquire);
+        if (there) return there;
+        Kept* const place = places.take();
+        if (p.items.compare_exchange_strong(there, place, std::memory_order_acq_rel)) return place;
+        places.add(place);
+        return there;
+    }
+
+    struct portion {   // of a part, as far as a chunk has it
+        int64_t at, n; // in the group
+        Kept* items;   // of the part
+    };
+    int64_t part_of(int64_t g, int64_t at) const { return chunks.first_part[size_t(g)] + at / part_items; }
+    int64_t size_of_part(int64_t g, int64_t at) const {
+        return std::min(part_items, numbers.size(g) - at / part_items * part_items);
+    }
+
+    // Measures the part, if that was all.
+    void close(int64_t g, const portion& done, free_places& places) {
+        const int64_t number = part_of(g, done.at), n = size_of_part(g, done.at);
+        if (done.n < n && parts[number].known.fetch_add(done.n, std::memory_order_acq_rel) + done.n < n) return;
+        double x[part_items], y[part_items];
+        const double* items = x;
+        if (pairs) widen_pairs(done.items, n, x, y);
+        else if constexpr (is_short) widen(done.items, n, x);
+        else items = done.items;
+        measured[number] = measure_part(items, pairs ? y : nullptr, n, nulls, base_x[g], base_y[g]);
+        places.add(done.items);
+    }
+
+    struct space {
+        Kept *next, *end;
+    };
+    // Writes rows to the spaces of their groups; answers which of them filled one, or `end`. By itself, as it is to have all
+    // registers.
+    template <bool Pairs>
+    [[gnu::noinline]] static int64_t fill(space* spaces, const uint32_t* group, const Kept* x, const Kept* y, int64_t k,
+                                          int64_t end) {
+        constexpr int64_t step = Pairs ? 2 : 1;
+        for (; k < end; ++k) {
+            space& to = spaces[group[k]];
+            Kept* const next = to.next;
+            to.next = next + step;
+            next[0] = x[k];
+            if constexpr (Pairs) next[1] = y[k];
+            fetch_to_write(next + line);
+            if (next + step == to.end) return k;
+        }
+        return end;
     }
 
     void collect(int64_t c) {
-        const int64_t count = numbers.count;
-        struct portion {   // of a part, as far as this chunk has it
-            int64_t at, n; // in the group
-            bool whole;
-        };
-        struct space {
-            Kept *next, *end;
-        };
-        std::vector<portion> portions(size_t(count), {0, 0, false});
-        std::vector<space> spaces(size_t(count), {nullptr, nullptr});
-        buffer<Kept> own(count * width);
-        if (!own) throw std::bad_alloc();
+        std::vector<portion> portions(size_t(numbers.count));
+        std::vector<space> spaces(size_t(numbers.count));
+        free_places places(*this);
         const auto open = [&](int64_t g, int64_t at) {
-            const int64_t end = chunks.before(c + 1, g), from = at % part_items,
-                          n = std::min(part_items - from, end - at);
+            const int64_t from = at % part_items, n = std::min(part_items - from, chunks.before(c + 1, g) - at);
             if (n == 0) return;
-            const bool whole = from == 0 && (n == part_items || end == numbers.size(g));
-            Kept* const to =
-                whole ? &own[g * width] : &bridged[chunks.bridge_of[(from ? c : c + 1) * count + g] * width + from];
-            portions[size_t(g)] = {at, n, whole};
-            spaces[size_t(g)] = {to, to + n};
+            Kept* const items = n == size_of_part(g, at) ? places.take() : items_of(parts[part_of(g, at)], places);
+            portions[size_t(g)] = {at, n, items};
+            spaces[size_t(g)] = {items + from * items_of_row, items + (from + n) * items_of_row};
         };
-        const auto close = [&](int64_t g) __attribute__((noinline)) { // seldom: the loop is to keep its registers
-            const portion done = portions[size_t(g)];
-            if (done.whole) measure(g, done.at / part_items, &own[g * width], done.n);
-            open(g, done.at + done.n);
-        };
-        for (int64_t g = 0; g < count; ++g) open(g, chunks.before(c, g));
+        for (int64_t g = 0; g < numbers.count; ++g) open(g, chunks.before(c, g));
         double x[part_items], y[part_items];
         Kept kept_x[part_items], kept_y[part_items];
         uint32_t scratch[part_items];
@@ -158,21 +232,21 @@ private:
             const Kept *const a = keep(items, n, kept_x), *const b = pairs ? keep(others, n, kept_y) : nullptr;
             if (!a || (pairs && !b)) odd = true;
             if (far.load(std::memory_order_relaxed) || odd.load(std::memory_order_relaxed)) return;
-            const auto add = [&, group = numbers.numbers({i, n}, scratch), all = spaces.data()](auto with_other) {
-                for (int64_t k = 0; k < n; ++k) {
-                    if (k % 64 == 0) {
-                        left.fetch(i + part_items + k, 64);
-                        if constexpr (with_other) right.fetch(i + part_items + k, 64);
-                    }
-                    space& to = all[group[k]];
-                    Kept* const next = to.next++;
-                    *next = a[k];
-                    if constexpr (with_other) next[part_items] = b[k];
-                    if (next + 1 == to.end) close(group[k]);
+            const uint32_t* const group = numbers.numbers({i, n}, scratch);
+            constexpr int64_t some = 64; // of which memory is asked for the next
+            for (int64_t k = 0; k < n;) {
+                if (k % some == 0) {
+                    left.fetch(i + part_items + k, some);
+                    if (pairs) right.fetch(i + part_items + k, some);
                 }
-            };
-            if (pairs) add(std::true_type());
-            else add(std::false_type());
+                const int64_t last = std::min(n, k / some * some + some);
+                k = (pairs ? fill<true> : fill<false>)(spaces.data(), group, a, b, k, last);
+                if (k == last) continue;
+                const int64_t g = group[k++];
+                const portion done = portions[size_t(g)];
+                close(g, done, places);
+                open(g, done.at + done.n);
+            }
         }
     }
 
@@ -183,7 +257,7 @@ private:
         for (int64_t p = 0; p < count; p += in_block) {
             moments block;
             for (int64_t k = p; k < std::min(count, p + in_block); ++k)
-                block.merge(parts[chunks.first_part[size_t(g)] + k]);
+                block.merge(measured[chunks.first_part[size_t(g)] + k]);
             if (p) all.merge(block);
             else all = block;
         }
@@ -196,49 +270,38 @@ private:
     const row_groups& numbers;
     const int64_t rows;
     moment_chunks& chunks;
-    const int64_t width;
-    buffer<Kept> bridged;
-    buffer<moments> parts;
+    const int64_t items_of_row, width; // pairs lie side by side
+    buffer<part> parts;                // group after group, as what is measured of them
+    buffer<moments> measured;
+    std::mutex guard; // of the places that no thread has
+    std::vector<Kept*> unused;
+    std::vector<buffer<Kept>> memory;
     buffer<double> base_x, base_y; // by group
 };
 
 } // namespace
 
-bool measures_by_group(int64_t rows, int64_t groups, bool shared) {
-    // Where most parts would go on in the next chunk, and lie in memory until then, it is quicker to lay out all groups.
-    const int64_t chunks = tal_pool_threads(), parts = chunks == 1 || shared ? 1 : groups > usual_groups ? 2 : 4;
-    return groups <= most_groups && rows >= chunks * groups * part_items * parts;
+bool measures_by_group(int64_t rows, int64_t groups) {
+    constexpr int64_t most_groups = 2048; // the ends of what so many have so far stay in a core's cache
+    return groups <= most_groups && rows >= std::max(groups * part_items, tal_pool_threads() * 8 * tal_task_items);
 }
 
 bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
     groups = numbers.count;
-    const int64_t wanted = tal_pool_threads();
     const stretch_counts& known = numbers.stretches;
-    const int64_t each = known.size ? std::max<int64_t>(1, known.count / wanted) : 0; // of those
-    size = each ? each * known.size : (rows + wanted - 1) / wanted;
+    size = known.size ? known.size : rows_of_stretch(rows, groups);
     count = (rows + size - 1) / size;
     place = buffer<int64_t>::zeroed((count + 1) * groups);
-    bridge_of = buffer<int32_t>((count + 1) * groups);
-    if (!place || !bridge_of) return false;
+    if (!place) return false;
     const bool ran = parallel_each(count - 1, [&](uint32_t, int64_t c) { // the last one has the rest
-        if (!each) return count_by_part(numbers, c * size, size, 0, groups, &before(c + 1, 0));
-        for (int64_t s = c * each; s < (c + 1) * each; ++s) {
-            for (int64_t g = 0; g < groups; ++g) before(c + 1, g) += known.of(s)[g];
-        }
+        if (known.size) std::copy_n(known.of(c), groups, &place[(c + 1) * groups]);
+        else count_by_part(numbers, c * size, size, 0, groups, &place[(c + 1) * groups]);
     });
     if (!ran) return false;
-    first_part = {0};
-    bridges.clear();
     for (int64_t g = 0; g < groups; ++g) {
+        for (int64_t c = 1; c < count; ++c) place[c * groups + g] += before(c - 1, g);
+        place[count * groups + g] = numbers.size(g);
         first_part.push_back(first_part.back() + (numbers.size(g) + part_items - 1) / part_items);
-        for (int64_t c = 1; c < count; ++c) {
-            const int64_t at = before(c, g) += before(c - 1, g);
-            if (at % part_items == 0 || at == numbers.size(g)) continue;
-            const std::pair<int64_t, int64_t> open{g, at / part_items};
-            if (bridges.empty() || bridges.back() != open) bridges.push_back(open);
-            bridge_of[c * groups + g] = int32_t(bridges.size() - 1);
-        }
-        before(count, g) = numbers.size(g);
     }
     return is_open = true;
 }
@@ -246,7 +309,7 @@ bool moment_chunks::open(const row_groups& numbers, int64_t rows) {
 std::vector<moments> moments_by_group(const tal_t* x, const tal_t* y, const row_groups& numbers,
                                       moment_chunks* chunks) {
     if (!chunks->is_open && !chunks->open(numbers, x->len)) return {};
-    if (chunks->count > 1) { // a single thread has little to keep
+    if (tal_pool_threads() > 1) { // a single thread has little to keep
         measuring<float> in_short(x, y, numbers, *chunks);
         std::vector<moments> found = in_short.suits() ? in_short.run() : std::vector<moments>();
         if (!found.empty()) return found;

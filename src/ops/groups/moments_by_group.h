@@ -6,22 +6,18 @@
 #include "ops/keys/row_groups.h"
 #include "ops/totals/moments.h"
 
-// Whether so many groups are few and large enough; `shared` when several aggregates follow from the same moments.
-bool measures_by_group(int64_t rows, int64_t groups, bool shared);
+// Whether so many groups are few and large enough.
+bool measures_by_group(int64_t rows, int64_t groups);
 
-// The rows cut into chunks, and where each of them goes on with the parts of the groups. The same for all columns.
+// The rows cut into chunks, and how many of each group lie before. The same for all columns.
 struct moment_chunks {
     bool open(const row_groups& numbers, int64_t rows); // false when it was interrupted or had no memory
-
-    // How many rows of a group lie before a chunk.
-    int64_t& before(int64_t chunk, int64_t group) { return place[chunk * groups + group]; }
+    int64_t before(int64_t chunk, int64_t group) const { return place[chunk * groups + group]; }
 
     bool is_open = false;
     int64_t size = 0, count = 0, groups = 0;
     buffer<int64_t> place;
-    std::vector<int64_t> first_part;                  // by group
-    std::vector<std::pair<int64_t, int64_t>> bridges; // group and part
-    buffer<int32_t> bridge_of;                        // by chunk and group: the one that is open where the chunk begins
+    std::vector<int64_t> first_part = {0}; // by group
 };
 
 // By the number that each row has of its group; y may be null. Empty when it was interrupted or had no memory. The chunks

@@ -109,9 +109,7 @@ private:
 
 std::optional<ref> products_by_group(const tal_t* column, const row_groups& numbers, moment_chunks* chunks) {
     // Then a block that is open at the end of some rows ends among the next.
-    if (!measures_by_group(column->len, numbers.count, true) ||
-        column->len < tal_pool_threads() * numbers.count * fold_items)
-        return std::nullopt;
+    if (column->len < tal_pool_threads() * numbers.count * fold_items) return std::nullopt;
     return with_type(column->type, [&]<class T>(type_tag<T>) -> std::optional<ref> {
         if constexpr (T::cls != type_class::real) return std::nullopt;
         else if (!chunks->is_open && !chunks->open(numbers, column->len)) return tal_oom();

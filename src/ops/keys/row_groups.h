@@ -11,6 +11,12 @@
 inline int64_t rows_of_stretch(int64_t rows) {
     return std::max<int64_t>(rows / (4 * tal_pool_threads()) + 1, 8 * tal_task_items);
 }
+// Shorter ones where items of many groups are under way until a thread is through.
+inline int64_t rows_of_stretch(int64_t rows, int64_t groups) {
+    constexpr int64_t few = 128, some = 128; // groups, and rows of each
+    const int64_t usual = rows_of_stretch(rows);
+    return groups <= few ? usual : std::min(usual, std::max(some * groups, 8 * tal_task_items));
+}
 // How many rows of each group lie in each stretch of the rows, where that was counted on the way.
 struct stretch_counts {
     bool open(int64_t rows, int64_t rows_of_each, int64_t of) {

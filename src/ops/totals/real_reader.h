@@ -17,11 +17,7 @@ inline bool is_measurable(int8_t type) {
 inline constexpr int64_t part_items = 1024;
 
 // Whether floats may not tell longs apart that became these.
-inline bool beyond_floats(const double* x, int64_t n) {
-    int64_t beyond = 0;
-    for (int64_t i = 0; i < n; ++i) beyond += std::fabs(x[i]) >= 0x1p53;
-    return beyond != 0;
-}
+bool beyond_floats(const double* x, int64_t n);
 
 // Reads any stretch of a numeric or temporal vector as floats, nulls as NaN; of columns in pieces up to `part_items`.
 class real_reader {
