@@ -272,6 +272,13 @@ val q_ask_word(tal_t* f, const val* given, int n) {
     return answer.failed() ? val() : val(q_unboxed(std::move(answer)));
 }
 
+bool q_only_computes(const tal_t* f) {
+    const auto computes = [](const word_call& way) {
+        return !way.f || (way.quiet && !way.applies && !way.applies_list);
+    };
+    const word_call(&ways)[2] = words[f->spare];
+    return (ways[0].f == f || ways[1].f == f) && computes(ways[0]) && computes(ways[1]);
+}
 bool q_applies(const tal_t* f) { return words[f->spare][1].f == f && words[f->spare][1].applies; }
 bool q_applies_list(const tal_t* f) { return words[f->spare][1].f == f && words[f->spare][1].applies_list; }
 

@@ -34,6 +34,7 @@ val q_ask_word(tal_t* f, const val* given, int n);
 q_quick_word q_quick_word_of(const tal_t* f); // of a word with one argument; null where it has none
 q_quick_pair q_quick_pair_of(const tal_t* f); // with two, but for verbs and what others see
 bool q_takes_whole(const tal_t* f);           // a verb, which works item by item
+bool q_only_computes(const tal_t* f);         // a word that does nothing but to answer, and always the same
 bool q_applies(const tal_t* f);               // `@`, which calls what stands on its left
 bool q_applies_list(const tal_t* f);          // `.`
 

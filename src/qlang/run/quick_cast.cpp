@@ -6,6 +6,7 @@
 #include "ops/items/temporal.h"
 #include "qlang/behaviour/entry.h"
 #include "qlang/run/quick_words.h"
+#include "qlang/run/register_items.h"
 #include "qlang/run/short_lists.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/from_text.h"
@@ -192,6 +193,21 @@ bool recode(wish to, const q_out& x, val& out) {
     return out = val(std::move(made)), true;
 }
 
+// `"f"$v` of a few items, one by one.
+bool cast_few(wish to, const q_out& x, val& out) {
+    const tal_t* const v = q_plain_vector(x);
+    const bool takes = v && v->len && v->len <= few_items && to > 0 && val::kind_of(-to) != val::none;
+    if (!takes || !middle_for_items[val::kind_of(-to)]) return false;
+    ref made = tal_column_new(to, v->len);
+    if (made.failed()) return false;
+    for (int64_t i = 0; i < v->len; ++i) {
+        val one;
+        if (!cast_atom(to, on_registers::other_item({const_cast<tal_t*>(v), i}), one)) return false;
+        write_plain(made, i, one.look());
+    }
+    return out = val(std::move(made)), true;
+}
+
 } // namespace
 
 bool run::short_pad(const q_out& x, const q_out& y, ref& room) {
@@ -227,7 +243,8 @@ bool run::quick_cast(q_out x, q_out y, val& out) {
                    q_short_each(q_registry_lookup(q_glyph_sym('$'), 2), Q_EACH_RIGHT, kind, value, out);
         }
         if (reads_text(kind)) return text->type == TAL_CHARV && read_text(kind, chars_of(text), out);
-        return kind.word == val::i64 ? q_make_short(short_pad, kind, value, out) : recode(wished(kind), value, out);
+        if (kind.word == val::i64) return q_make_short(short_pad, kind, value, out);
+        return recode(wished(kind), value, out) || cast_few(wished(kind), value, out);
     }
     if (const wish to = wished(kind)) return cast_atom(to, value, out);
     const char letter = char(value.payload); // `"J"$"7"`

@@ -118,6 +118,8 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
         const tal_t* item = lies_whole(values, TAL_LIST) ? whole<tal_t*>(values)[at] : nullptr;
         if (item && item->type == -TAL_I64 && !item->attrs) return {val::i64, item->i64};
         if (item && item->type >= 0) return {uintptr_t(item), 0};
+        if (item && item->type == -TAL_SYM) return {val::sym, item->i64};
+        if (item && item->type == -TAL_F64 && !item->attrs) return {val::f64, item->i64};
         if (const q_out x = item ? q_out{} : item_of_four(values, at); x.word) return x;
     }
     return other_entry(dict, at, key);

@@ -3,6 +3,7 @@
 
 #include <memory>
 
+#include "qlang/run/function_values.h"
 #include "qlang/run/global_loop.h"
 #include "qlang/run/queries.h"
 #include "qlang/run/registers.h"
@@ -275,8 +276,8 @@ bool computing_functions::takes(const step_code& code, int i) {
     case call_word:
     case guarded:
     case ask:
-    case iterate:
     case as_calls: return false;
+    case iterate: return !code.calls[(&s)[1].b].part && take_each(*code.calls[(&s)[1].b].head);
     case outside: return is_last && changes_other(*code.calls[(&s)[1].b].node);
     default: return true;
     }
@@ -290,9 +291,13 @@ bool computing_functions::take(const tal_t* f) {
         if (!takes(*code->on_registers, i)) return false;
     return true;
 }
+bool computing_functions::take_each(const q_node& f) {
+    if (f.run == run::global) return take(q_env_cell_get(&f.cell, f.name));
+    return f.kind == Q_RUN_CONST && (q_is_builtin(f.value) ? q_only_computes(f.value) : take(f.value));
+}
 bool computing_functions::take_all(const step_code& loop) const {
     for (int i = 0; i < loop.count; ++i) {
-        if (loop.steps[i].op != call) continue;
+        if (loop.steps[i].op != call && loop.steps[i].op != iterate) continue;
         const bool last = loop.points[loop.point_of[i]].node == loop.calls[loop.steps[i + 1].b].node;
         if (!computing_functions{moving, last}.takes(loop, i)) return false;
     }
@@ -327,11 +332,13 @@ const step_code* global_loop::steps(std::span<const int64_t> names, std::span<ta
         if (!p.node) return nullptr;
     }
     for (size_t i = 0; i < made.steps.size(); ++i) { // who is told of an error looks for the call
-        if (made.steps[i].op != call) continue;
+        const bool repeats = made.steps[i].op == iterate;
+        if (made.steps[i].op != call && !repeats) continue;
         called& what = made.calls[made.steps[i + 1].b];
         const q_node* const node = original(what.node);
         if (!node) return nullptr;
-        what = {.node = node, .head = node->kids[0]};
+        if (repeats) what.node = node;
+        else what = {.node = node, .head = node->kids[0]};
     }
     if (made.room() >= INT16_MAX) return nullptr;
     auto* kept = store.make<step_code>();

@@ -235,6 +235,7 @@ struct computing_functions {
     const tal_t* known[16];
 
     bool take(const tal_t* f);                  // whether it is one
+    bool take_each(const q_node& f);            // that an iterator calls, or a word that does nothing else either
     bool take_all(const step_code& loop) const; // that the loop calls by name
 
 private:

@@ -69,7 +69,11 @@ bool translation::runs_alone(const q_node& n, bool is_last) const {
         named = head.run == run::global &&
                 computing_functions{globals, is_last}.take(q_env_cell_look(&head.cell, head.name));
         if (!named) return false;
-    } else if (iteration_of(n).f || run::protected_arguments_of(n).count) {
+    } else if (const iteration what = iteration_of(n); what.f) { // of a function or word that computes
+        const auto alone = [this](auto* kid) { return runs_alone(*kid); };
+        return !what.part && computing_functions{globals}.take_each(*what.f) &&
+               std::all_of(what.args, what.args + what.count, alone);
+    } else if (run::protected_arguments_of(n).count) {
         return false;
     }
     return std::all_of(n.kids + named, n.kids + n.count, [this](auto* kid) { return runs_alone(*kid); });
