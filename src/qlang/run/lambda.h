@@ -96,15 +96,12 @@ inline bool q_can_enter(const q_code& code) {
 }
 
 q_out q_enter_slowly(tal_t* lambda, const q_code& code, q_bare_arguments& given);
-template <int N>
-q_out q_enter_bare(tal_t* lambda, const q_code& code, q_bare_arguments& given); // where it has such code
 
 // Calls a lambda that takes N arguments; they are consumed.
 template <int N>
 [[gnu::always_inline]] inline q_out q_enter(tal_t* lambda, const q_code& code, q_bare_arguments& given) {
     if (__builtin_expect(!q_can_enter(code), 0)) return q_enter_slowly(lambda, code, given);
-    const ref running = share(lambda); // it may assign its own variable
-    if (code.bare) return q_enter_bare<N>(lambda, code, given);
+    const ref running = share(lambda);                 // it may assign its own variable
     const bool assigns = code.only && code.only->name; // alone, which is quicker as its node
     if (code.on_registers && !assigns) return q_enter_on_registers(lambda, code, given);
     tal_t** const slots = call_values.top;

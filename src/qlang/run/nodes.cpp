@@ -729,7 +729,7 @@ failure q_make_steps(tal_t* lambda, const q_code& nodes) {
         code.functions->note_arguments(code);
         code.on_registers = q_function_on_registers(nodes, *code.functions, store);
     }
-    if (code.only && code.params && code.params == code.slots) q_on_bare_arguments(code, store);
+    if (code.only && code.params && code.params == code.slots) q_find_arithmetic(code, store);
     if (failure why = q_keep_beside_nodes(lambda, store.finish())) return why;
     const_cast<q_code&>(nodes) = code;
     return {};

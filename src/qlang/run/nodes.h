@@ -84,11 +84,10 @@ struct q_code {
     const int64_t* types;  // declared types of the parameters; null without any
     // The only statement of a lambda, where it isn't a return: most calls.
     const q_node* only;
-    const struct bare_node* bare;     // the same for arguments without atoms, where it can be done (bare_calls.cpp)
-    const struct bare_node* computes; // the same without a frame, where it is nothing but arithmetic
-    bool only_verbs;                  // it computes without conditions, which steps have for less than their nodes
-    q_quick_word quick;               // of a word that is written in q: what it answers for a few items
-    q_quick_word draws;               // the same for `rand`, which may be asked only once
+    const struct arithmetic_node* computes; // the same for numbers, where it is nothing but arithmetic (arithmetic.cpp)
+    bool only_verbs;    // it computes without conditions, which steps have for less than their nodes
+    q_quick_word quick; // of a word that is written in q: what it answers for a few items
+    q_quick_word draws; // the same for `rand`, which may be asked only once
     mutable const on_registers::step_code* on_registers; // all of it, or null
     struct q_function_slots* functions;                  // of a lambda
 };
@@ -283,8 +282,8 @@ const on_registers::step_code* q_function_on_registers(const q_code& code, const
                                                        node_store& store);
 q_out q_enter_on_registers(tal_t* lambda, const q_code& code, q_bare_arguments& given);
 
-// The only statement of a lambda as one that takes arguments without atoms, where it can be done.
-void q_on_bare_arguments(q_code& code, node_store& store);
+// Whether the only statement of a lambda computes.
+void q_find_arithmetic(q_code& code, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
 bool q_calls(const q_node& call, std::string_view word, int arguments = 2); // this built-in word

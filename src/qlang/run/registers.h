@@ -17,6 +17,7 @@
 #include "qlang/run/register_items.h"
 #include "qlang/run/short_vectors.h"
 #include "qlang/values/bare_arguments.h"
+#include "qlang/values/unnamed_values.h"
 
 class q_rounds;
 
@@ -135,7 +136,7 @@ public:
     static const q_names_for_values by_slot;
     static ref read_by_name(q_unnamed_values& values, int slot);
     static q_out read_local(void* self, int slot); // borrowed
-    static tal_t** name_all(q_unnamed_values& values, int) {
+    static tal_t** name_all(q_unnamed_values& values) {
         auto& self = static_cast<registers_of&>(values);
         for (registers_of* one = stack.top; one > &self; --one) one->own_arguments(); // what they have may change
         if (!self.asked) val unused = self.write();

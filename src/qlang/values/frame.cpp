@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "qlang/values/bare_arguments.h"
 #include "qlang/values/error_kinds.h"
+#include "qlang/values/unnamed_values.h"
 
 thread_local constinit q_frame_stack q_frames;
 thread_local constinit q_frame q_frame_slots[q_frame_limit] = {};
@@ -50,7 +50,7 @@ tal_t** q_env_local_slot(int64_t name) {
     return visible_frames([&](const q_frame& f) -> tal_t** {
         const int slot = slot_of(f, name);
         if (slot < 0) return nullptr;
-        return (f.count < 0 ? unnamed(f).names->all(unnamed(f), -f.count) : f.values) + slot;
+        return (f.count < 0 ? unnamed(f).names->all(unnamed(f)) : f.values) + slot;
     });
 }
 
