@@ -30,8 +30,12 @@ struct qd_slot {
     bool live() const { return connection.get() != nullptr; }
     int32_t token() const; // what q has of it; that of a closed connection is never taken for the next one's
 };
+ref qd_open_main();                   // its name as a handle
+ref qd_open(tal_t* name, tal_t* how); // the token of a new connection
+ref qd_close(qd_slot& slot);
 qd_slot* qd_resolve(tal_t* handle); // null for what is no open connection
 void qd_forget_tables();            // of all connections: one may have changed what another one knows
+extern std::string qd_last_error;   // why the last request of all failed
 
 // ---- running SQL -------------------------------------------------------------------------------
 
