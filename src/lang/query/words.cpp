@@ -12,7 +12,7 @@
 #include "lang/query/column_use.h"
 #include "lang/query/query.h"
 #include "lang/values.h"
-#include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/items/cast.h"
 #include "ops/items/temporal.h"
 #include "ops/items/text_words.h"

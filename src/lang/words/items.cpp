@@ -5,7 +5,7 @@
 
 #include "lang/evaluate.h"
 #include "lang/values.h"
-#include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/items/kernels.h"
 #include "ops/rows/column.h"
 #include "ops/rows/fill.h"

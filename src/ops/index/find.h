@@ -22,14 +22,3 @@ tal_err_t each_partner(tal_t* const* keys, tal_t* const* probes, int columns, in
 ref have_partners(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
 // All such rows: a list with a long vector for each row of `probes`.
 ref find_rows_class_fn(tal_t* const* keys, tal_t* const* probes, int columns, int64_t probe_rows);
-
-// Sets: typed vectors keep x's type, lists stay lists.
-ref except_fn(tal_t* x, tal_t* y);
-ref union_fn(tal_t* x, tal_t* y);
-ref sect_fn(tal_t* x, tal_t* y);
-// Numbers and times ascend; of a list, atoms come before what contains others.
-ref distinct_fn(tal_t* x);
-// Each value once, or each row of a table, in the order of first appearance.
-ref distinct_rows(tal_t* x, equality same = atom_eq);
-ref count_distinct_rows(tal_t* x, equality same = atom_eq); // how many those are
-ref count_close_rows(tal_t* table, equality same);          // the same; null where that is no quicker

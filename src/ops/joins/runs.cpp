@@ -7,8 +7,8 @@
 #include <atomic>
 
 #include "ops/index/filter.h"
-#include "ops/index/find.h"
 #include "ops/index/index.h"
+#include "ops/index/sets.h"
 #include "ops/items/cast.h"
 #include "ops/keys/find_ordered.h"
 #include "ops/keys/row_table.h"

@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "mem/pages.h"
-#include "ops/index/find.h"
 #include "ops/index/index.h"
 #include "ops/index/keyed_rows.h"
 #include "ops/keys/key_column.h"

@@ -1,6 +1,7 @@
 #include "qlang/behaviour/enumerate.h"
 
 #include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "qlang/behaviour/dollar.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/behaviour/sought_rows.h"

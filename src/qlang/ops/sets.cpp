@@ -9,6 +9,7 @@
 #include "mem/pages.h"
 #include "ops/groups/aggregate.h"
 #include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/keys/row_table.h"
 #include "ops/rows/buffer.h"
 #include "ops/rows/few_items.h"

@@ -15,7 +15,7 @@
 
 #include "ops/groups/by_values.h"
 #include "ops/groups/group.h"
-#include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/items/few_bytes.h"
 #include "ops/items/glob.h"
 #include "ops/rows/few_items.h"

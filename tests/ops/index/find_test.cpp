@@ -1,4 +1,5 @@
 #include "ops/index/find.h"
+#include "ops/index/sets.h"
 
 #include <gtest/gtest.h>
 

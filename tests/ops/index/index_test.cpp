@@ -9,6 +9,7 @@
 #include "ops/groups/group.h"
 #include "ops/index/filter.h"
 #include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/notation.h"
 #include "ops/order/sort.h"
 #include "ops/rows/equal.h"

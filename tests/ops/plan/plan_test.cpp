@@ -6,7 +6,7 @@
 #include "../columns.h"
 #include "../notation.h"
 #include "mem/blocks.h"
-#include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/totals/totals.h"
 #include "patience.h"
 #include "runtime/interrupt.h"

@@ -9,6 +9,7 @@
 
 #include "ops/index/find.h"
 #include "ops/index/index.h"
+#include "ops/index/sets.h"
 #include "ops/rows/collect.h"
 #include "qlang/io/files/column_list.h"
 #include "qlang/io/files/column_map.h"
