@@ -29,7 +29,6 @@ constexpr int64_t cache_bytes = 768 * 1024; // what one part's states may take
 enum class outcome : uint8_t { ok, outside, unordered, oom, cancel, limit };
 
 class first_codes;
-class ordered_codes;
 
 class grouping {
 public:
@@ -214,7 +213,7 @@ private:
     by_size choose_borders(int64_t parts, buffer<uint16_t>& part) const;
     bool are_spread(const by_size& part_of, int64_t parts) const;
     int64_t least_bytes(const ref& empty) const;
-    outcome in_order(const ordered_codes& codes, const ref& empty, const answer_maker& make, ref* answer);
+    class ordered_rows;
     template <class Part>
     outcome by_table_in_parts(found_groups* out, int64_t parts, int64_t groups, Part&& part_of, int64_t most);
     static bool sort_codes(const code_table& table, uint64_t* code, uint32_t* place);

@@ -11,6 +11,7 @@
 #include <bit>
 #include <cstring>
 #include <numeric>
+#include <optional>
 #include <span>
 
 #include "mem/pages.h"
@@ -127,79 +128,162 @@ bool grouping::have_few_rows() const {
     return expected_groups() > rows.count() / 4 && !seem_to_ascend();
 }
 
-outcome grouping::in_order(const ordered_codes& codes, const ref& empty, const answer_maker& make, ref* answer) {
-    const int64_t extent = rows.extent(), wanted = std::clamp<int64_t>(rows.count() >> 13, 16, 2048);
+class grouping::ordered_rows {
+public:
+    ordered_rows(grouping& way, const ordered_codes& codes) : way(way), codes(codes), words(codes.words()) {}
+
+    outcome deal_out();
+    outcome put_in_order(); // and counts the groups
+    outcome answer(const ref& empty, const answer_maker& make, ref* out) const;
+
+private:
+    outcome choose_borders(int64_t parts);
+    bool part_in_order(int64_t part);
+    bool is_new(int64_t row) const { // row and the one before, in order, are of two groups
+        for (int w = 0; w < words; ++w) {
+            const uint64_t* const code = dealt_out->codes_at(row, w);
+            if (code[0] != code[-1]) return true;
+        }
+        return false;
+    }
+    int64_t add_rows(int64_t from, int64_t end, found_groups* to, uint64_t* first) const;
+    bool answer_part(int64_t part, const answer_maker& make, const ref& out, std::atomic<uint64_t>* with_nulls) const;
+
+    grouping& way;
+    const ordered_codes& codes;
+    const int words;
+    code_parts by;
+    std::optional<dealt<uint64_t>> dealt_out;
+    buffer<int64_t> place; // of each part's groups in the answer, and how many there are
+};
+
+outcome grouping::ordered_rows::choose_borders(int64_t parts) {
+    constexpr int64_t looks = 64;
+    const int64_t extent = way.rows.extent();
     std::vector<uint64_t> seen;
-    const int beneath = std::max(0, codes.first_bits() - 64), words = codes.words();
+    const int beneath = std::max(0, codes.first_bits() - 64);
     buffer<uint64_t> word(words * block_rows);
     if (!word) return outcome::oom;
-    for (int64_t k = 0, looks = 64; k < looks; ++k) {
+    for (int64_t k = 0; k < looks; ++k) {
         int64_t scratch[block_rows], at = extent / looks * k / 64 * 64;
         uint8_t high[block_rows];
-        const row_block b = rows.block(at, std::min(extent, at + block_rows / 2), scratch);
+        const row_block b = way.rows.block(at, std::min(extent, at + block_rows / 2), scratch);
         if (!codes.codes(b, word.get(), block_rows, high)) return outcome::outside;
         for (int64_t i = 0; i < b.n; ++i)
             seen.push_back(beneath ? word[i] >> beneath | uint64_t{high[i]} << (64 - beneath) : word[i]);
     }
     if (seen.empty()) return outcome::unordered;
     std::ranges::sort(seen);
-    code_parts by;
-    if (!by.open(seen, wanted, codes.first_bits())) return outcome::oom;
+    return by.open(seen, parts, codes.first_bits()) ? outcome::ok : outcome::oom;
+}
+
+outcome grouping::ordered_rows::deal_out() {
+    const int64_t count = way.rows.count(), wanted = std::clamp<int64_t>(count >> 13, 16, 2048);
+    if (const outcome o = choose_borders(wanted); o != outcome::ok) return o;
     const auto find = [&](const row_block& b, uint64_t* code, uint32_t* part) {
         uint8_t high[block_rows];
         if (!codes.codes(b, code, block_rows, high)) return false;
         by.find(code, high, b.n, part);
         return true;
     };
-    const int64_t parts = by.size();
-    dealt<uint64_t> some(parts, plan, wants_places, words);
-    outcome o = deal(&some, 0, extent, find, 8 * (rows.count() / wanted) + tal_task_items);
-    if (o != outcome::ok) return o;
+    dealt_out.emplace(by.size(), way.plan, way.wants_places, words);
+    return way.deal(&*dealt_out, 0, way.rows.extent(), find, 8 * (count / wanted) + tal_task_items);
+}
 
-    const auto is_new = [&some, words](int64_t row) { // row and the one before, in order, are of two groups
-        for (int w = 0; w < words; ++w) {
-            const uint64_t* const code = some.codes_at(row, w);
-            if (code[0] != code[-1]) return true;
-        }
-        return false;
-    };
-    buffer<int64_t> place(parts + 1); // of each part's groups
+bool grouping::ordered_rows::part_in_order(int64_t p) {
+    const int64_t start = dealt_out->start[p], n = dealt_out->rows_of(p);
+    buffer<uint32_t> from(n);
+    place[p] = 0;
+    if (!from || !n) return !n;
+    std::vector<const uint64_t*> more;
+    for (int w = 1; w < words; ++w) more.push_back(dealt_out->codes_at(start, w));
+    if (!order_of(dealt_out->codes_at(start), n, by.low(p), more, from.get())) return false;
+    for (auto& lane : dealt_out->lanes) {
+        buffer<char> old(n * lane.width);
+        if (!old) return false;
+        char* const here = lane.items.get() + start * lane.width;
+        memcpy(old.get(), here, size_t(n * lane.width));
+        with_width(uint32_t(lane.width), [&]<class Item>(type_tag<Item>) {
+            for (int64_t i = 0; i < n; ++i)
+                reinterpret_cast<Item*>(here)[i] = reinterpret_cast<const Item*>(old.get())[from[i]];
+        });
+    }
+    int64_t groups = 1;
+    for (int64_t i = 1; i < n; ++i) groups += is_new(start + i);
+    place[p] = groups;
+    return true;
+}
+
+outcome grouping::ordered_rows::put_in_order() {
+    const int64_t parts = by.size();
+    place = buffer<int64_t>(parts + 1);
     if (!place) return outcome::oom;
-    o = each_part(parts, [&](int64_t p) {
-        const int64_t start = some.start[p], n = some.rows_of(p);
-        buffer<uint32_t> from(n);
-        place[p] = 0;
-        if (!from || !n) return !n;
-        std::vector<const uint64_t*> more;
-        for (int w = 1; w < words; ++w) more.push_back(some.codes_at(start, w));
-        if (!order_of(some.codes_at(start), n, by.low(p), more, from.get())) return false;
-        for (auto& lane : some.lanes) {
-            buffer<char> old(n * lane.width);
-            if (!old) return false;
-            char* const here = lane.items.get() + start * lane.width;
-            memcpy(old.get(), here, size_t(n * lane.width));
-            with_width(uint32_t(lane.width), [&]<class Item>(type_tag<Item>) {
-                for (int64_t i = 0; i < n; ++i)
-                    reinterpret_cast<Item*>(here)[i] = reinterpret_cast<const Item*>(old.get())[from[i]];
-            });
-        }
-        int64_t groups = 1;
-        for (int64_t i = 1; i < n; ++i) groups += is_new(start + i);
-        place[p] = groups;
-        return true;
-    });
+    const outcome o = each_part(parts, [&](int64_t p) { return part_in_order(p); });
     if (o != outcome::ok) return o;
     int64_t count = 0;
     for (int64_t p = 0; p < parts; ++p) count += std::exchange(place[p], count);
     place[parts] = count;
+    return outcome::ok;
+}
 
-    const auto columns_of = [&](found_groups& g, const uint64_t* code, const uint8_t* high) -> ref {
-        for (int k = 0; k < codes.columns(); ++k) {
-            g.values.push_back(codes.decode(k, code, groups_at_once, high, g.count));
-            if (g.values.back().failed()) return g.values.back().share();
+// Folds rows into the states of their groups, as far as there are states, and answers where that ended. `first` receives
+// the words of each group's code.
+int64_t grouping::ordered_rows::add_rows(int64_t at, int64_t end, found_groups* g, uint64_t* first) const {
+    g->count = 0;
+    g->states.clear(0, groups_at_once);
+    while (at < end) {
+        uint32_t group[block_rows];
+        int64_t n = 0;
+        for (const int64_t most = std::min(block_rows, end - at); n < most; ++n) {
+            if (!g->count || is_new(at + n)) {
+                if (g->count == groups_at_once) break;
+                for (int w = 0; w < words; ++w) first[w * groups_at_once + g->count] = *dealt_out->codes_at(at + n, w);
+                ++g->count;
+            }
+            group[n] = uint32_t(g->count - 1);
         }
-        return make(g);
-    };
+        if (!n) break;
+        const void* items[fold_plan::most_inputs];
+        dealt_out->at(at, items);
+        g->states.update(group, items, dealt_out->places_at(at), n);
+        at += n;
+    }
+    return at;
+}
+
+bool grouping::ordered_rows::answer_part(int64_t p, const answer_maker& make, const ref& out,
+                                         std::atomic<uint64_t>* with_nulls) const {
+    found_groups g;
+    g.state = buffer<uint32_t>(groups_at_once);
+    if (!g.state || !g.states.open(way.plan, groups_at_once)) return false;
+    std::iota(g.state.get(), g.state.get() + groups_at_once, 0);
+    buffer<uint64_t> first(words * groups_at_once);
+    buffer<uint8_t> high(groups_at_once);
+    if (!first || !high) return false;
+    for (int64_t at = dealt_out->start[p], end = dealt_out->start[p + 1], to = place[p]; at < end; to += g.count) {
+        at = add_rows(at, end, &g, first.get());
+        for (int64_t i = 0; i < g.count; ++i) high[i] = uint8_t(by.high(p) + (first[i] < by.low(p)));
+        g.values.clear();
+        for (int k = 0; k < codes.columns(); ++k) {
+            g.values.push_back(codes.decode(k, first.get(), groups_at_once, high.get(), g.count));
+            if (g.values.back().failed()) return false;
+        }
+        const ref made = make(g);
+        if (made.failed()) return false;
+        uint64_t nulls = 0;
+        for (int64_t k = 0; k < made->len; ++k) {
+            const tal_t *const column = tal_items(made)[k], *const all_of_it = tal_items(out)[k];
+            const int64_t width = tal_width(column);
+            memcpy(tal_data<char>(all_of_it) + to * width, tal_data<char>(column), size_t(g.count * width));
+            if (column->type != TAL_SYM && tal_may_have_nulls(column)) nulls |= uint64_t{1} << k;
+        }
+        if (nulls) *with_nulls |= nulls;
+    }
+    return true;
+}
+
+outcome grouping::ordered_rows::answer(const ref& empty, const answer_maker& make, ref* answer) const {
+    const int64_t parts = by.size(), count = place[parts];
     ref out = tal_list_new(empty->len);
     for (int64_t k = 0; k < empty->len; ++k) {
         ref column = tal_vec_like(tal_items(empty)[k], count);
@@ -207,60 +291,15 @@ outcome grouping::in_order(const ordered_codes& codes, const ref& empty, const a
         out = tal_list_push(std::move(out), std::move(column));
     }
     if (out.failed()) return outcome::oom;
-
     std::atomic<uint64_t> with_nulls = 0; // a bit for each column
-    const auto answer_part = [&](int64_t p) {
-        found_groups g;
-        g.state = buffer<uint32_t>(groups_at_once);
-        if (!g.state || !g.states.open(plan, groups_at_once)) return false;
-        std::iota(g.state.get(), g.state.get() + groups_at_once, 0);
-        int64_t to = place[p];
-        buffer<uint64_t> first(words * groups_at_once); // of each group: its code
-        buffer<uint8_t> high(groups_at_once);
-        if (!first || !high) return false;
-        for (int64_t at = some.start[p], end = some.start[p + 1]; at < end;) {
-            g.count = 0;
-            g.states.clear(0, groups_at_once);
-            while (at < end) {
-                uint32_t group[block_rows];
-                int64_t n = 0;
-                for (const int64_t most = std::min(block_rows, end - at); n < most; ++n) {
-                    if (!g.count || is_new(at + n)) {
-                        if (g.count == groups_at_once) break;
-                        for (int w = 0; w < words; ++w) first[w * groups_at_once + g.count] = *some.codes_at(at + n, w);
-                        ++g.count;
-                    }
-                    group[n] = uint32_t(g.count - 1);
-                }
-                if (!n) break;
-                const void* items[fold_plan::most_inputs];
-                some.at(at, items);
-                g.states.update(group, items, some.places_at(at), n);
-                at += n;
-            }
-            g.values.clear();
-            for (int64_t i = 0; i < g.count; ++i) high[i] = uint8_t(by.high(p) + (first[i] < by.low(p)));
-            const ref made = columns_of(g, first.get(), high.get());
-            if (made.failed()) return false;
-            uint64_t nulls = 0;
-            for (int64_t k = 0; k < made->len; ++k) {
-                const tal_t *const column = tal_items(made)[k], *const all_of_it = tal_items(out)[k];
-                const int64_t width = tal_width(column);
-                memcpy(tal_data<char>(all_of_it) + to * width, tal_data<char>(column), size_t(g.count * width));
-                if (column->type != TAL_SYM && tal_may_have_nulls(column)) nulls |= uint64_t{1} << k;
-            }
-            if (nulls) with_nulls |= nulls;
-            to += g.count;
-        }
-        return true;
-    };
     const int64_t rounds = std::clamp<int64_t>(count >> 19, 1, 16);
     for (int64_t r = 0, from = 0, to; r < rounds; ++r, from = to) {
         to = parts * (r + 1) / rounds;
-        o = each_part(to - from, [&](int64_t p) { return answer_part(from + p); });
+        const outcome o =
+            each_part(to - from, [&](int64_t p) { return answer_part(from + p, make, out, &with_nulls); });
         if (o != outcome::ok) return o;
-        for (const auto& lane : some.lanes)
-            give_back(lane.items, some.start[from] * lane.width, some.start[to] * lane.width);
+        for (const auto& lane : dealt_out->lanes)
+            give_back(lane.items, dealt_out->start[from] * lane.width, dealt_out->start[to] * lane.width);
     }
     for (int64_t k = 0; k < out->len; ++k) {
         if (with_nulls >> k & 1) tal_items(out)[k]->attrs |= TAL_ATTR_HAS_NULLS;
@@ -291,7 +330,10 @@ outcome grouping::in_order(const answer_maker& make, ref* answer) {
     wants_places = plan.places;
     tal_err_t status = codes.open(keys, rows);
     for (int look = 0; !status; ++look) {
-        const outcome o = in_order(codes, empty, make, answer);
+        ordered_rows ordered(*this, codes);
+        outcome o = ordered.deal_out();
+        if (o == outcome::ok) o = ordered.put_in_order();
+        if (o == outcome::ok) o = ordered.answer(empty, make, answer);
         if (o != outcome::outside || look) return o;
         status = codes.measure();
     }
