@@ -48,7 +48,7 @@ failure bind(int64_t name, tal_t* value) {
 
 std::span<const int64_t> segments(int64_t name) {
     const int64_t* ids;
-    const int n = tal_sym_is_dotted(name) ? tal_sym_segs(name, &ids) : 0;
+    const int n = tal_sym_segs(name, &ids);
     return {n ? ids : nullptr, size_t(n)};
 }
 
@@ -100,6 +100,11 @@ talric_global* tal_env_global(int64_t name) {
     talric_global*& place = names->by_name[name];
     if (!place) place = &names->places.emplace_back(talric_global{name});
     return place;
+}
+
+int64_t tal_env_root(int64_t name) {
+    const std::span path = segments(name);
+    return path.size() > 1 ? path[0] : name;
 }
 
 tal_t* tal_env_get(int64_t name) {

@@ -19,7 +19,8 @@ void tal_env_destroy();
 // One whole name, also where it has dots. Null without memory.
 talric_global* tal_env_global(int64_t name);
 
-tal_t* tal_env_get(int64_t name); // borrowed, through dictionaries and tables; null when there is none
+int64_t tal_env_root(int64_t name); // `a` for `a.b.c`
+tal_t* tal_env_get(int64_t name);   // borrowed, through dictionaries and tables; null when there is none
 // The same, and what else a dotted name can mean: `row.owner` through a link, `x.max` for `(max x)`.
 std::optional<ref> tal_env_resolve(int64_t name);
 // The segments of a dotted name from the second on, starting at a value.

@@ -20,11 +20,7 @@ struct word_ids {
     int64_t let, do_, fn, self, quote, eval, resolve, null;
 } word;
 
-int64_t root_of(int64_t name) { // `a` for `a.b.c`
-    const int64_t* segments;
-    return tal_sym_is_dotted(name) && tal_sym_segs(name, &segments) > 1 ? segments[0] : name;
-}
-bool has_path(int64_t name) { return root_of(name) != name; }
+bool has_path(int64_t name) { return tal_env_root(name) != name; }
 
 // The word that a name or a function in a form stands for, under whatever name.
 int64_t word_meant(const tal_t* x) {
@@ -57,7 +53,7 @@ private:
         if (x->type == -TAL_SYM || is_function(x)) {
             const int64_t meant = word_meant(x);
             all |= meant == word.eval || meant == word.resolve || looks_at_names(meant);
-            if (inside && x->type == -TAL_SYM) names.push_back(root_of(x->i64));
+            if (inside && x->type == -TAL_SYM) names.push_back(tal_env_root(x->i64));
         } else if (x->type == TAL_LIST || x->type == TAL_DICT) {
             tal_t** items = tal_items(x);
             inside |= x->type == TAL_LIST && x->len && word_meant(items[0]) == word.fn;
@@ -158,7 +154,7 @@ private:
         const int64_t head = word_meant(items[0]);
         if (head == word.fn || head == word.do_ || head == word.quote) return;
         if (head == word.let && x->len == 3 && items[1]->type == -TAL_SYM && !tal_sym_is_reserved(items[1]->i64))
-            declare(root_of(items[1]->i64));
+            declare(tal_env_root(items[1]->i64));
         for (int64_t i = 0; i < x->len; ++i) declare_lets(items[i], level + 1);
     }
 
@@ -218,7 +214,7 @@ private:
     }
 
     talric_node* name(int64_t name) {
-        const int64_t root = root_of(name);
+        const int64_t root = tal_env_root(name);
         if (root == name || find(name).at || !find(root).at) return plain_name(name);
         talric_node* n = kids(node(talric_run::below), {plain_name(root)});
         if (n) n->number = name;
@@ -236,7 +232,7 @@ private:
     talric_node* let(int64_t name, const talric_node* value) {
         if (now->is_form && scopes == 0) return set_global(name, value);
         if (tal_sym_is_reserved(name)) return error(tal_error("reserve", nullptr));
-        const int64_t root = root_of(name);
+        const int64_t root = tal_env_root(name);
         variable* v = nullptr;
         for (size_t i = now->scope; i < now->names.size(); ++i) {
             if (now->names[i].name == root) v = &now->names[i];
@@ -357,8 +353,8 @@ private:
         const int64_t n = tree->len - 1;
         tal_t* head = items[0];
         if (is_name(head)) {
-            if (!find(root_of(head->i64)).at && !has_path(head->i64)) head = tal_env_global(head->i64)->value;
-            else if (!find(root_of(head->i64)).at) head = tal_env_get(head->i64);
+            if (!find(tal_env_root(head->i64)).at && !has_path(head->i64)) head = tal_env_global(head->i64)->value;
+            else if (!find(tal_env_root(head->i64)).at) head = tal_env_get(head->i64);
             else head = nullptr;
         }
         if (head && is_function(head) && head->type != TAL_LAMBDA) return word_call(tree, head, n, leaves);
@@ -476,7 +472,7 @@ private:
     talric_node* resolve(tal_t* const* args, int64_t n) {
         if (n < 1) return error(tal_error("arity", "resolve expects at least 1 argument"));
         tal_t* meant = args[n > 1 ? 1 : 0];
-        const bool local = meant->type == -TAL_SYM && !is_name(meant) && find(root_of(meant->i64)).at;
+        const bool local = meant->type == -TAL_SYM && !is_name(meant) && find(tal_env_root(meant->i64)).at;
         const talric_node *first = n > 1 ? lower(args[0]) : constant(&__tal_null),
                           *last = local ? name(meant->i64) : lower(meant);
         return kids(node(talric_run::resolve), {first, last});

@@ -18,10 +18,7 @@ constexpr int most_written = 256; // calls; functions that call each other twice
 
 tal_t* word(const char* name) { return tal_lang_builtin(name); }
 
-int64_t root_of(const tal_t* name) { // `a` for `a.b`
-    const int64_t* segments;
-    return tal_sym_is_dotted(name->i64) && tal_sym_segs(name->i64, &segments) > 1 ? segments[0] : name->i64;
-}
+int64_t root_of(const tal_t* name) { return tal_env_root(name->i64); }
 
 // Words whose effects or answers are those of one call, and so of a call for each row.
 bool is_called_as_it_is(const tal_t* f) {

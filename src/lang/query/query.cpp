@@ -139,9 +139,8 @@ struct column_names {
     }
     ref look(tal_t* x, bool in_function = false) const {
         if (x->type == -TAL_SYM) {
-            const int64_t* segments;
-            const bool dotted = tal_sym_is_dotted(x->i64) && tal_sym_segs(x->i64, &segments) > 1;
-            const int64_t name = dotted ? segments[0] : x->i64;
+            const int64_t name = tal_env_root(x->i64);
+            const bool dotted = name != x->i64;
             const bool column = tal_table_find_col(table, name) >= 0;
             if (!column && !(numbers_rows && is_name(x) && name == row_number())) return share(x);
             if (column && dotted && is_name(x) && has_moments(type_of_items(tal_table_get_col(table, name)))) {

@@ -19,9 +19,6 @@
 
 namespace {
 
-constexpr char upper(char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; }
-constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? char(c + 32) : c; }
-
 template <char (*map)(char)>
 ref with_case(tal_t* x) {
     if (!x) return q_err(Q_ERR_TYPE);
@@ -34,7 +31,7 @@ ref with_case(tal_t* x) {
         });
     }
     if (x->type == -TAL_SYM || x->type == TAL_SYM || x->type == TAL_STR)
-        return map == upper ? upper_fn(x) : lower_fn(x);
+        return map == in_upper_case ? upper_fn(x) : lower_fn(x);
     if (x->type == -TAL_STR) {
         ref text = q_str_charv_out(share(x));
         if (text.failed()) return text;
@@ -47,8 +44,8 @@ ref with_case(tal_t* x) {
 
 } // namespace
 
-ref q_upper_fn(tal_t* x) { return with_case<upper>(x); }
-ref q_lower_fn(tal_t* x) { return with_case<lower>(x); }
+ref q_upper_fn(tal_t* x) { return with_case<in_upper_case>(x); }
+ref q_lower_fn(tal_t* x) { return with_case<in_lower_case>(x); }
 
 // ---- trim: blanks of a text, nulls of a vector ----
 

@@ -36,9 +36,6 @@ int64_t fraction_ns(std::string_view digits) {
     return x;
 }
 
-bool is_separator(char c) { return c == '-' || c == '.' || c == '/'; }
-bool is_between(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; } // a date and a clock
-
 bool ipv4(std::string_view s, uint8_t out[4]) {
     for (int group = 0; group < 4; ++group) {
         size_t n = 0;
@@ -185,7 +182,7 @@ static bool q_tok_date(std::string_view s, int64_t* year, int* month, int* day) 
     int64_t y, m, d;
     if (s.size() == 8) {
         y = fixed(s, 0, 4), m = fixed(s, 4, 2), d = fixed(s, 6, 2);
-    } else if (s.size() == 10 && is_separator(s[4]) && s[7] == s[4]) {
+    } else if (s.size() == 10 && q_tok_is_date_separator(s[4]) && s[7] == s[4]) {
         y = fixed(s, 0, 4), m = fixed(s, 5, 2), d = fixed(s, 8, 2);
     } else if (s.size() == 10 && s[2] == '/' && s[5] == '/') {
         y = fixed(s, 6, 4), m = fixed(s, 0, 2), d = fixed(s, 3, 2);
@@ -199,7 +196,7 @@ static bool q_tok_date(std::string_view s, int64_t* year, int* month, int* day) 
 }
 
 bool q_tok_day(std::string_view s, int64_t* days) {
-    if (s.size() == 10 && is_separator(s[4]) && s[7] == s[4]) {
+    if (s.size() == 10 && q_tok_is_date_separator(s[4]) && s[7] == s[4]) {
         uint16_t month_text, day_text;
         std::memcpy(&month_text, s.data() + 5, 2);
         std::memcpy(&day_text, s.data() + 8, 2);
@@ -222,7 +219,7 @@ bool q_tok_day(std::string_view s, int64_t* days) {
 
 bool q_tok_month(std::string_view s, int64_t* months) {
     if (s.ends_with('m')) s.remove_suffix(1); // as it is shown
-    if (s.size() != 6 && !(s.size() == 7 && is_separator(s[4]))) return false;
+    if (s.size() != 6 && !(s.size() == 7 && q_tok_is_date_separator(s[4]))) return false;
     const int64_t year = fixed(s, 0, 4), month = fixed(s, s.size() - 2, 2);
     if (year < 1 || month < 1 || month > 12) return false;
     *months = year * 12 + month - 24001;
@@ -309,7 +306,8 @@ bool q_tok_timespan_ns(std::string_view s, int64_t* ns) {
 
 bool q_tok_ts(std::string_view s, int64_t* ns) {
     int64_t of_day;
-    if (s.size() >= 19 && is_separator(s[4]) && is_between(s[10]) && day_clock(s.substr(11), &of_day)) {
+    if (s.size() >= 19 && q_tok_is_date_separator(s[4]) && q_tok_is_before_clock(s[10]) &&
+        day_clock(s.substr(11), &of_day)) {
         int64_t day;
         return q_tok_day(s.substr(0, 10), &day) && timestamp_join(day, of_day, ns);
     }
@@ -323,12 +321,12 @@ bool q_tok_ts(std::string_view s, int64_t* ns) {
                !__builtin_add_overflow(*ns, fraction_ns(fraction), ns);
     }
     int64_t days;
-    const size_t n = s.size() > 9 && is_separator(s[4]) ? 10 : 8;
+    const size_t n = s.size() > 9 && q_tok_is_date_separator(s[4]) ? 10 : 8;
     if (s.size() < n || !q_tok_day(s.substr(0, n), &days)) return false;
     s.remove_prefix(n);
     int64_t clock = 0;
     if (!s.empty()) {
-        if (!is_between(s[0])) return false;
+        if (!q_tok_is_before_clock(s[0])) return false;
         q_tok_clock_parts c;
         if (tok_clock_scan(s, 1, &c) != s.size() || !c.valid || c.hour_digits != 2 || c.parts < 2) return false;
         if (c.colon_point || (c.point && (!c.fraction_digits || c.fraction_digits > 9))) return false;

@@ -22,6 +22,8 @@ bool q_tok_month(std::string_view text, int64_t* months);
 bool q_tok_clock(std::string_view text, int64_t* seconds, int64_t* ns);
 bool q_tok_timespan_ns(std::string_view text, int64_t* ns);
 bool q_tok_ts(std::string_view text, int64_t* ns);
+constexpr bool q_tok_is_date_separator(char c) { return c == '-' || c == '.' || c == '/'; }
+constexpr bool q_tok_is_before_clock(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; } // behind a date
 // Takes a time's distance from UTC off the front of a text: Z, +hh, +hhmm or +hh:mm.
 bool q_tok_zone(std::string_view* text, int64_t* seconds);
 // The same where it stands behind the clock of `2026-03-01T22:00+02:00`, or nothing does.

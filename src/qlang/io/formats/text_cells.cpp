@@ -14,8 +14,6 @@ namespace {
 
 constexpr int64_t seconds_per_day = 86'400;
 
-bool is_date_separator(char c) { return c == '-' || c == '.' || c == '/'; }
-bool is_between_date_and_clock(char c) { return c == ' ' || c == '-' || c == 'D' || c == 'T'; }
 int two_digits(const char* s) { return is_digit(s[0]) && is_digit(s[1]) ? (s[0] - '0') * 10 + s[1] - '0' : -1; }
 
 // ---- formats ----
@@ -92,28 +90,24 @@ bool read_day(std::string_view s, int64_t* day) {
     return q_tok_day(s, day);
 }
 
-bool joined(int64_t day, int64_t ns_of_day, int64_t* ns) {
-    return !__builtin_mul_overflow(day, ns_per_day, ns) && !__builtin_add_overflow(*ns, ns_of_day, ns);
-}
-
 bool read_timestamp(std::string_view s, int64_t* ns) {
     int64_t offset;
     if (!q_tok_cut_zone(&s, &offset)) return false;
     if (offset) return read_timestamp(s, ns) && !__builtin_sub_overflow(*ns, offset * ns_per_second, ns);
     // A literal may count its hours beyond the day, which in a file is a fault.
-    const size_t date = s.size() > 4 && is_date_separator(s[4]) ? 10 : 8;
-    if (s.size() > date + 2 && is_between_date_and_clock(s[date]) && two_digits(s.data() + date + 1) > 23) return false;
+    const size_t date = s.size() > 4 && q_tok_is_date_separator(s[4]) ? 10 : 8;
+    if (s.size() > date + 2 && q_tok_is_before_clock(s[date]) && two_digits(s.data() + date + 1) > 23) return false;
     if (q_tok_ts(s, ns)) return true;
     int64_t day, seconds, below;
-    if (s.size() >= 19 && is_between_date_and_clock(s[10]) && s[13] == ':' && read_day(s.substr(0, 10), &day) &&
+    if (s.size() >= 19 && q_tok_is_before_clock(s[10]) && s[13] == ':' && read_day(s.substr(0, 10), &day) &&
         q_tok_clock(s.substr(11), &seconds, &below) && seconds < seconds_per_day)
-        return joined(day, seconds * ns_per_second + below, ns);
-    if (s.size() != 16 || !is_date_separator(s[4]) || !is_between_date_and_clock(s[10]) || s[13] != ':' ||
+        return timestamp_join(day, seconds * ns_per_second + below, ns);
+    if (s.size() != 16 || !q_tok_is_date_separator(s[4]) || !q_tok_is_before_clock(s[10]) || s[13] != ':' ||
         !read_day(s.substr(0, 10), &day))
         return false;
     const int hour = two_digits(s.data() + 11), minute = two_digits(s.data() + 14);
     return hour >= 0 && hour < 24 && minute >= 0 && minute < 60 &&
-           joined(day, (hour * 60 + minute) * ns_per_minute, ns);
+           timestamp_join(day, (hour * 60 + minute) * ns_per_minute, ns);
 }
 
 // How SQL writes a day before or after all others.
@@ -217,7 +211,7 @@ bool read_cell(const q_csv_formats& formats, std::string_view s, typename T::ite
         std::optional<moment> at;
         if (!formats.timestamp.empty()) at = by_format(formats.timestamp, s);
         if (!at && !formats.date.empty()) at = by_format(formats.date, s);
-        if (at ? !joined(at->day, at->ns, &x) : !formats.timestamp.empty() || !read_timestamp(s, &x))
+        if (at ? !timestamp_join(at->day, at->ns, &x) : !formats.timestamp.empty() || !read_timestamp(s, &x))
             return read_infinity<T>(s, out);
         *out = T::is_float ? item(double(x) / double(ns_per_day)) : item(x);
         return true;
@@ -298,7 +292,7 @@ q_csv_class q_csv_detect(const q_csv_formats& formats, std::string_view cell) {
     if (s == "0w" || s == "-0w") return Q_CSV_FLOAT;
     if (is_guid(s)) return Q_CSV_GUID;
     int64_t x;
-    if (s.size() > 9 && (is_date_separator(s[4]) || ((s[2] == '-' || s[2] == '/') && s[5] == s[2]))) {
+    if (s.size() > 9 && (q_tok_is_date_separator(s[4]) || ((s[2] == '-' || s[2] == '/') && s[5] == s[2]))) {
         if (s.size() == 10 && formats.date.empty() && read_day(s, &x)) return Q_CSV_DATE;
         return formats.timestamp.empty() && read_timestamp(s, &x) ? Q_CSV_TIMESTAMP : Q_CSV_TEXT;
     }
