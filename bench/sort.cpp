@@ -10,6 +10,7 @@
 #include "interpreter/engine.h"
 #include "measure.h"
 #include "ops/index/find.h"
+#include "ops/index/sets.h"
 #include "ops/rows/hash.h"
 #include "runtime/os.h"
 #include "runtime/pool.h"

@@ -4,7 +4,6 @@
 #include "lang/atomic.h"
 #include "lang/evaluate.h"
 #include "lang/run_state.h"
-#include "vec/sym.h"
 
 namespace talric_run {
 

@@ -3,7 +3,6 @@
 #include <string_view>
 
 #include "lang/values.h"
-#include "ops/index/attributes.h"
 #include "ops/index/index.h"
 #include "ops/joins/link.h"
 #include "ops/rows/collect.h"

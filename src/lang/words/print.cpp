@@ -3,9 +3,9 @@
 
 #include <fmt/format.h>
 
+#include "interpreter/function.h"
 #include "lang/evaluate.h"
 #include "lang/format.h"
-#include "lang/run_state.h"
 #include "lang/values.h"
 #include "vec/dict.h"
 #include "vec/sym.h"

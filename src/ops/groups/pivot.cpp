@@ -5,7 +5,6 @@
 
 #include "ops/items/item_text.h"
 #include "ops/keys/row_groups.h"
-#include "ops/rows/column.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"
 #include "vec/str.h"

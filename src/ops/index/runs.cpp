@@ -51,11 +51,11 @@ bool runs_head::is_whole() const { return sum == sum_of(this, offsetof(runs_head
 
 int64_t runs_bytes(int64_t count) { return int64_t(sizeof(runs_page)) * (1 + pages_of(count)); }
 
-std::optional<std::vector<value_run>> runs_of(const tal_t* v, int64_t most, int64_t from) {
+std::optional<std::vector<value_run>> runs_of(const tal_t* v, int64_t most) {
     std::vector<value_run> runs;
     const bool few = with_words(v, [&]<class T>(type_tag<T>) {
         const auto* x = tal_data<typename T::item>(v);
-        for (int64_t i = from; i < v->len; ++i) {
+        for (int64_t i = 0; i < v->len; ++i) {
             const auto word = int64_t(word_of<T>(x[i]));
             if (!runs.empty() && word == runs.back().word) continue;
             if (std::ssize(runs) == most) return false;

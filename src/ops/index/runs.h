@@ -29,8 +29,8 @@ struct runs_head {
 };
 static_assert(sizeof(runs_head) == 4096);
 
-// The runs of a vector, or of its rows from `from` on, by row; nothing where there are more than so many.
-std::optional<std::vector<value_run>> runs_of(const tal_t* v, int64_t most, int64_t from = 0);
+// The runs of a vector, by row; nothing where there are more than so many.
+std::optional<std::vector<value_run>> runs_of(const tal_t* v, int64_t most);
 // Whether no value has two of them, as in a parted vector.
 bool runs_differ(const std::vector<value_run>& runs);
 // As the file has them behind the first page, whose last three parts this fills in.

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "ops/rows/buffer.h"
-#include "ops/rows/column.h"
 #include "ops/rows/fill.h"
 #include "ops/rows/gather.h"
 #include "vec/dict.h"

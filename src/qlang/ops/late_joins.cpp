@@ -8,7 +8,6 @@
 #include "ops/index/find.h"
 #include "ops/rows/item_source.h"
 #include "qlang/io/files/column_map.h"
-#include "qlang/values/error_kinds.h"
 #include "vec/dict.h"
 
 namespace {

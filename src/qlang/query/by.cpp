@@ -13,7 +13,6 @@
 #include "ops/rows/gather.h"
 #include "ops/totals/totals.h"
 #include "qlang/behaviour/sort.h"
-#include "qlang/ops/meta.h"
 #include "qlang/ops/sets.h"
 #include "qlang/ops/take.h"
 #include "qlang/query/engine_phrases.h"

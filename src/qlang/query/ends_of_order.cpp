@@ -22,7 +22,6 @@
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
-#include "vec/sym.h"
 
 std::optional<q_sorted_items> q_first_sorted(const tal_t* phrase, q_scope& scope) {
     const q_op_row* take = q_word_of(phrase, scope.source);

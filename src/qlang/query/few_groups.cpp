@@ -175,7 +175,7 @@ bool q_by_few(const few_phrases_by& query, std::span<ref> keys, std::span<ref> v
         const few_part& last = query.phrases.last(k);
         auto* const word = reinterpret_cast<tal_t*>(last.value.word);
         const bool of_items =
-            last.what == few_part::word && last.takes == 1 && query.phrases.is_itemwise(k, query.names, true);
+            last.what == few_part::word && last.takes == 1 && query.phrases.has_itemwise_argument(k, query.names);
         const bool counts = of_items && q_registry_row_of(word, 1)->name == std::string_view("count");
         ref items = of_items && !counts ? query.phrases.value_of_last(k, query.names, false).box() : ref();
         if (counts) {

@@ -42,9 +42,9 @@ bool few_phrases::has_only_verbs(int k) const {
     });
 }
 
-bool few_phrases::is_itemwise(int k, few_names& names, bool without_last) const {
+bool few_phrases::has_itemwise_argument(int k, few_names& names) const {
     bool reads = false;
-    for (const few_part *part = &first(k), *to = parts + end[k] - without_last; part != to; ++part) {
+    for (const few_part *part = &first(k), *to = parts + end[k] - 1; part != to; ++part) {
         if (part->takes ? !part->by_item : part->value.word >= val::boxed) return false;
         if (part->what == few_part::first_item || part->what == few_part::last_item) return false;
         reads |= part->what == few_part::column || part->what == few_part::row_numbers;

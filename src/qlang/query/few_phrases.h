@@ -90,9 +90,9 @@ public:
         return value(begin(k) + second, end[k] - 1, names);
     }
 
-    // Whether it asks nothing but verbs for the items of columns, beside atoms; of `sum x*y` that may be so without the word.
-    bool is_itemwise(int k, few_names& names, bool without_last = false) const;
-    bool has_only_verbs(int k) const; // the same, whatever the variables in it have
+    // Whether a word at its end, as in `sum x*y`, is given what nothing but verbs make of the items of columns, beside atoms.
+    bool has_itemwise_argument(int k, few_names& names) const;
+    bool has_only_verbs(int k) const; // and atoms, whatever the variables in it have
 
 private:
     static constexpr int most_parts = 32, most_values = 8;

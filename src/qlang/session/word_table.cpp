@@ -16,7 +16,6 @@
 #include "qlang/io/native/plugins.h"
 #include "qlang/io/net/handles.h"
 #include "qlang/ops/arithmetic.h"
-#include "qlang/ops/bang.h"
 #include "qlang/ops/group_items.h"
 #include "qlang/ops/insert.h"
 #include "qlang/ops/keying.h"

@@ -116,18 +116,17 @@ failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out)
     return {};
 }
 
-ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length, bool* expanded) {
-    if (expanded) *expanded = false;
+ref q_io_read_slice(const std::string& path, int64_t offset, int64_t length) {
     if (tal_eval_get_restricted()) return q_err(Q_ERR_ACCESS);
     if (const int pipe = given_pipe(path); pipe >= 0) {
         const std::string text = read_stream(pipe);
         return part_of(tal_vec_from_raw(TAL_U8, text.data(), int64_t(text.size())), offset, length);
     }
     const tal_file file = q_open_stored(path, TAL_FILE_READ | TAL_FILE_REGULAR);
-    return file ? q_io_read_open(file, offset, length, expanded) : q_io_error(path);
+    return file ? q_io_read_open(file, offset, length) : q_io_error(path);
 }
 
-ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* expanded) {
+ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length) {
     struct stat about;
     if (fstat(file.get(), &about) != 0) return io_error();
     const int64_t size = about.st_size;
@@ -135,10 +134,8 @@ ref q_io_read_open(const tal_file& file, int64_t offset, int64_t length, bool* e
 
     uint8_t magic[q_io_zip_magic.size()];
     if (size >= int64_t(sizeof magic) && q_io_read_at(file.get(), magic, sizeof magic, 0) == sizeof magic &&
-        q_chars({magic, sizeof magic}) == q_io_zip_magic) {
-        if (expanded) *expanded = true;
+        q_chars({magic, sizeof magic}) == q_io_zip_magic)
         return q_io_unzip(file, offset, length);
-    }
     const int64_t start = std::clamp<int64_t>(offset, 0, size), rest = size - start;
     const int64_t n = length < 0 ? rest : std::min(length, rest);
     ref bytes = tal_vec_of_len(TAL_U8, n);

@@ -22,11 +22,11 @@ struct q_io_part {
 };
 failure q_io_file_triple(const tal_t* list, bool allow_negative, q_io_part* out);
 
-// A byte vector. `expanded` tells whether the file was compressed.
-ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
+// A byte vector.
+ref q_io_read_slice(const std::string& path, int64_t offset = 0, int64_t length = -1);
 
 // The same of a file that is open.
-ref q_io_read_open(const tal_file& file, int64_t offset = 0, int64_t length = -1, bool* expanded = nullptr);
+ref q_io_read_open(const tal_file& file, int64_t offset = 0, int64_t length = -1);
 // The same, where the path may also be a web address.
 ref q_io_resource_read(const std::string& path, int64_t offset = 0, int64_t length = -1);
 struct q_io_hooks {

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "ops/items/item_text.h"
-#include "ops/rows/column.h"
 #include "ops/rows/texts.h"
 #include "qlang/io/files/text_buffer.h"
 #include "qlang/io/formats/exact_text.h"
