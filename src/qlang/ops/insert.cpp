@@ -98,7 +98,7 @@ ref q_insert(tal_t* x, tal_t* y) {
         return made.failed() ? made.share() : row_numbers(0, q_count(y));
     }
     if (tal_sym_text(x->i64).starts_with(':'))
-        return tal_error("type", "insert takes a variable; upsert adds to files");
+        return q_err_why(Q_ERR_TYPE, "file names are for upsert; insert takes a variable");
     tal_t* held = q_env_handle_get(x->i64);
     if (!held) {
         ref numbers = room_for_numbers(y);

@@ -97,6 +97,8 @@ ref qj_lj_core(tal_t* x, tal_t* y, shared rule, bool inner) {
         flat = flat.failed() ? std::move(flat) : qj_lj_core(flat, y, rule, inner);
         return flat.failed() ? std::move(flat) : q_key_by(tal_table_ncols(tal_dict_keys(x)), flat);
     }
+    if (q_type_is_table(x) && q_type_is_table(y))
+        return q_err_why(Q_ERR_TYPE, "columns to join by are the keys of the right table, and it has none");
     if (!q_type_is_table(x) || !q_type_is_keyed(y)) return q_err(Q_ERR_TYPE);
     const names keys = names_of(tal_dict_keys(y));
     table_keys columns;

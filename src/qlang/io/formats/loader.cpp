@@ -146,6 +146,10 @@ ref q_loader_delivery::rejects_from(size_t first) const {
 
 namespace {
 
+failure no_such_type(int64_t column, char letter) {
+    return q_err_why(Q_ERR_TYPE, "column " + std::string(tal_sym_text(column)) + ": no type has the letter " + letter);
+}
+
 failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::vector<q_loader_column>& columns) {
     const auto take = [](q_loader_column& c, char letter) {
         c.letter = letter = in_lower_case(letter);
@@ -157,7 +161,7 @@ failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::ve
             return q_err_why(Q_ERR_LENGTH, "columns in the text: " + std::to_string(columns.size()) +
                                                ", types for them: " + std::to_string(letters.size()));
         for (size_t k = 0; k < columns.size(); ++k) {
-            if (!take(columns[k], letters[k])) return q_err(Q_ERR_TYPE);
+            if (!take(columns[k], letters[k])) return no_such_type(columns[k].name, letters[k]);
         }
         return {};
     }
@@ -166,8 +170,8 @@ failure take_types(tal_t* types, const std::vector<int64_t>& file_names, std::ve
         if (!name || name->type != -TAL_SYM) return q_err(Q_ERR_DOMAIN);
         const int64_t at = place_of(file_names, name->i64, size_t(i));
         if (at < 0) return q_lacks_column(Q_ERR_DOMAIN, name->i64);
-        if (!letter || letter->type != -TAL_CHARV || !take(columns[size_t(at)], char(letter->u8)))
-            return q_err(Q_ERR_TYPE);
+        if (!letter || letter->type != -TAL_CHARV) return q_err(Q_ERR_TYPE);
+        if (!take(columns[size_t(at)], char(letter->u8))) return no_such_type(name->i64, char(letter->u8));
     }
     return {};
 }
