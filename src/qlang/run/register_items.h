@@ -142,6 +142,8 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
         if (has_names(v)) return {val::sym, whole<int32_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};
         if (const q_out x = item_of_four(v, i); x.word) return x;
+        if (lies_whole(v, TAL_I16)) return {val::i16, whole<int16_t>(v)[i]};
+        if (lies_whole(v, TAL_U8)) return {val::u8, whole<uint8_t>(v)[i]};
         if (is_collection(v)) return other_item({v, i});
     }
     if (v->type == TAL_DICT) return entry_of(v, at);
