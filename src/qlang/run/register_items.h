@@ -99,19 +99,10 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
     if (!is_collection(x) || !is_place(at)) return {};
     return is_within(x, at) ? other_item({x, at.payload}) : q_null_of(x);
 }
-[[gnu::noinline]] inline q_out other_entry(const tal_t* dict, int64_t at, const q_out& key) {
+// What a dictionary has at a place among its values; -1 is that of a key which it lacks. Longs, floats, symbols, dates and
+// parts of a record are found without another call.
+inline q_out value_at(const tal_t* dict, int64_t at) {
     tal_t* const values = reinterpret_cast<tal_t* const*>(dict + 1)[1];
-    if (at < -1 && (at = q_far_entry_of(reinterpret_cast<tal_t* const*>(dict + 1)[0], key)) >= 0 && at < values->len) {
-        if (lies_whole(values, TAL_I64)) return {val::i64, whole<int64_t>(values)[at]};
-        if (lies_whole(values, TAL_F64)) return {val::f64, whole<int64_t>(values)[at]};
-    }
-    return at == -1 ? q_missing_of(dict) : other_item({tal_items(dict)[1], at});
-}
-// Longs, floats, symbols, dates and parts of a record are found without another call.
-[[gnu::noinline]] inline q_out entry_of(const tal_t* dict, const q_out& key) {
-    tal_t* const* const parts = reinterpret_cast<tal_t* const*>(dict + 1);
-    tal_t* const values = parts[1];
-    const int64_t at = q_near_entry_of(parts[0], key);
     if (uint64_t(at) < uint64_t(values->len)) {
         if (lies_whole(values, TAL_I64)) return {val::i64, whole<int64_t>(values)[at]};
         if (lies_whole(values, TAL_F64)) return {val::f64, whole<int64_t>(values)[at]};
@@ -122,7 +113,10 @@ inline bool is_within(const tal_t* list, const q_out& at) { return uint64_t(at.p
         if (item && item->type == -TAL_F64 && !item->attrs) return {val::f64, item->i64};
         if (const q_out x = item ? q_out{} : item_of_four(values, at); x.word) return x;
     }
-    return other_entry(dict, at, key);
+    return at == -1 ? q_missing_of(dict) : other_item({values, at});
+}
+[[gnu::noinline]] inline q_out entry_of(const tal_t* dict, const q_out& key) {
+    return value_at(dict, q_entry_of(reinterpret_cast<tal_t* const*>(dict + 1)[0], key));
 }
 [[gnu::always_inline]] inline q_out item_of(const q_out& list, const q_out& at) {
     tal_t* v = reinterpret_cast<tal_t*>(list.word);

@@ -106,7 +106,7 @@ tal_t* const* two_key_columns(const q_out& x) {
 q_out item_under_two(const q_out& dict, const q_out& a, const q_out& b) {
     pair_of_items key(a, b);
     const int64_t at = key.entry_in(dict);
-    return at < -1 ? q_out{} : other_entry(reinterpret_cast<const tal_t*>(dict.word), at, key.look());
+    return at < -1 ? q_out{} : value_at(reinterpret_cast<const tal_t*>(dict.word), at);
 }
 
 q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_out& name, q_out& place) {
