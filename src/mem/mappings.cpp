@@ -266,8 +266,10 @@ bool tal_vm_has_room(size_t bytes) {
     static thread_local refusal refused;
     if (refusal::asks) return true;
     if (refused.covers(int64_t(bytes))) return false;
+    // What was promised a moment ago is there still, though the system has taken a little of what is spared.
+    const int64_t spared = bytes ? spare : spare / 4 * 3;
     const auto fits = [&] {
-        return bytes <= tal_free_addresses() && is_left(int64_t(bytes) + still_granted() + spare);
+        return bytes <= tal_free_addresses() && is_left(int64_t(bytes) + still_granted() + spared);
     };
     return refused.fits_in_the_end(int64_t(bytes), fits) ||
            (tal_heap_gc(), refused.fits_in_the_end(int64_t(bytes), fits));

@@ -9,7 +9,7 @@ void* tal_vm_alloc_aligned(size_t bytes, size_t alignment);
 void tal_vm_free(void* p, size_t bytes);
 void tal_vm_release(void* p, size_t bytes); // gives the pages back, keeps the addresses
 // Whether there are pages for so much more outside of the heap. The system gives addresses freely, and ends the process
-// when it has no pages for them; so whatever fills many bytes asks before.
+// when it has no pages for them; so whatever fills many bytes asks before. For 0 bytes: whether what was promised is there.
 bool tal_vm_has_room(size_t bytes);
 // The same for who may want a few bytes only, and need not ask then.
 inline bool tal_vm_has_room_for(int64_t bytes) {
