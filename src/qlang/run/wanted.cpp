@@ -74,6 +74,8 @@ ref only(tal_t* table, const names& wanted, bool has_others = false) {
 
 bool is_join(const q_node& n) { return n.count == 3 && !n.flags && (q_calls(n, "lj") || q_calls(n, "ij")); }
 
+bool is_join_of_pairs(const q_node& n) { return n.count == 4 && !n.flags && q_calls(n, "ej", 1); }
+
 constexpr int64_t few_rows = 1024; // their columns are made before anybody has asked which ones are wanted
 
 // A query's clauses, and the names in them once they are asked for.
@@ -219,6 +221,27 @@ val ranked(const q_node& update, tal_t** locals, const tal_t* condition, std::sp
     return val(q_apply_row(update.value, update.row, args, 4));
 }
 
+// `ej[names;x;y]` of the columns that the query reads.
+val pairs_for(const q_node& n, tal_t** locals, clauses& query) {
+    ref given[3]; // the last one runs first
+    for (int i = 3; i-- > 0;) {
+        given[i] = q_run(*n.kids[i + 1], locals).box();
+        if (given[i].failed()) return val(std::move(given[i]));
+    }
+    const bool named = given[0]->type == TAL_SYM || given[0]->type == -TAL_SYM;
+    for (int i = 0; named && i < (given[0]->type < 0 ? 1 : given[0]->len); ++i)
+        query.wanted.push_back(given[0]->type < 0 ? given[0]->i64 : tal_sym_at(given[0], i));
+    const bool tables = q_type_is_table(given[1]) && q_type_is_table(given[2]);
+    if (named && tables && tal_table_nrows(given[1]) >= few_rows && query.know_names()) {
+        for (ref& table : std::span(given + 1, 2)) table = only(table, query.wanted);
+    }
+    tal_t* args[] = {given[0], given[1], given[2]};
+    for (const ref& x : given)
+        if (x.failed()) return val(x.share());
+    q_works(n);
+    return val(q_apply_row(n.value, n.row, args, 3));
+}
+
 // What the node answers, with the columns at least that the query reads.
 val run_for(const q_node& n, tal_t** locals, clauses& query) {
     if (whole_rows::is(n)) {
@@ -226,6 +249,7 @@ val run_for(const q_node& n, tal_t** locals, clauses& query) {
         if (failure problem = rows.open(n, locals)) return val(std::move(problem));
         return val(rows.gives_conditions(query) ? rows.table() : rows.columns_for(query));
     }
+    if (is_join_of_pairs(n)) return pairs_for(n, locals, query);
     if (!is_join(n)) return q_run(n, locals);
     val right = q_run(*n.kids[2], locals);
     if (right.failed()) return right;
@@ -262,8 +286,8 @@ bool q_calls(const q_node& n, std::string_view word, int arguments) {
 bool q_is_query(const q_node& n) { return q_calls(n, "?") || q_calls(n, "!"); }
 bool q_is_query_of_part(const q_node& n) {
     const q_node& source = *n.kids[1];
-    return q_calls(n, "?") &&
-           (is_join(source) || whole_rows::is(source) || is_rank_of_few(n) || q_is_ends_of_sorted(n));
+    return q_calls(n, "?") && (is_join(source) || is_join_of_pairs(source) || whole_rows::is(source) ||
+                               is_rank_of_few(n) || q_is_ends_of_sorted(n));
 }
 bool run::is_joined_for_query(const q_node& join, const q_node& n) {
     const auto is_variable = [](const q_node* x) {
