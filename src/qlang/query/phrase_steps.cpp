@@ -12,6 +12,7 @@
 #include "qlang/ops/arithmetic.h"
 #include "qlang/ops/til_and_fills.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/simpler_phrases.h"
 #include "qlang/run/each_at_once.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/values/enumeration.h"
@@ -174,6 +175,74 @@ int add_value_of(expression& e, tal_t* x, q_scope& scope) {
     return key < 0 ? key : e.beside(tal_dict_keys(*known), tal_dict_vals(*known), key);
 }
 
+// `{$[x>100;`much;`little]}each v` and `f'[v;w]`, where f is one expression of words that look at one item at a time: the steps
+// of the columns stand in the place of its arguments.
+class function_steps {
+public:
+    function_steps(expression& to, q_scope& rows) : e(to), scope(rows) {}
+
+    int add(const tal_t* call) {
+        tal_t *const head = tal_items(call)[0], *f = nullptr;
+        const q_op_row* const word = call->len == 3 ? q_registry_row_of(head, 2) : nullptr;
+        const bool infix = word && word->iterator == Q_EACH;
+        if (infix) f = tal_items(call)[1];
+        else if (head->type == TAL_LIST && head->len == 2 && q_carrier(tal_items(head)[0]) == Q_ITERATOR &&
+                 q_fn_iter(tal_items(head)[0]) == Q_EACH)
+            f = tal_items(head)[1];
+        const std::span<tal_t* const> columns(tal_items(call) + 1 + infix, size_t(call->len - 1 - infix));
+        if (!f || (f->type == -TAL_SYM && scope.source.has(f->i64))) return expression::refused;
+        const ref lambda = q_plain_lambda(f, columns.size());
+        if (!lambda) return expression::refused;
+        for (tal_t* x : columns) {
+            args.push_back(add_step(e, x, scope));
+            if (args.back() < 0 || e.is_constant(args.back()) || e.type(args.back()) > TAL_TIME)
+                return expression::refused;
+        }
+        params = q_slot(lambda, Q_LAM_PARAMS);
+        return said(tal_items(q_slot(lambda, Q_LAM_BODY))[0]);
+    }
+
+private:
+    int said(tal_t* x) const {
+        if (!x || q_is_hole(x) || (x->type == -TAL_SYM && x->attrs & Q_SYM_LITERAL)) return expression::refused;
+        const int64_t at = x->type == -TAL_SYM ? tal_keys_find(params, x->i64) : -1;
+        if (at >= 0) return args[size_t(at)];
+        if (const ref value = fixed_value(x)) return e.constant(value);
+        if (x->type != TAL_LIST || x->len < 2 || !tal_items(x)[0]) return expression::refused;
+        const tal_t* word = tal_items(x)[0];
+        const int64_t n = x->len - 1;
+        if (n > 2)
+            return word == q_registry_lookup_name("$", 2) && n % 2 ? chosen({tal_items(x) + 1, size_t(n)})
+                                                                   : expression::refused;
+        if (word->type == -TAL_SYM)
+            word = tal_keys_find(params, word->i64) < 0 ? q_registry_lookup(word->i64, int(n)) : nullptr;
+        const q_op_row* const row = word ? q_registry_row_of(word, int(n)) : nullptr;
+        if (!row || row->form(n).by_item == q_by_item::none) return expression::refused;
+        int steps[2];
+        for (int64_t i = 0; i < n; ++i) {
+            steps[i] = said(tal_items(x)[i + 1]);
+            const bool whole = row->form(n).by_item == (i ? q_by_item::left : q_by_item::right);
+            if (steps[i] < 0 || (!whole && e.is_constant(steps[i]) && !tal_is_atom(e.constant_of(steps[i]))))
+                return expression::refused;
+        }
+        if (row->is("xbar") && !e.is_constant(steps[0])) return expression::refused; // a bucket of nothing is an error
+        return q_add_call(e, word, steps, n, scope);
+    }
+    // `$[x>5;a;b]`, and so on behind it.
+    int chosen(std::span<tal_t* const> parts) const {
+        if (parts.size() == 1) return said(parts[0]);
+        const int flags = said(parts[0]), yes = said(parts[1]), no = chosen(parts.subspan(2));
+        const auto is_item = [&](int k) { return !e.is_constant(k) || tal_is_atom(e.constant_of(k)); };
+        const bool fits = flags >= 0 && yes >= 0 && no >= 0 && e.type(yes) == e.type(no) && is_item(yes) && is_item(no);
+        return fits ? e.choose(flags, yes, no) : expression::refused;
+    }
+
+    expression& e;
+    q_scope& scope;
+    std::vector<int> args;
+    tal_t* params = nullptr;
+};
+
 // `any text like/:("12*";"*7")`: flags beside each of a few values, joined.
 int add_flags_of_each(expression& e, tal_t* x, q_scope& scope) {
     constexpr int64_t most = 32;
@@ -277,6 +346,7 @@ int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
     if (const int total = scope.add_total(e, x); total >= 0) return total;
     if (const int asked = add_question(e, x, scope); asked >= 0) return asked;
     if (const int flags = add_flags_of_each(e, x, scope); flags >= 0) return flags;
+    if (const int answers = function_steps(e, scope).add(x); answers >= 0) return answers;
     tal_t* word = tal_items(x)[0];
     if (x->len == 2 && (word->type == TAL_DICT || word->type == -TAL_SYM)) return add_value_of(e, x, scope);
     if (word->type != TAL_UNARY && word->type != TAL_BINARY) return expression::refused;

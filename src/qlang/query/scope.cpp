@@ -314,6 +314,12 @@ int q_scope::add_step(expression& e, tal_t* phrase) {
 
 int q_scope::add_total(expression& e, tal_t* phrase) {
     if (!adds_totals) return expression::refused;
+    if (!untested && q_total_of(phrase, source)) { // `w>avg w`: one value beside all rows in force
+        std::vector<ref> total;
+        if (q_totals(q_phrase_alone(phrase), *this, &total)) return expression::refused;
+        if (!total[0]) total[0] = q_phrase(phrase).eval(*this);
+        return !total[0].failed() && tal_is_atom(total[0]) ? e.constant(total[0]) : expression::refused;
+    }
     const q_fby_call call(phrase, source);
     const auto& [f, items, by] = call;
     if (!f || (!q_is_builtin(f) && q_carrier(f) != Q_LAMBDA) || !q_is_quiet(items, source) || !q_is_quiet(by, source) ||

@@ -34,21 +34,6 @@ bool is_variable(const tal_t* x) { return x && x->type == -TAL_SYM; }
 
 // ---- functions of one's own ----------------------------------------------------------------------
 
-// The lambda that stands at the head of a call, if it is one expression of its parameters. What a restricted client
-// wrote runs with that client's rights, so it has to be called.
-ref plain_lambda(const tal_t* head, size_t arguments) {
-    ref f = is_variable(head) ? ref() : share(const_cast<tal_t*>(head));
-    if (!f) {
-        if (std::optional<ref> value = q_env_resolve(head->i64)) f = std::move(*value);
-    }
-    if (!f || f.failed() || q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
-    const tal_t *params = q_slot(f, Q_LAM_PARAMS), *locals = q_slot(f, Q_LAM_LOCALS);
-    const bool plain = !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) && params &&
-                       params->len == int64_t(arguments) && q_slot(f, Q_LAM_BODY)->len == 1 &&
-                       (!locals || locals->len == params->len);
-    return plain ? std::move(f) : ref();
-}
-
 // Whether the engine may know what to do with it: then it has no effects.
 bool is_engine_word(const tal_t* f, size_t arguments) {
     const q_op_row* row = arguments <= 2 ? q_registry_row_of(f, int(arguments)) : nullptr;
@@ -97,7 +82,7 @@ ref said_by(tal_t* part, tal_t* params, std::span<const ref> args, uint64_t* use
     if (tal_t* const own = word ? nullptr : q_env_dotq(head->i64); q_registry_row_of(own, int(inner.size())))
         word = share(own); // written in q, and the engine knows it
     if (!word && q_env_peek(head->i64)) {
-        const ref lambda = plain_lambda(q_env_peek(head->i64), inner.size());
+        const ref lambda = q_plain_lambda(q_env_peek(head->i64), inner.size());
         return lambda ? call_of(lambda, inner, level + 1) : ref();
     }
     if (!word || !is_engine_word(word, inner.size())) return ref();
@@ -128,7 +113,7 @@ ref unfolded(tal_t* part, const q_source& source, bool* any) {
         head->type == TAL_QFN || (is_variable(head) && !source.has(head->i64) && !q_registry_row(head->i64));
     if (own) {
         *any = true;
-        const ref lambda = plain_lambda(head, inner.size());
+        const ref lambda = q_plain_lambda(head, inner.size());
         return lambda ? call_of(lambda, inner, 1) : ref();
     }
     if (!*any) return share(part);
@@ -291,7 +276,7 @@ bool q_is_quiet_function(const tal_t* f, std::span<tal_t* const> args, const q_s
                word->monadic.f1 != q_eval_value &&
                std::ranges::all_of(arguments(f), [&](const tal_t* x) { return q_is_hole(x) || !is_call(x); });
     }
-    const ref lambda = f ? plain_lambda(f, args.size()) : ref();
+    const ref lambda = f ? q_plain_lambda(f, args.size()) : ref();
     return lambda &&
            is_quiet_body(tal_items(q_slot(lambda, Q_LAM_BODY))[0], q_slot(lambda, Q_LAM_PARAMS), args, source);
 }
@@ -311,6 +296,19 @@ bool q_is_quiet(const tal_t* part, const q_source& source) {
         return false;
     }
     return std::ranges::all_of(args, [&](const tal_t* x) { return q_is_quiet(x, source); });
+}
+
+ref q_plain_lambda(const tal_t* head, size_t arguments) {
+    ref f = is_variable(head) ? ref() : share(const_cast<tal_t*>(head));
+    if (!f) {
+        if (std::optional<ref> value = q_env_resolve(head->i64)) f = std::move(*value);
+    }
+    if (!f || f.failed() || q_carrier(f) != Q_LAMBDA || q_fn_is_restricted(f)) return ref();
+    const tal_t *params = q_slot(f, Q_LAM_PARAMS), *locals = q_slot(f, Q_LAM_LOCALS);
+    const bool plain = !q_slot(f, Q_LAM_PTYPES) && !q_slot(f, Q_LAM_NS) && params &&
+                       params->len == int64_t(arguments) && q_slot(f, Q_LAM_BODY)->len == 1 &&
+                       (!locals || locals->len == params->len);
+    return plain ? std::move(f) : ref();
 }
 
 ref q_unfolded(tal_t* phrase, const q_source& source) {

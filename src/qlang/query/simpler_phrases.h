@@ -3,6 +3,10 @@
 
 #include "qlang/query/scope.h"
 
+// The lambda that stands at the head of a call, if it is one expression of its parameters; else null. What a restricted client
+// wrote runs with that client's rights, so it has to be called.
+ref q_plain_lambda(const tal_t* head, size_t arguments);
+
 // The phrase with what functions of one's own say in the place of their calls: `vwap[w;p]` is `(sum w*p)%sum w` after
 // vwap:{(sum x*y)%sum x}. Null where there is none, or where one does more than that.
 ref q_unfolded(tal_t* phrase, const q_source& source);
