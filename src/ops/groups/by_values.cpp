@@ -43,10 +43,12 @@ static tal_err_t start_groups(const found_groups& groups, row_groups* out) {
     for (int64_t g = 0; g < count; ++g) out->start[g + 1] += out->start[g];
     const stretch_counts &by_code = groups.stretches, &by_group = out->stretches;
     if (by_code.size && !out->stretches.open(out->start[count], by_code.size, count)) return TAL_ERR_OOM;
-    for (int64_t s = 0; s < by_code.count; ++s) {
-        for (int64_t g = 0; g < count; ++g) by_group.of(s)[g] = by_code.of(s)[groups.code[g]];
-    }
-    return TAL_OK;
+    const bool moved = parallel_each(by_code.count, [&, code = groups.code.get()](uint32_t, int64_t s) {
+        const uint32_t* const from = by_code.of(s);
+        uint32_t* const to = by_group.of(s);
+        for (int64_t g = 0; g < count; ++g) to[g] = from[code[g]];
+    });
+    return moved ? TAL_OK : TAL_ERR_CANCEL;
 }
 
 // Writes the number of each row's group. Where the rows' states are known, those may lie in the same place.

@@ -109,10 +109,16 @@ outcome grouping::by_counts(found_groups* out) {
     });
     if (!ran) return outcome::cancel;
     if (beyond) return outcome::outside;
-    out->states.clear(0, range);
-    for (int64_t s = 0; s < counts.count; ++s) {
-        for (int64_t g = 0; g < range; ++g) out->states.of<int64_t>(0)[g] += counts.of(s)[g];
-    }
+    constexpr int64_t some = 1024; // what others have counted is slow to come
+    const auto add_up = [&](uint32_t, int64_t start, int64_t end) {
+        int64_t* const sum = out->states.of<int64_t>(0);
+        out->states.clear(start, end);
+        for (int64_t s = 0; s < counts.count; ++s) {
+            const uint32_t* const met = counts.of(s);
+            for (int64_t g = start; g < end; ++g) sum[g] += met[g];
+        }
+    };
+    if (!parallel_range(range, add_up, some)) return outcome::cancel;
     return occupied(out, range);
 }
 

@@ -152,8 +152,11 @@ private:
         if (!count) return TAL_ERR_OOM;
         if (numbers.stretches.size) {
             for (int64_t c = 0; c < chunks; ++c) {
-                for (int64_t g = 0; g < numbers.count; ++g)
-                    count[c * parts() + (g >> shift)] += numbers.stretches.of(c)[g];
+                const uint32_t *const met = numbers.stretches.of(c), *const last = met + numbers.count;
+                const int64_t some = int64_t{1} << shift;
+                int64_t* part = &count[c * parts()];
+                for (const uint32_t* from = met; from < last; from += some)
+                    *part++ = std::accumulate(from, std::min(from + some, last), int64_t{0});
             }
             return TAL_OK;
         }
