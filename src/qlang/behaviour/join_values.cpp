@@ -418,3 +418,14 @@ ref q_raze(tal_t* x) {
     }
     return out;
 }
+
+ref q_raze_spent(tal_t* tables) {
+    tal_vec_touch(tables);
+    ref out = tal_list_new(0);
+    for (int64_t i = 0; i < tables->len && !out.failed(); ++i) {
+        const ref next = std::exchange(owner(tal_items(tables)[i]), share(&__tal_null));
+        ref longer = q_join_grow(std::move(out), next);
+        out = std::move(longer);
+    }
+    return out;
+}

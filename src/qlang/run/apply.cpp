@@ -445,21 +445,37 @@ ref q_apply_row(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
     return watched(q_catch_full([&] { return dispatch(f, row, args, n); }), f, args, n);
 }
 
+constexpr int64_t many_rows = 1 << 16;
+
 bool q_is_spent_table(const tal_t* x) {
-    constexpr int64_t many = 1 << 16;
-    return x->type == TAL_TABLE && !tal_is_shared(x) && tal_table_nrows(x) >= many;
+    return x->type == TAL_TABLE && !tal_is_shared(x) && tal_table_nrows(x) >= many_rows;
 }
 
-// Whether the word is given two tables, and may take one apart.
-static bool spends_tables(const q_op_row* row, tal_t** args, int64_t n) {
-    if (n != 2 || !row || !row->dyadic.spends || !args[0] || !args[1]) return false;
-    return q_type_is_table(args[0]) && q_type_is_table(args[1]) && !any_carrier(args, n) &&
-           (q_is_spent_table(args[0]) || q_is_spent_table(args[1]));
+// A list that nobody else has, of tables that have many rows together.
+static bool holds_spent_tables(const tal_t* x) {
+    if (x->type != TAL_LIST || tal_is_shared(x) || tal_is_slice(x)) return false;
+    int64_t rows = 0;
+    for (int64_t i = 0; i < x->len; ++i) {
+        const tal_t* const item = tal_items(x)[i];
+        if (!item || item->type != TAL_TABLE || q_provider_carrier_is(item)) return false;
+        rows += tal_table_nrows(item);
+    }
+    return rows >= many_rows;
+}
+
+// What the word answers where it is given long tables and may take them apart.
+static std::optional<ref> from_spent_tables(const q_op_row* row, tal_t** args, int64_t n) {
+    if (!row || n > 2 || !args[0] || !args[n - 1] || tal_interrupted()) return {};
+    if (n == 1 && row->monadic.spends1 && holds_spent_tables(args[0]))
+        return q_catch_full([&] { return row->monadic.spends1(args[0]); });
+    if (n == 2 && row->dyadic.spends2 && q_type_is_table(args[0]) && q_type_is_table(args[1]) &&
+        !any_carrier(args, n) && (q_is_spent_table(args[0]) || q_is_spent_table(args[1])))
+        return q_catch_full([&] { return row->dyadic.spends2(args[0], args[1]); });
+    return {};
 }
 
 ref q_apply_last(tal_t* f, const q_op_row* row, tal_t** args, int64_t n) {
-    if (spends_tables(row, args, n) && !tal_interrupted())
-        return watched(q_catch_full([&] { return row->dyadic.spends(args[0], args[1]); }), f, args, n);
+    if (std::optional<ref> answer = from_spent_tables(row, args, n)) return watched(std::move(*answer), f, args, n);
     tal_t* const spent = spent_texts({args, size_t(n)});
     std::optional<ref> over = spent ? q_catch_full([&] { return q_over_texts(f, args, n, spent); }) : std::nullopt;
     return over ? watched(std::move(*over), f, args, n) : q_apply_row(f, row, args, n);

@@ -70,8 +70,9 @@ constexpr struct {
 } carriers;
 constexpr struct {
 } of_table;
-struct spends { // two tables
-    tal_binary_fn f;
+template <class F>
+struct spends { // tables
+    F f;
 };
 using enum q_enum_use;
 
@@ -82,7 +83,8 @@ constexpr void say(q_op_spec& s, decltype(each_text)) { s.each_text = s.any_thre
 constexpr void say(q_op_spec& s, decltype(keeps_texts)) { s.keeps_texts = s.texts = true; }
 constexpr void say(q_op_spec& s, decltype(carriers)) { s.carriers = true; }
 constexpr void say(q_op_spec& s, decltype(of_table)) { s.of_table = true; }
-constexpr void say(q_op_spec& s, spends what) { s.spends = what.f; }
+constexpr void say(q_op_spec& s, spends<tal_unary_fn> what) { s.spends1 = what.f; }
+constexpr void say(q_op_spec& s, spends<tal_binary_fn> what) { s.spends2 = what.f; }
 constexpr void say(q_op_spec& s, q_enum_use use) { s.enums = use; }
 constexpr void say(q_op_spec& s, q_by_item side) { s.by_item = side; }
 constexpr void say(q_op_spec& s, agg op) { s.by_group = {1, {op}}; }
@@ -344,7 +346,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("log", engine("log", log_fn, atomic), none, "atomic", {.wire = 33}),
     keyword("max", engine("max", max_fn, agg::max), none, "aggregate", {.wire = 28, .nested_fold = 1}),
     keyword("min", engine("min", min_fn, agg::min), none, "aggregate", {.wire = 27, .nested_fold = 1}),
-    keyword("raze", native("raze", q_raze, texts), none, "structural"),
+    keyword("raze", native("raze", q_raze, texts, spends{q_raze_spent}), none, "structural"),
     keyword("enlist", native("enlist", q_enlist_all, texts, whole, carriers), none, "structural", {.wire = 41}),
     keyword("sqrt", engine("sqrt", sqrt_fn, atomic), none, "atomic", {.wire = 32}),
     keyword("sin", native("sin", q_sin, atomic), none, "atomic", {.wire = 35}),

@@ -71,7 +71,9 @@ struct q_op_spec {
     // Of a word written in q: what it answers for one or two plain atoms or vectors, or nothing where its text has to run.
     tal_unary_fn plain1 = nullptr;
     tal_binary_fn plain2 = nullptr;
-    tal_binary_fn spends = nullptr; // the function for two tables, of which long ones end with the call
+    // The functions for a list of tables, and for two, of which long ones end with the call.
+    tal_unary_fn spends1 = nullptr;
+    tal_binary_fn spends2 = nullptr;
     bool of_table = false; // plain2 takes a plain vector and a table; by a variable's name the word may change that
     bool atomic = false;   // applied item by item where the function itself does not take lists
     bool texts = false;    // takes long lists of strings as the string vectors that they are kept in (ops/rows/texts.h)
