@@ -128,6 +128,25 @@ static int64_t items_in(const q_out& x) {
     return list->type == TAL_TABLE && row_of(x, {val::i64, 0}).word ? tal_table_nrows(list) : -1;
 }
 
+// `f each x` of one item is but a call, where nobody wants to have the answer.
+bool registers_of::calls_for_only_item(const step& s, tal_t* f, const q_code& callee) {
+    const on_registers::called& what = site_of(s);
+    q_out given[q_bare_arguments::most];
+    for (int k = 0, whole = 0, open = std::popcount(what.held); k < callee.params; ++k) {
+        const bool is_whole = what.held >> k & 1;
+        const q_out x = get(at(register_behind((&s)[1], is_whole ? whole++ : open++)));
+        given[k] = is_whole ? x : item_of(x, {val::i64, 0});
+        if (!given[k].word || is_row(given[k])) return false;
+    }
+    if (!may_call()) return false;
+    registers_of* const made = behind(this, *callee.on_registers);
+    for (int k = 0; k < callee.params; ++k) {
+        const q_out& x = given[k];
+        made->give(k, x.word < val::boxed ? x : q_out(val(share(reinterpret_cast<tal_t*>(x.word)))));
+    }
+    return made->lambda = f, true;
+}
+
 int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     const on_registers::called& what = site_of(s);
     const int held = std::popcount(what.held), n = arguments_of(s);
@@ -141,6 +160,7 @@ int registers_of::begins_each(const step& s, tal_t* f, const q_code& callee) {
     if (!items) return finds_nothing(s);
     const bool asks = callee.count == 1 && callee.statements[0]->run == run::query;
     if (asks || items >= long_texts) return nowhere;
+    if (items == 1 && answers_nobody(s) && calls_for_only_item(s, f, callee)) return 0;
     for (int i = 0; i < held; ++i)
         if (is_row(at(from(i)))) return nowhere;
     q_rounds* const made = new (&rounds()) q_rounds;

@@ -388,9 +388,10 @@ public:
     int looks_at_each(const step& s, q_quick_word one, const tal_t* word);
     static bool puts_before_each(const tal_t* word, const q_out& x, const q_out& list); // `x,/:list`, where that lies
     int begins_each(const step& s, tal_t* f, const q_code& callee); // few items, mostly; `nowhere` for all else
-    int finds_nothing(const step& s);                               // no items, for which no function is called
-    bool begins_functions(const step& s);                           // `functions@\:x`
-    bool begins_lists(const step& s);                               // `f ./:x`
+    bool calls_for_only_item(const step& s, tal_t* f, const q_code& callee);
+    int finds_nothing(const step& s);     // no items, for which no function is called
+    bool begins_functions(const step& s); // `functions@\:x`
+    bool begins_lists(const step& s);     // `f ./:x`
     // Takes the arguments for such a call. False, and they are there still, where it has to be made properly.
     bool begins_rounds(q_iter_id iter, tal_t* f, const q_code& callee, q_out* given, int n, unsigned holds = 0);
     int guards(const step& s); // `@[f;x;g]`
@@ -496,10 +497,11 @@ private:
         return node && node->flags & Q_NODE_UNUSED;
     }
     // The same for the answer of this function, which such a step gives.
-    bool answers_nobody(const step& s) const { return leaves_to_nobody((&s)[s.a], s.to); }
+    bool answers_nobody(const step& s) const { return is_unused(s) || leaves_to_nobody((&s)[s.a], s.to); }
     bool leaves_to_nobody(const step& behind, uint16_t answer) const {
         if (behind.op != leave || behind.a != answer || (marks & (called | guarded)) != called) return false;
-        return marks & in_rounds ? this[-1].keeps_no_answers() : this[-1].is_unused(*this[-1].waits);
+        const step& call = *this[-1].waits; // with an iterator that calls it but once, for nobody
+        return marks & in_rounds ? this[-1].keeps_no_answers() : call.op == iterate || this[-1].is_unused(call);
     }
     // What an `outside` answers: its statement may have no use for that, nor the caller.
     bool is_asked_for(const step& outside) const {
