@@ -144,7 +144,7 @@ q_found_list q_column_list::find(const std::string& directory, std::string_view 
         else if (refused && refused->empty()) *refused = path;
         return bool(out);
     };
-    const bool is_said = !place.empty() && place[0] != '/' && place.substr(place.rfind('/') + 1) == name;
+    const bool is_said = !place.empty() && place[0] != '/' && q_name_in_folder(place) == name;
     if (!is_said || !suits(directory + place))
         each_above(directory, name, [&](const std::string& path) { return !suits(path); });
     return out;

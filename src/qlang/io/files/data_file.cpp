@@ -417,7 +417,7 @@ ref q_wirefile_read_column(const std::string& path) {
         if (failure problem = f.open(path)) return problem;
         ref value = f.read();
         if (value.failed() || !f.list) return value;
-        const std::string directory = path.substr(0, path.rfind('/') + 1); // a column of the table there
+        const std::string directory = q_folder_of(path); // a column of the table there
         return q_symbols_resolve(directory.empty() ? "./" : directory, f, std::move(value));
     });
 }

@@ -171,14 +171,14 @@ struct q_growing::kept {
             state() |= note_t::ENDED;
             return false;
         };
-        if (!whole || note->has_other_list(note_t::folder_of(path))) {
+        if (!whole || note->has_other_list(q_folder_of(path))) {
             if (!files.empty()) tal_files_sync(files);
             return end_for_others();
         }
         if (from.turn != to.turn || state() & note_t::FAILED) {
             quiet_since = time;
             // Another process has added to them, or too many were open.
-            if (files.empty()) files = note->open_files(path.substr(0, path.rfind('/') + 1), TAL_FILE_READ);
+            if (files.empty()) files = note->open_files(q_folder_of(path), TAL_FILE_READ);
             if (files.empty()) return !end_without_files(place, stands);
             bool good = sync(from, to, files);
             if (good) {
@@ -257,7 +257,7 @@ keeper& the_keeper() {
 
 // Whether a note may lie beside the files: where they are, and where everybody sees the same of it.
 bool may_have_note(const q_growing::kept& one, std::span<const q_growing::file> files) {
-    const std::string folder = one.path.substr(0, one.path.rfind('/') + 1);
+    const std::string folder = q_folder_of(one.path);
     return std::ranges::all_of(files, [&](const q_growing::file& f) {
         return (one.alone || tal_file_stands_at(*f.open, (folder + f.who.name).c_str())) && tal_file_is_local(*f.open);
     });

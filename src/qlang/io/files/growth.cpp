@@ -139,7 +139,7 @@ failure q_file_growth::keep() {
     for (grown& g : files) {
         q_growing::file& part = parts.emplace_back();
         part.open = &g.file;
-        part.who = q_growth_note::member::of(g.file, table_note.empty() ? "" : g.path.substr(g.path.rfind('/') + 1),
+        part.who = q_growth_note::member::of(g.file, std::string(table_note.empty() ? "" : q_name_in_folder(g.path)),
                                              &g.length);
         if (!part.who.inode) return q_io_error(g.path);
         part.more = g.more();
@@ -183,7 +183,7 @@ failure q_file_growth::look_through() const {
 
 failure q_column_fits(const q_data_file& f, int64_t rows, bool unfinished, const std::string& place) {
     if (unfinished ? f.count >= rows : f.count == rows) return {};
-    const std::string table = f.path.substr(0, f.path.rfind('/') + 1);
+    const std::string table = q_folder_of(f.path);
     q_growth_note note;
     const bool copied = note.open(place) && note.is_copy();
     return q_corrupt(f.path, std::to_string(f.count) + " items where others have " + std::to_string(rows) +
@@ -218,8 +218,7 @@ failure q_file_growth::add(q_data_file& f, tal_t* value, int64_t rows) {
         beside.size = start;
         q_nested_items nested;
         const failure problem = nested.gather(value, start);
-        if (problem || (nested.type && nested.type != f.type))
-            return q_lists_refused(f.path.substr(f.path.rfind('/') + 1));
+        if (problem || (nested.type && nested.type != f.type)) return q_lists_refused(q_name_in_folder(f.path));
         beside.own = std::move(nested.data);
         one.own = q_chars({reinterpret_cast<const uint8_t*>(nested.ends.data()), nested.ends.size() * 8});
         one.has_ends = true;

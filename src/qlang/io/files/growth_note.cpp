@@ -128,7 +128,7 @@ bool q_growth_note::make(const std::string& path, std::vector<member> of, const 
     all[inode_at] = about.st_ino;
     all[count_at] = members.size();
     all[names_at] = names.size();
-    all[list_at] = is_of_table(path) ? list_written(folder_of(path)) : 0;
+    all[list_at] = is_of_table(path) ? list_written(q_folder_of(path)) : 0;
     for (size_t i = 0; i < members.size(); ++i) {
         all[head_words + 2 * i] = members[i].inode;
         all[head_words + 2 * i + 1] = uint64_t(members[i].born);
@@ -140,7 +140,7 @@ bool q_growth_note::make(const std::string& path, std::vector<member> of, const 
     // All pages are written, as a full disk has none for those that are first touched where they are mapped.
     if (tal_file_write_at(file, all.data(), all.size() * 8, 0) || !mapped.open_to_write(file, all.size() * 8) ||
         (write(SYNCED, now), write(NOW, now), tal_file_sync(file)) ||
-        tal_file_sync_dir((folder_of(path) + ".").c_str())) {
+        tal_file_sync_dir((q_folder_of(path) + ".").c_str())) {
         unlink(path.c_str());
         return false;
     }
@@ -219,7 +219,7 @@ std::vector<tal_file> q_growth_note::open_files(const std::string& folder, int f
 }
 
 std::string q_growth_note::path_beside(const std::string& file) {
-    const std::string folder = folder_of(file);
+    const std::string folder = q_folder_of(file);
     return folder + "." + file.substr(folder.size()) + ".growing";
 }
 
@@ -237,7 +237,7 @@ std::vector<std::string> q_growth_note::told_places(const tal_file& file) {
     const ssize_t n = fgetxattr(file.get(), note_attribute, told, sizeof told);
     if (n <= 0) return {};
     const std::string place(told, size_t(n)),
-        beside = folder_of(real_path(file)) + place.substr(folder_of(place).size());
+        beside = q_folder_of(real_path(file)) + place.substr(q_folder_of(place).size());
     struct stat mine, there; // a copy of the file system may be mounted beside it
     const bool elsewhere =
         fstat(file.get(), &mine) != 0 || stat(place.c_str(), &there) != 0 || mine.st_dev != there.st_dev;
@@ -246,7 +246,7 @@ std::vector<std::string> q_growth_note::told_places(const tal_file& file) {
 
 q_growth_note::member q_growth_note::member::named(const tal_file& file) {
     const std::string path = real_path(file);
-    return of(file, path.substr(path.rfind('/') + 1));
+    return of(file, std::string(q_name_in_folder(path)));
 }
 
 std::string q_growth_note::path_of(const tal_file& file) {

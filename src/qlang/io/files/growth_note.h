@@ -63,10 +63,9 @@ public:
 
     // Where it is, or would be made: of a table, and of a file that grows by itself.
     static std::string path_in(const std::string& folder) { return folder + ".growing"; }
-    static bool is_of_table(const std::string& path) { return path == path_in(folder_of(path)); }
+    static bool is_of_table(const std::string& path) { return path == path_in(q_folder_of(path)); }
     static std::string path_of(const tal_file& file);
     static std::string path_beside(const std::string& file);
-    static std::string folder_of(const std::string& path) { return path.substr(0, path.rfind('/') + 1); }
     // The file's attribute, which says where. The note may lie beside the file all the same, when their folder was moved or
     // is mounted elsewhere. The attribute stays when the note goes: no other note that lies beside the file is about it.
     static void tell(const tal_file& file, const std::string& note);

@@ -141,7 +141,7 @@ std::optional<q_growth_record> q_growth_note::proven(const std::string& folder, 
 }
 
 std::optional<q_growing_file> q_growth_proven(const std::string& path, const tal_file& file) {
-    const std::string folder = q_growth_note::folder_of(path), name = path.substr(folder.size());
+    const std::string folder = q_folder_of(path), name = path.substr(folder.size());
     if (name.starts_with('.')) return std::nullopt; // nothing is added to those
     if (const std::string place = own_note(file, path); !place.empty()) {
         q_growth_note note;
@@ -196,7 +196,7 @@ failure q_growth_settle(const std::string& path, const tal_file* only) {
     if (!note.open(path, true)) { // its writer died before it wrote anything else
         return unlink(path.c_str()) == 0 ? failure() : failure(q_io_error(path));
     }
-    const std::string folder = q_growth_note::folder_of(path);
+    const std::string folder = q_folder_of(path);
     std::optional<q_growth_record> proven;
     if (!note.is_of_this_start()) proven = note.proven(folder, only);
     const std::vector<tal_file> files = note.open_files(folder, TAL_FILE_READ | TAL_FILE_WRITE, only);
@@ -214,7 +214,7 @@ failure q_growth_recover(const std::string& path, const tal_file* only) {
     q_growth_note note;
     if (!q_growth_note::left_at(path)) return {};
     // A copy that does not fit together stays one for its readers.
-    const bool in_pieces = note.open(path) && note.is_copy() && !note.proven(q_growth_note::folder_of(path), only);
+    const bool in_pieces = note.open(path) && note.is_copy() && !note.proven(q_folder_of(path), only);
     return in_pieces ? failure() : q_growth_settle(path, only);
 }
 

@@ -15,8 +15,6 @@
 
 namespace {
 
-std::string_view last_part(std::string_view path) { return path.substr(path.rfind('/') + 1); }
-
 failure load_as(const std::string& path, std::string_view name, bool among_others = false) {
     const ref value = q_wirefile_read_column(path);
     if (value.failed()) return value.share();
@@ -46,7 +44,7 @@ failure load_entry(const std::string& path, std::string_view name, bool scripts)
 } // namespace
 
 failure q_mount_object(const std::string& path) {
-    const std::string_view name = last_part(path);
+    const std::string_view name = q_name_in_folder(path);
     if (!q_env_ident_ok(name)) return q_err_name(path);
     return load_as(path, name);
 }
@@ -56,7 +54,7 @@ static std::optional<ref> mount(const std::string& given) {
     while (path.size() > 1 && path.ends_with('/')) path.pop_back();
     if (chdir(path.c_str()) != 0) return q_err(Q_ERR_OS);
     if (is_table(path)) {
-        const std::string_view name = last_part(path);
+        const std::string_view name = q_name_in_folder(path);
         if (!q_env_ident_ok(name)) return q_err_name(given);
         if (failure problem = load_as(path + "/", name)) return problem;
         return tal_sym(tal_sym_intern(name));

@@ -216,7 +216,7 @@ q_io_change::~q_io_change() {
 
 failure q_io_change::refuses(const std::string& path) {
     if (changing.empty()) return {};
-    for (const std::string& place : {path, path.substr(0, path.rfind('/') + 1) + "."}) {
+    for (const std::string& place : {path, q_folder_of(path) + "."}) {
         struct stat about;
         if (stat(place.c_str(), &about) == 0 &&
             std::ranges::find(changing, std::pair(about.st_dev, about.st_ino)) != changing.end())

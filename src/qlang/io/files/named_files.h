@@ -15,6 +15,10 @@ bool q_io_is_fsym(const tal_t* x);
 std::string q_io_file_path(const tal_t* x);
 std::string q_io_path_operand(const tal_t* x); // the same, where a plain symbol names a file too
 
+// `db/t/` and `price`, of `db/t/price`
+inline std::string q_folder_of(std::string_view path) { return std::string(path.substr(0, path.rfind('/') + 1)); }
+inline std::string_view q_name_in_folder(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
 // `(file;offset)` or `(file;offset;length)`. Negative: from the start, to the end.
 struct q_io_part {
     std::string path;

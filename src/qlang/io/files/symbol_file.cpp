@@ -56,14 +56,13 @@ std::string q_symbol_path(const std::string& directory, std::string_view name) {
     if (above && access(above.path.c_str(), W_OK) == 0) return above.path;
     std::string_view table = directory;
     while (table.ends_with('/')) table.remove_suffix(1);
-    return std::string(table.substr(0, table.rfind('/') + 1)).append(name);
+    return q_folder_of(table).append(name);
 }
 
 // ---- one file ----------------------------------------------------------------------------------
 
 q_symbol_file::q_symbol_file(std::string at, tal_file opened)
-    : path(std::move(at)), file(std::move(opened)),
-      name(tal_sym_intern(std::string_view(path).substr(path.rfind('/') + 1))) {}
+    : path(std::move(at)), file(std::move(opened)), name(tal_sym_intern(q_name_in_folder(path))) {}
 
 failure q_symbol_file::read() {
     const tal_file_stamp now = tal_file_stamp::of(file);
@@ -143,7 +142,7 @@ failure q_symbol_file::commit() {
         file = tal_file_open(path.c_str(), TAL_FILE_READ | TAL_FILE_REGULAR);
     } else {
         // A new file has to keep its name, too.
-        const std::string above = path.substr(0, path.rfind('/') + 1) + ".", more = head + texts;
+        const std::string above = q_folder_of(path) + ".", more = head + texts;
         const bool added_whole = (end || !tal_file_sync_dir(above.c_str())) &&
                                  (!end || !tal_file_write_at(file, "", 1, attribute_at)) &&
                                  ftruncate(file.get(), end) == 0 &&

@@ -164,7 +164,7 @@ bool q_symbols_stay(int64_t name, const tal_t* list, bool* other) {
 static failure q_symbols_bind(const std::string& path, const tal_file& list, bool* bound) {
     ref read;
     failure problem;
-    const int64_t name = tal_sym_intern(std::string_view(path).substr(path.rfind('/') + 1));
+    const int64_t name = tal_sym_intern(q_name_in_folder(path));
     *bound = bind_file(name, path, list, &read, &problem) == binding::done;
     return problem;
 }

@@ -80,8 +80,6 @@ failure put_attribute(q_table_writer& writer, const std::string& name, const tal
                       letter == 'p' ? q_attr_runs(image.kept) : std::nullopt);
 }
 
-std::string last_part(const std::string& path) { return path.substr(path.rfind('/') + 1); }
-
 // A column that stays in a new table is on the disk before that: rows may have come a moment ago.
 failure sync(const std::string& path) {
     for (const char* more : {"", "#"}) {
@@ -113,10 +111,10 @@ std::string q_chosen_lists::of(int64_t column_name, const tal_t* column) const {
     if (column->type == TAL_ENUM && q_enum_domain_kind(q_enum_domain(column)) == Q_ENUM_SYMBOLS)
         list = tal_sym_text(q_enum_domain(column));
     else if (column->type != TAL_SYM) return "";
-    if (!named.empty()) return list.empty() ? named : named.substr(0, named.size() - last_part(named).size()) + list;
+    if (!named.empty()) return list.empty() ? named : q_folder_of(named) + list;
     const std::string* other = nullptr;
     for (const auto& [owner, path] : old) {
-        if (!list.empty() && last_part(path) != list) continue;
+        if (!list.empty() && q_name_in_folder(path) != list) continue;
         if (owner == column_name) return path;
         if (!other) other = &path;
     }

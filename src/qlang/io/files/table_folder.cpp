@@ -105,7 +105,7 @@ tal_err_t q_list_stored(const std::string& directory, std::vector<std::string>& 
 }
 
 failure q_table_settle(const std::string& path) {
-    const std::string directory = path.substr(0, path.rfind('/') + 1), note = q_growth_note::path_in(directory);
+    const std::string directory = q_folder_of(path), note = q_growth_note::path_in(directory);
     const bool grows = exists(note);
     if (!grows && !exists(directory + std::string(written_whole))) return {};
     q_table_writer writer;
