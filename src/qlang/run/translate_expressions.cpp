@@ -343,25 +343,15 @@ int translation::value_of(const q_node& n, int want) {
     if (const q_quick_verb* verb = q_quick(n.row); verb && n.run == verb->change_local) return changed_here(n);
     if (indexes_column(n) && (!calling() || n.kids[2]->kind >= Q_RUN_CONST)) { // its node may look at that once more
         const int at = expression(*n.kids[2]), list = at < 0 ? at : expression(*n.kids[0]);
-        if (list < 0) return list;
-        const int to = one_step(fused, want, list, at);
-        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::column}));
-        return to;
+        return list < 0 ? list : as_one(n, registers_of::column, want, list, at);
     }
     if (n.kind != Q_RUN_OTHER || (n.flags & ~Q_NODE_UNUSED)) return -1;
     if (const int to = briefly(n, want); to != nowhere) return to;
     if (run::is_choice(n)) return choice(n, want);
-    if (n.run == run::part_of_local) {
-        const int to = one_step(fused, want, local(n.kids[0]->slot));
-        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::part_of_moment}));
-        return to;
-    }
+    if (n.run == run::part_of_local) return as_one(n, registers_of::part_of_moment, want, local(n.kids[0]->slot));
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
-    if (std::vector<const q_node*> numbers; !in_vectors && joins_bits(n, numbers)) {
-        if (!calling()) return number_of_bits(*n.kids[2], want);
-        if (std::ranges::none_of(numbers, [this](auto* one) { return may_call(*one) || changes(*one); }))
-            return tries_bits(n, want);
-    }
+    if (std::vector<const q_node*> numbers; !calling() && joins_bits(n, numbers))
+        return number_of_bits(*n.kids[2], want);
     if (calls_function(n)) return !n.value && in_parts(n).f ? called_in_parts(n, want) : called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (run::protected_arguments_of(n).count) return protected_function(n, want);
@@ -370,156 +360,157 @@ int translation::value_of(const q_node& n, int want) {
         const int text = expression(*n.kids[0]);
         return text < 0 ? text : one_step(signals, want, text);
     }
-    if (q_quick_of(n)) {
-        tal_op op;
-        int number;
-        if (const q_node* x = beside_number(n, op, number); x && !is_compare(op)) {
-            const int a = expression(*x);
-            return a < 0 ? a : one_step(by_number + int(op), want, a, uint16_t(number));
-        }
-        const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
-        return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
-    }
+    if (q_quick_of(n)) return verb_of_two(n, want);
     if (run::paired_word_of(n)) {
         const int x = expression(*n.kids[1]->kids[1]);
-        if (x < 0) return x;
-        const int to = one_step(fused, want, x);
-        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::paired}));
-        return to;
+        return x < 0 ? x : as_one(n, registers_of::paired, want, x);
     }
+    if (const int to = made_list(n, want); to != nowhere) return to;
+    if (!calling() && is_table(n)) return made_table(n, want);
+    if (n.count == 2 && run::is_repeatable(n)) return word_of_one(n, want);
+    if (const int to = n.count == 3 ? word_of_two(n, want) : nowhere; to != nowhere) return to;
+    if (applies_data(n)) return applied(n, want);
+    // Data at an index. A function there is found out when it goes aside.
+    const bool indexes = n.by_head && n.count <= 1 + most_levels && n.kids[0]->run != run::self;
+    return indexes && n.run != run::apply && !names_function(*n.kids[0]) ? indexed(n, want) : -1;
+}
+
+int translation::verb_of_two(const q_node& n, int want) {
+    tal_op op;
+    int number;
+    if (const q_node* x = beside_number(n, op, number); x && !is_compare(op)) {
+        const int a = expression(*x);
+        return a < 0 ? a : one_step(by_number + int(op), want, a, uint16_t(number));
+    }
+    const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
+    return a < 0 ? a : one_step(verbs + int(*n.row->dyadic.op), want, a, b);
+}
+
+int translation::made_list(const q_node& n, int want) {
     if (inner_name(n) == "enlist") return collected(n.kids + 1, 1, want);
     if (n.run == run::list && !n.count) return constant({uintptr_t(&q_empty_list), 0});
     if (n.run == run::list) return collected(n.kids, n.count, want);
     if (const q_node* all = inner_name(n) == "raze" ? n.kids[1] : nullptr;
         all && all->count == 3 && is_word(*all, "#") && inner_name(*all->kids[2]) == "enlist" && !calling()) {
         const int x = expression(*all->kids[2]->kids[1]), count = x < 0 ? x : expression(*all->kids[1]);
-        if (count < 0) return count;
-        const int to = one_step(fused, want, count, x);
-        emit(aside, 0, 0, call_number({.node = &n, .fused = registers_of::repeated}));
-        return to;
+        return count < 0 ? count : as_one(n, registers_of::repeated, want, count, x);
     }
-    if (const q_node* two = n.count == 2 && !calling() ? n.kids[1] : nullptr;
-        two && two->count == 3 && run::is_repeatable(*two)) {
-        const q_quick_pair both = two->row ? run::asked_of_two(inner_name(n), two->row->name) : nullptr;
-        if (both) {
-            const int y = expression(*two->kids[2]), x = y < 0 ? y : expression(*two->kids[1]);
-            if (x < 0) return x;
-            const int to = one_step(fused, want, x, y);
-            emit(aside, 0, 0, call_number({.node = &n, .pair = both, .fused = registers_of::part_asked}));
-            return to;
-        }
+    const q_node* const two = n.count == 2 && !calling() ? n.kids[1] : nullptr;
+    if (!two || two->count != 3 || !run::is_repeatable(*two)) return nowhere;
+    const q_quick_pair both = two->row ? run::asked_of_two(inner_name(n), two->row->name) : nullptr;
+    if (!both) return nowhere;
+    const int y = expression(*two->kids[2]), x = y < 0 ? y : expression(*two->kids[1]);
+    if (x < 0) return x;
+    const int to = one_step(fused, want, x, y);
+    emit(aside, 0, 0, call_number({.node = &n, .pair = both, .fused = registers_of::part_asked}));
+    return to;
+}
+
+int translation::word_of_one(const q_node& n, int want) {
+    if (const q_node* compared = calling() ? nullptr : opposite(n)) {
+        const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
+        return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
     }
-    if (!calling() && is_table(n)) return made_table(n, want);
-    if (n.count == 2 && run::is_repeatable(n)) {
-        if (const q_node* compared = calling() ? nullptr : opposite(n)) {
-            const int b = expression(*compared->kids[2]), a = b < 0 ? b : expression(*compared->kids[1]);
-            return a < 0 ? a : one_step(verbs + int(opposite(*compared->row->dyadic.op)), want, a, b);
-        }
-        if (const q_quick_pair both = run::quick_fold_of(n)) return word_on_verb(n, both, want);
-        if (const int among = names_among_keys(n, want); among != nowhere) return among;
-        if (counts_local(n)) {
-            for (const measured& known : lengths)
-                if (known.slot == n.kids[1]->slot) return known.at;
-        }
-        if (inner_name(n) == "raze" && iteration_of(*n.kids[1]).f) return razes_each(n, want);
-        const int a = expression(*n.kids[1]);
-        return a < 0 ? a : called_word(n, a, want);
+    if (const q_quick_pair both = run::quick_fold_of(n)) return word_on_verb(n, both, want);
+    if (const int among = names_among_keys(n, want); among != nowhere) return among;
+    if (counts_local(n)) {
+        for (const measured& known : lengths)
+            if (known.slot == n.kids[1]->slot) return known.at;
     }
-    if (const q_node* dropped = n.count == 3 && is_word(n, "#") ? n.kids[2] : nullptr;
-        dropped && dropped->count == 3 && is_word(*dropped, "_") && !calling()) { // a part of a text
-        points.back().puts_off = true;                                            // what `_` refuses
-        const int x = expression(*dropped->kids[2]), from = x < 0 ? x : expression(*dropped->kids[1]);
-        const int count = from < 0 ? from : expression(*n.kids[1]);
-        if (count < 0) return count;
-        const int to = one_step(fused, want, count, from);
-        emit(aside, 0, x, call_number({.node = &n, .fused = registers_of::part_of_text}));
-        return to;
+    if (inner_name(n) == "raze" && iteration_of(*n.kids[1]).f) return razes_each(n, want);
+    const int a = expression(*n.kids[1]);
+    return a < 0 ? a : called_word(n, a, want);
+}
+
+int translation::word_of_two(const q_node& n, int want) {
+    const q_node &x = *n.kids[1], &y = *n.kids[2];
+    if (is_word(n, "#") && y.count == 3 && is_word(y, "_") && !calling()) { // a part of a text
+        points.back().puts_off = true;                                      // what `_` refuses
+        const int text = expression(*y.kids[2]), from = text < 0 ? text : expression(*y.kids[1]);
+        const int count = from < 0 ? from : expression(x);
+        return count < 0 ? count : as_one(n, registers_of::part_of_text, want, count, from, text);
     }
-    if (const q_node* two = n.count == 3 && is_word(n, "in") ? n.kids[2] : nullptr;
-        two && two->count == 3 && is_word(*two, ",")) { // which needs no list
-        const int c = kept(expression(*two->kids[2]), two->kids + 1), b = c < 0 ? c : expression(*two->kids[1]);
-        const int a = b < 0 ? b : expression(*n.kids[1]);
-        if (a < 0 || may_call(*n.kids[1])) return -1;
+    if (is_word(n, "in") && y.count == 3 && is_word(y, ",")) { // which needs no list
+        const int c = kept(expression(*y.kids[2]), y.kids + 1), b = c < 0 ? c : expression(*y.kids[1]);
+        const int a = b < 0 ? b : expression(x);
+        if (a < 0 || may_call(x)) return -1;
         const int to = one_step(among, want, a, b);
         emit(aside, 0, c, call_number({&n}));
         return to;
     }
-    const bool may_fail = n.count == 3 && n.kids[1]->kind < Q_RUN_CONST && !is_pair(*n.kids[1]);
-    if (n.count == 3 && is_word(n, "in") && inner_name(*n.kids[2]) == "key" && !may_call(*n.kids[1]) &&
-        !(calling() && may_fail)) {
-        const q_node& sought = *n.kids[1];
-        points.back().puts_off |= !calling(); // what has no keys
-        const int to = !is_pair(sought) ? want : want < 0 ? new_register() : want;
-        const int d = expression(*n.kids[2]->kids[1]);
-        int on = -1, a = d;
-        if (d >= 0) a = is_pair(sought) ? paired(sought, has_two, d, to, &on) : expression(sought);
-        if (a < 0) return a;
-        const int made = one_step(has, to, a, d);
-        emit(aside, 0, 0, call_number({&n}));
-        if (on >= 0) steps[size_t(on)].b = here();
-        return made;
-    }
-    if (n.count == 3 && is_word(n, "sv") && n.kids[1]->kind == Q_RUN_CONST && !q_name_of(look_at(n.kids[1]->value)) &&
-        n.kids[2]->count == 3 && is_word(*n.kids[2], ","))
+    const bool may_fail = x.kind < Q_RUN_CONST && !is_pair(x);
+    if (is_word(n, "in") && inner_name(y) == "key" && !may_call(x) && !(calling() && may_fail))
+        return is_a_key(n, want);
+    if (is_word(n, "sv") && x.kind == Q_RUN_CONST && !q_name_of(look_at(x.value)) && y.count == 3 && is_word(y, ","))
         return name_of_two(n, want);
-    const bool grows = n.count == 3 && n.kids[1]->kind == Q_RUN_LOCAL && n.kids[1]->slot == want;
-    if (n.count == 3 && is_word(n, ",") && inner_name(*n.kids[2]) == "string" && !grows) return text_behind(n, want);
-    if (n.count == 3 && is_word(n, ",") && inner_name(*n.kids[1]) == "enlist" && calls_function(*n.kids[2]))
-        return put_first(n, want);
-    if (n.count == 3 && is_word(n, ",") && run::quick_pair_of(n)) {
-        const size_t before = steps.size();
-        const int to = chained(n, want);
-        if (to >= 0 || steps.size() > before) return to;
-    }
-    if (n.count == 3 && run::is_repeatable(n)) {
-        const int b = kept(expression(*n.kids[2]), n.kids + 1), a = b < 0 ? b : expression(*n.kids[1]);
-        if (a < 0) return a;
-        return called_pair(n, a, b, want);
-    }
-    if (applies_data(n)) return applied(n, want);
-    // Data at an index. A function there is found out when it goes aside.
-    const bool indexes = n.by_head && n.count <= 1 + most_levels && n.kids[0]->run != run::self;
-    if (indexes && n.run != run::apply && !names_function(*n.kids[0])) {
-        const q_node &head = *n.kids[0], &index = *n.kids[1];
-        const bool names_field = n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
-        if (names_field && indexes_variable(head) && !calling()) {
-            const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
-            return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
+    if (is_word(n, ",")) {
+        const bool grows = x.kind == Q_RUN_LOCAL && x.slot == want;
+        if (inner_name(y) == "string" && !grows) return text_behind(n, want);
+        if (inner_name(x) == "enlist" && calls_function(y)) return put_first(n, want);
+        if (run::quick_pair_of(n)) {
+            const size_t before = steps.size();
+            const int to = chained(n, want);
+            if (to >= 0 || steps.size() > before) return to;
         }
-        const bool of_variable = head.kind == Q_RUN_LOCAL || head.run == run::global;
-        if (n.count == 2 && is_pair(index) && of_variable) {
-            const int to = want < 0 ? new_register() : want, list = expression(head);
-            int on = -1;
-            const int at = list < 0 ? list : paired(index, of_two, list, to, &on);
-            if (at < 0) return at;
-            item_of(head, list, at, to);
-            steps[size_t(on)].b = here();
-            return to;
-        }
-        if (n.count == 3 && is_pair(index) && of_variable) return cell_under_two(n, want);
-        int number;
-        if (const q_quick_pair quick = kept_by_length(n, number)) {
-            const int to = want < 0 ? new_register() : want, list = look(head.slot);
-            const int on = tries_pair(to, list, constant({val::i64, number}), {.node = &index, .pair = quick}, attempt),
-                      at = expression(index);
-            if (at < 0) return at;
-            item_of(head, list, at, to);
-            steps[size_t(on)].b = here();
-            return to;
-        }
-        int from[1 + most_levels] = {};
-        for (int i = n.count - 1; i > 0; --i)
-            if ((from[i] = kept(expression(*n.kids[i]), n.kids, i)) < 0) return -1;
-        const bool named =
-            n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
-        int list = named ? look(head.slot) : &n == data ? looked_into(head) : expression(head);
-        if (list < 0) return list;
-        if (n.count == 2) return item_of(head, list, from[1], want);
-        list = one_cell(n.count == 3 ? want : -1, list, from[1], from[2]);
-        for (int i = 3; i < n.count; ++i) list = one_step(item, i == n.count - 1 ? want : -1, list, from[i]);
-        return list;
     }
-    return -1;
+    if (!run::is_repeatable(n)) return nowhere;
+    const int b = kept(expression(y), n.kids + 1), a = b < 0 ? b : expression(x);
+    return a < 0 ? a : called_pair(n, a, b, want);
+}
+
+int translation::is_a_key(const q_node& n, int want) {
+    const q_node& sought = *n.kids[1];
+    points.back().puts_off |= !calling(); // what has no keys
+    const int to = !is_pair(sought) ? want : want < 0 ? new_register() : want;
+    const int d = expression(*n.kids[2]->kids[1]);
+    int on = -1, a = d;
+    if (d >= 0) a = is_pair(sought) ? paired(sought, has_two, d, to, &on) : expression(sought);
+    if (a < 0) return a;
+    const int made = one_step(has, to, a, d);
+    emit(aside, 0, 0, call_number({&n}));
+    if (on >= 0) steps[size_t(on)].b = here();
+    return made;
+}
+
+int translation::indexed(const q_node& n, int want) {
+    const q_node &head = *n.kids[0], &index = *n.kids[1];
+    const bool names_field = n.count == 2 && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+    if (names_field && indexes_variable(head) && !calling()) {
+        const int row = expression(*head.kids[1]), x = row < 0 ? row : expression(*head.kids[0]);
+        return x < 0 ? x : one_cell(want, x, row, constant(look_at(index.value))); // a field of a record
+    }
+    const bool of_variable = head.kind == Q_RUN_LOCAL || head.run == run::global;
+    if (n.count == 2 && is_pair(index) && of_variable) {
+        const int to = want < 0 ? new_register() : want, list = expression(head);
+        int on = -1;
+        const int at = list < 0 ? list : paired(index, of_two, list, to, &on);
+        if (at < 0) return at;
+        item_of(head, list, at, to);
+        steps[size_t(on)].b = here();
+        return to;
+    }
+    if (n.count == 3 && is_pair(index) && of_variable) return cell_under_two(n, want);
+    int number;
+    if (const q_quick_pair quick = kept_by_length(n, number)) {
+        const int to = want < 0 ? new_register() : want, list = look(head.slot);
+        const int on = tries_pair(to, list, constant({val::i64, number}), {.node = &index, .pair = quick}, attempt),
+                  at = expression(index);
+        if (at < 0) return at;
+        item_of(head, list, at, to);
+        steps[size_t(on)].b = here();
+        return to;
+    }
+    int from[1 + most_levels] = {};
+    for (int i = n.count - 1; i > 0; --i)
+        if ((from[i] = kept(expression(*n.kids[i]), n.kids, i)) < 0) return -1;
+    const bool named =
+        n.count == 2 && head.kind == Q_RUN_LOCAL && index.kind == Q_RUN_CONST && index.value->type == -TAL_SYM;
+    int list = named ? look(head.slot) : &n == data ? looked_into(head) : expression(head);
+    if (list < 0) return list;
+    if (n.count == 2) return item_of(head, list, from[1], want);
+    list = one_cell(n.count == 3 ? want : -1, list, from[1], from[2]);
+    for (int i = 3; i < n.count; ++i) list = one_step(item, i == n.count - 1 ? want : -1, list, from[i]);
+    return list;
 }
 
 int translation::cell_under_two(const q_node& n, int want) {

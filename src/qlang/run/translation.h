@@ -240,6 +240,18 @@ private:
     // The register that has its value, or -1. `want` is where the value had best be.
     int expression(const q_node& n, int want = -1);
     int value_of(const q_node& n, int want);
+    int verb_of_two(const q_node& n, int want);
+    int made_list(const q_node& n, int want); // or text, of its parts; `nowhere` for all else
+    int word_of_one(const q_node& n, int want);
+    int word_of_two(const q_node& n, int want); // `nowhere` for what is no such word
+    int is_a_key(const q_node& n, int want);    // `x in key d`
+    int indexed(const q_node& n, int want);     // `x[i]`, `x[i;j]`
+    // What the node does in one step of its own kind. That has room for a third operand.
+    int as_one(const q_node& n, bool (*does)(registers_of&, const step&), int want, int a, int b = 0, int c = 0) {
+        const int to = one_step(fused, want, a, b);
+        emit(aside, 0, c, call_number({.node = &n, .fused = does}));
+        return to;
+    }
     int moved_down(int to);
     // Whether a global is nothing to index, as far as one can tell yet.
     static bool names_function(const q_node& head);
