@@ -168,6 +168,19 @@ bool each_stretch(const first_rows& first, const best_stretches& best, int64_t s
     return true;
 }
 
+// All rows, or those of a bitmap.
+bool look_through(first_rows& first, const best_stretches& best, const row_set& rows) {
+    // Where many rows are asked for, a block without any row as good needs no look at which ones those are.
+    const bool dense = !rows.is_all() && rows.count() > rows.extent() / 4;
+    return each_stretch(first, best, 0, rows.extent(), [&](uint32_t worker, int64_t from, int64_t to) {
+        int64_t scratch[block_rows];
+        for (int64_t at = from; at < to; at += block_rows) {
+            if (!dense || first.admits_any(worker, at, std::min(block_rows, to - at)))
+                first.look(worker, rows.block(at, to, scratch));
+        }
+    });
+}
+
 best_stretches stretches_of(const sort_key& key, tal_t* column, const uint8_t* descending, const uint8_t* nulls_first,
                             int64_t k) {
     if (column->len >= 16 * k * tal_task_items) index_on_first(column);
@@ -190,6 +203,25 @@ ref topk_indices(tal_t* const* columns, const uint8_t* descending, const uint8_t
     return topk_rows(columns, descending, nulls_first, count, row_set::all(rows), k);
 }
 
+ref last_indices(tal_t* const* columns, const uint8_t* descending, int count, int64_t rows, int64_t k) {
+    k = std::min(k, rows);
+    if (k > rows / 8 || count < 1 || count > key_limit) {
+        const ref all = sort_indices(columns, descending, nullptr, count, rows);
+        return all.failed() ? all.share() : tal_vec_slice(all, rows - k, k);
+    }
+    uint8_t other_way[key_limit];
+    std::transform(descending, descending + count, other_way, [](uint8_t down) { return !down; });
+    sort_key keys[key_limit], from_end[1];
+    tal_err_t status = sort_key::open_all(keys, columns, descending, nullptr, count);
+    if (!status) status = sort_key::open_all(from_end, columns, other_way, nullptr, 1);
+    if (status) return failure(status);
+    first_rows last(from_end[0], false, k); // and all that tie with one of them: of those the last rows count
+    if (!look_through(last, stretches_of(from_end[0], columns[0], other_way, nullptr, k), row_set::all(rows)))
+        return tal_error("cancel", nullptr);
+    const ref some = in_order(keys, count, last.numbers(), rows);
+    return some.failed() ? some.share() : tal_vec_slice(some, some->len - k, k);
+}
+
 ref topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* nulls_first, int count,
               const row_set& rows, int64_t k) {
     if (k <= 0) return tal_vec_new(TAL_I64, 0);
@@ -205,21 +237,10 @@ ref topk_rows(tal_t* const* columns, const uint8_t* descending, const uint8_t* n
     if (!few) return in_order(keys, count, rows.numbers(), k);
 
     first_rows first(keys[0], count == 1, k);
-    bool done;
-    if (rows.is_all() || rows.bitmap()) {
-        const best_stretches best = stretches_of(keys[0], columns[0], descending, nulls_first, k);
-        // Where many rows are asked for, a block without any row as good needs no look at which ones those are.
-        const bool dense = !rows.is_all() && total > rows.extent() / 4;
-        done = each_stretch(first, best, 0, rows.extent(), [&](uint32_t worker, int64_t from, int64_t to) {
-            int64_t scratch[block_rows];
-            for (int64_t at = from; at < to; at += block_rows) {
-                if (!dense || first.admits_any(worker, at, std::min(block_rows, to - at)))
-                    first.look(worker, rows.block(at, to, scratch));
-            }
-        });
-    } else {
-        done = rows.each_block([&](uint32_t worker, int64_t, const row_block& b) { first.look(worker, b); });
-    }
+    const bool done =
+        rows.is_all() || rows.bitmap()
+            ? look_through(first, stretches_of(keys[0], columns[0], descending, nulls_first, k), rows)
+            : rows.each_block([&](uint32_t worker, int64_t, const row_block& b) { first.look(worker, b); });
     return done ? in_order(keys, count, first.numbers(), k) : tal_error("cancel", nullptr);
 }
 

@@ -454,6 +454,7 @@ private:
         if (holes && q_is_each_of_each(*made, in_lambda)) return made->run = run::each_of_each, made;
         if (head->kind != Q_RUN_CONST || !q_is_builtin(head->value)) {
             if (!made->flags) made->run = run::call_of(*head, int(n));
+            if (q_is_rows_of_sorted(*made)) made->run = run::rows_of_sorted;
             // What iterators make of words is looked at below.
             const bool is_word =
                 head->kind == Q_RUN_CONST && (made->run == run::apply || q_carrier(head->value) == Q_DERIVED);
@@ -466,7 +467,6 @@ private:
         if (n == 2 && !made->flags && head->value->type == TAL_BINARY) {
             quicken(made);
         }
-        if (n == 2 && !made->flags && q_is_first_rows(*made)) made->run = run::first_rows;
         if (n == 2 && q_is_sort_of_sorted(*made)) made->run = run::sort_of_sorted;
         if (!made->flags && q_is_each_of_each(*made, in_lambda)) made->run = run::each_of_each;
         if (n == 2 && !made->flags && q_is_each_of_flipped(*made, in_lambda)) made->run = run::each_of_flipped;
@@ -478,6 +478,7 @@ private:
             if (const q_run_fn both = run::paired_call_of(*made)) made->run = both;
             if (int64_t end; run::is_end_of_query(*made, &end)) made->run = run::end_of_query, made->number = end;
         }
+        if (n <= 2 && !made->flags && q_is_first_rows(*made)) made->run = run::first_rows;
         if (n >= 4 && n <= 6 && !made->flags && q_is_query(*made)) {
             query->reads_part = q_is_query_of_part(*made);
             // Functions mostly join and sort a few rows, and have steps for that.

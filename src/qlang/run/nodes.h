@@ -199,6 +199,7 @@ q_out plainly(const q_node&, tal_t**);         // a word written in q, its quick
 q_out part_of_local(const q_node&, tal_t**);   // `d.mm`: the local is kids[0], the part's name the node's number
 q_out restricted(const q_node&, tal_t**);      // kids[0] with a restricted client's rights
 q_out first_rows(const q_node&, tal_t**);      // of a table in an order: `10#`price xdesc t`
+q_out rows_of_sorted(const q_node&, tal_t**);  // ``(`price xdesc t)til 10``
 q_out sort_of_sorted(const q_node&, tal_t**);  // `` `sym xasc`price xdesc t ``
 q_out query_of_part(const q_node&, tal_t**);   // of the columns that it names: `select price from t lj u`
 q_out each_of_flipped(const q_node&, tal_t**); // `","sv/:flip(a;b)`
@@ -287,7 +288,8 @@ void q_find_arithmetic(q_code& code, node_store& store);
 
 // Whether a call of the engine's `apply` is one of these.
 bool q_calls(const q_node& call, std::string_view word, int arguments = 2); // this built-in word
-bool q_is_first_rows(const q_node& call);                                   // of two arguments
+bool q_is_first_rows(const q_node& call);
+bool q_is_rows_of_sorted(const q_node& call);
 bool q_is_sort_of_sorted(const q_node& call);
 bool q_is_query_of_part(const q_node& call);
 bool q_is_ends_of_sorted(const q_node& query);                 // `select first v by s from`v xdesc t`

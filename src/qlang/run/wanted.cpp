@@ -369,6 +369,11 @@ public:
         return at(topk_indices(columns, down, nullptr, count, row_count, n->i64));
     }
 
+    std::optional<ref> last(int64_t n) {
+        if (!open_keys(std::max(worth_it, 8 * n))) return std::nullopt;
+        return at(last_indices(columns, down, count, row_count, n));
+    }
+
     ref all() {
         if (levels > 1 && open_keys(worth_it) && !q_type_is_keyed(table)) {
             std::optional<ref> sorted = at(sort_indices(columns, down, nullptr, count, row_count));
@@ -457,8 +462,9 @@ q_out run::sort_of_sorted(const q_node& self, tal_t** locals) {
 
 namespace {
 
-// How many rows a node takes, or leaves, before others count; -1 where it does not say.
+// How many rows a node takes, or leaves, before others count; from the end where it is negative, and 0 where it does not say.
 int64_t constant_count(const q_node& n) {
+    if (n.count == 2) return q_calls(n, "first", 1) ? 1 : q_calls(n, "last", 1) ? -1 : 0;
     const tal_t* const count = n.kids[1]->kind == Q_RUN_CONST && n.count == 3 && !n.flags ? n.kids[1]->value : nullptr;
     const bool pages =
         count && count->type == TAL_I64 && count->len == 2 && q_calls(n, "sublist"); // `200 20 sublist t`
@@ -466,36 +472,62 @@ int64_t constant_count(const q_node& n) {
                                    : count && count->type == -TAL_I64 ? &count->i64
                                                                       : nullptr;
     constexpr int64_t many = 1 << 30;
-    if (!numbers || numbers[0] < 0 || numbers[0] > many || numbers[pages] < 0 || numbers[pages] > many) return -1;
-    return pages ? numbers[0] + numbers[1] : numbers[0];
+    if (!numbers || std::abs(numbers[0]) > many || std::abs(numbers[pages]) > many) return 0;
+    return !pages ? numbers[0] : numbers[0] < 0 || numbers[1] < 0 ? 0 : numbers[0] + numbers[1];
 }
 
 // The `200_` in `20#200_`price xdesc t`, or null.
 const q_node* left_out(const q_node& first) {
-    const q_node& rows = *first.kids[2];
-    return q_calls(rows, "_") && constant_count(rows) >= 0 ? &rows : nullptr;
+    const q_node& rows = *first.kids[first.count - 1];
+    return first.count == 3 && q_calls(rows, "_") && constant_count(first) > 0 && constant_count(rows) > 0 ? &rows
+                                                                                                           : nullptr;
 }
 
 val applied(const q_node& call, const ref& rows) {
     tal_t* args[] = {call.kids[1]->value, rows};
     q_works(call);
-    return val(q_apply_row(call.value, call.row, args, 2));
+    return val(call.count == 2 ? q_apply_row(call.value, call.row, args + 1, 1)
+                               : q_apply_row(call.value, call.row, args, 2));
 }
 
 } // namespace
 
 bool q_is_first_rows(const q_node& n) {
     const q_node* const before = left_out(n);
-    return constant_count(n) > 0 && is_sort(before ? *before->kids[2] : *n.kids[2]) &&
-           (q_calls(n, "#") || q_calls(n, "sublist"));
+    const bool takes = n.count == 2 || q_calls(n, "#") || q_calls(n, "sublist");
+    return takes && constant_count(n) && is_sort(*(before ? before->kids[2] : n.kids[n.count - 1]));
 }
 q_out run::first_rows(const q_node& self, tal_t** locals) {
     const q_node* const before = left_out(self);
     sorts order;
-    if (failure problem = order.open(before ? *before->kids[2] : *self.kids[2], locals)) return val(std::move(problem));
-    const ref count = tal_i64(constant_count(self) + (before ? constant_count(*before) : 0));
-    std::optional<ref> first = count.failed() ? count.share() : order.first(count);
-    ref rows = first ? std::move(*first) : order.all();
+    if (failure problem = order.open(*(before ? before->kids[2] : self.kids[self.count - 1]), locals))
+        return val(std::move(problem));
+    const int64_t wanted = constant_count(self) + (before ? constant_count(*before) : 0);
+    const ref count = tal_i64(wanted);
+    std::optional<ref> some = count.failed() ? count.share() : wanted < 0 ? order.last(-wanted) : order.first(count);
+    ref rows = some ? std::move(*some) : order.all();
     if (before && !rows.failed()) rows = applied(*before, rows).box();
     return rows.failed() ? val(std::move(rows)) : applied(self, rows); // fewer are repeated by `#`
+}
+
+// ``(`price xdesc t)til 10``
+bool q_is_rows_of_sorted(const q_node& n) { return n.count == 2 && !n.flags && is_sort(*n.kids[0]); }
+q_out run::rows_of_sorted(const q_node& self, tal_t** locals) {
+    val argument = q_run(*self.kids[1], locals);
+    if (argument.failed()) return argument;
+    const ref at = std::move(argument).box();
+    sorts order;
+    if (failure problem = order.open(*self.kids[0], locals)) return val(std::move(problem));
+    std::optional<ref> some;
+    if ((at->type == TAL_I64 && at->len) || at->type == -TAL_I64) {
+        const std::span<const int64_t> places = at->type < 0 ? std::span(&at->i64, 1) : items<int64_t>(at);
+        const auto [least, greatest] = std::ranges::minmax(places);
+        const ref count = tal_i64(greatest + 1);
+        if (least >= 0 && greatest < INT32_MAX && !count.failed()) some = order.first(count);
+        if (some && q_type_is_keyed(*some)) some.reset(); // it finds a row by its key
+    }
+    const ref rows = some ? std::move(*some) : order.all();
+    if (rows.failed()) return val(rows.share());
+    q_works(self);
+    return val(q_apply1(rows, at));
 }
