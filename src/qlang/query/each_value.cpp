@@ -6,6 +6,7 @@
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
 #include "qlang/query/engine_phrases.h"
+#include "qlang/query/phrase_steps.h"
 #include "qlang/query/select.h"
 #include "qlang/run/evaluation.h"
 #include "qlang/run/queries.h"
@@ -101,7 +102,20 @@ private:
     std::vector<ref> others;
 };
 
+// `{x[`v]+x`w}each t`: an expression of the columns needs no record of any row.
+std::optional<ref> of_each_row(const tal_t* f, tal_t* table) {
+    q_source source;
+    if (tal_table_nrows(table) < q_few_rows || q_query_plain || source.open(table)) return std::nullopt;
+    const row_set all = row_set::all(source.rows);
+    q_scope scope(source, all.share());
+    expression e;
+    const int step = q_add_each_row(e, f, scope);
+    return step < 0 || e.is_constant(step) || !e.can_be_column(step) ? std::nullopt
+                                                                     : std::optional(evaluate(e, step, all));
+}
+
 std::optional<ref> query_of_each(const tal_t* f, tal_t* given) {
+    if (given->type == TAL_TABLE) return of_each_row(f, given);
     if (given->len < worth_it || q_query_plain) return std::nullopt;
     const q_hidden_locals top_level;
     const question asked(f);

@@ -202,13 +202,31 @@ public:
         return said(tal_items(q_slot(lambda, Q_LAM_BODY))[0]);
     }
 
+    // `{x[`v]+x`w}each t`, where the table is that of the scope.
+    int add_of_rows(const tal_t* f) {
+        const ref lambda = q_plain_lambda(f, 1);
+        if (!lambda) return expression::refused;
+        params = q_slot(lambda, Q_LAM_PARAMS);
+        return said(tal_items(q_slot(lambda, Q_LAM_BODY))[0]);
+    }
+
 private:
+    // The column in x`v, where x is a row.
+    int field(const tal_t* x) const {
+        const tal_t *const row = tal_items(x)[0], *const name = tal_items(x)[1];
+        if (!args.empty() || x->len != 2 || row->type != -TAL_SYM || tal_keys_find(params, row->i64) != 0 || !name ||
+            !is_quoted(name))
+            return expression::refused;
+        tal_t* const column = tal_table_get_col(scope.source.value, tal_sym_at(name, 0));
+        return column && tal_is_vector(column) && column->type <= TAL_TIME ? e.column(column) : expression::refused;
+    }
     int said(tal_t* x) const {
         if (!x || q_is_hole(x) || (x->type == -TAL_SYM && x->attrs & Q_SYM_LITERAL)) return expression::refused;
         const int64_t at = x->type == -TAL_SYM ? tal_keys_find(params, x->i64) : -1;
-        if (at >= 0) return args[size_t(at)];
+        if (at >= 0) return args.empty() ? expression::refused : args[size_t(at)];
         if (const ref value = fixed_value(x)) return e.constant(value);
         if (x->type != TAL_LIST || x->len < 2 || !tal_items(x)[0]) return expression::refused;
+        if (const int column = field(x); column >= 0) return column;
         const tal_t* word = tal_items(x)[0];
         const int64_t n = x->len - 1;
         if (n > 2)
@@ -362,3 +380,5 @@ int add_step(expression& e, const tal_t* phrase, q_scope& scope) {
 }
 
 } // namespace
+
+int q_add_each_row(expression& e, const tal_t* f, q_scope& scope) { return function_steps(e, scope).add_of_rows(f); }

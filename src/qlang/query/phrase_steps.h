@@ -8,6 +8,9 @@
 // item at a time. `refused` for any other phrase; nothing was evaluated then that could be noticed.
 int q_add_step(expression& e, const tal_t* phrase, q_scope& scope);
 
+// The same for what a function such as {x[`v]+x`w} says of each row of the scope's table.
+int q_add_each_row(expression& e, const tal_t* f, q_scope& scope);
+
 bool q_is_choice(const tal_t* x); // `?[flags;x;y]`, which chooses row by row
 
 // The step for a word with arguments that are steps already.
