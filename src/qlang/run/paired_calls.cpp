@@ -124,7 +124,7 @@ std::optional<ref> turned_pieces(const tal_t* separator, tal_t* strings) {
 } // namespace
 
 bool q_is_each_of_each(const q_node& n, bool in_lambda) {
-    if (!in_lambda && (takes_place(n) || turns_pieces(n))) return true;
+    if (takes_place(n) || (!in_lambda && turns_pieces(n))) return true;
     if (!calls(n, "each", 2) || !takes_apart(*n.kids[2])) return false;
     const q_node& f = *n.kids[1];
     if (!in_lambda) return f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::name; // it has no effects
