@@ -111,13 +111,18 @@ TEST(heap, large_values_grow_on_several_threads) {
 
 // Pages of what died go to what is made and what grows next.
 TEST(heap, large_values_keep_what_is_theirs) {
+#ifdef TAL_UNDER_TSAN
+    constexpr int steps = 30; // it looks at every page that moves
+#else
+    constexpr int steps = 400;
+#endif
     std::atomic<int> damaged = 0;
     std::vector<std::thread> running;
     for (int t = 0; t < 4; ++t)
         running.emplace_back([&damaged, t] {
             std::mt19937 random(unsigned(t + 1));
             filled own[3];
-            for (int step = 0; step < 400; ++step) {
+            for (int step = 0; step < steps; ++step) {
                 filled& it = own[random() % std::size(own)];
                 const uint64_t bytes = (20 << 20) + random() % (60 << 20);
                 if (it.v) damaged += !it.intact();
