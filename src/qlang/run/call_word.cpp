@@ -256,9 +256,7 @@ bool quick_in(q_out x, q_out y, val& out) {
 q_out only_in(q_out x, q_out y) {
     auto* const v = reinterpret_cast<tal_t*>(y.word);
     if (y.word < val::boxed) return only_pair<quick_in>(x, y);
-    if (x.word == val::i32 && v->type == TAL_I64 && x.payload != INT32_MIN) x.word = val::i64; // `(d mod 7)in 0 1`
-    const int64_t near = x.word == val::date ? q_near_entry<val::date>(v, x.payload) : q_near_entry_of(v, x);
-    if (near != -2) return {val::b8, near >= 0};
+    if (const int64_t near = on_registers::near_place(v, x); near != -2) return {val::b8, near >= 0};
     if (x.word == val::c8 && v->type == TAL_CHARV)
         return {val::b8, find_byte(chars_of(v), char(x.payload)) != std::string_view::npos};
     if (x.word >= val::boxed && v->type == TAL_LIST && reinterpret_cast<const tal_t*>(x.word)->type == TAL_CHARV) {

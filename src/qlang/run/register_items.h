@@ -34,18 +34,18 @@ T* whole(const tal_t* v) {
     return const_cast<T*>(reinterpret_cast<const T*>(v + 1));
 }
 
-// Of a vector of symbols, dates, times of day or ints, which have 4 bytes; nothing for any other.
-[[gnu::always_inline]] inline q_out item_of_four(const tal_t* v, int64_t i) {
+// Of a vector of symbols, moments or ints, which have 4 or 8 bytes; nothing for most others.
+[[gnu::always_inline]] inline q_out item_of_word(const tal_t* v, int64_t i) {
     static constexpr auto kinds = [] {
         std::array<uint8_t, 256> all{};
         for (int type = TAL_B8; type <= TAL_TIME; ++type)
-            if (type == TAL_SYM || type_infos[size_t(type)].width == 4)
+            if (type == TAL_SYM || type_infos[size_t(type)].width >= 4)
                 all[size_t(type)] = uint8_t(val::kind_of(-type));
         return all;
     }();
     const uint8_t kind = kinds[uint8_t(v->type)], marks = TAL_ATTR_SLICE | (kind == val::sym ? TAL_ATTR_SYM_WIDTH : 0);
     if (!kind || (v->attrs & marks) != (kind == val::sym ? TAL_SYM_W32 : 0)) return {};
-    return {kind, reinterpret_cast<const int32_t*>(v + 1)[i]};
+    return {kind, width_of_kind(kind) == sizeof(int64_t) ? whole<int64_t>(v)[i] : whole<int32_t>(v)[i]};
 }
 
 // An item, borrowed; nothing where it has to go aside.
@@ -66,6 +66,12 @@ T* whole(const tal_t* v) {
     case 4: return {kind, tal_data<int32_t>(v)[i]};
     default: return {kind, tal_data<int64_t>(v)[i]};
     }
+}
+// Where one lies among few of its kind, or among longs as in `(d mod 7)in 0 1`: -1 without it, and -2 for all others.
+[[gnu::always_inline]] inline int64_t near_place(const tal_t* v, const q_out& x) {
+    if (x.word == val::date) return q_near_entry<val::date>(v, x.payload);
+    if (x.word == val::i32 && x.payload != INT32_MIN) return q_near_entry<val::i64>(v, x.payload);
+    return q_near_entry_of(v, x);
 }
 // A list behind another that nobody else has: items that nobody else has either need not be counted.
 bool moves_items(ref& x, const ref& y);
@@ -111,7 +117,7 @@ inline q_out value_at(const tal_t* dict, int64_t at) {
         if (item && item->type >= 0) return {uintptr_t(item), 0};
         if (item && item->type == -TAL_SYM) return {val::sym, item->i64};
         if (item && item->type == -TAL_F64 && !item->attrs) return {val::f64, item->i64};
-        if (const q_out x = item ? q_out{} : item_of_four(values, at); x.word) return x;
+        if (const q_out x = item ? q_out{} : item_of_word(values, at); x.word) return x;
     }
     return at == -1 ? q_missing_of(dict) : other_item({values, at});
 }
@@ -135,7 +141,7 @@ inline q_out value_at(const tal_t* dict, int64_t at) {
         if (lies_whole(v, TAL_CHARV)) return {val::c8, whole<uint8_t>(v)[i]};
         if (has_names(v)) return {val::sym, whole<int32_t>(v)[i]};
         if (lies_whole(v, TAL_B8)) return {val::b8, whole<uint8_t>(v)[i]};
-        if (const q_out x = item_of_four(v, i); x.word) return x;
+        if (const q_out x = item_of_word(v, i); x.word) return x;
         if (lies_whole(v, TAL_I16)) return {val::i16, whole<int16_t>(v)[i]};
         if (lies_whole(v, TAL_U8)) return {val::u8, whole<uint8_t>(v)[i]};
         if (is_collection(v)) return other_item({v, i});
@@ -293,6 +299,15 @@ template <class F>
         const uint64_t more = op == tal_op::add ? uint64_t(y.payload) : -uint64_t(y.payload);
         const int64_t sum = int64_t(uint64_t(number) + more);
         return number != INT64_MIN && sum != INT64_MIN && (number = sum, true); // a null has to be marked
+    }
+    if (__builtin_expect(y.word == val::timespan, 0)) { // hours by person
+        using whole_numbers::is_finite;
+        int64_t* const at = place(TAL_TIMESPAN);
+        int64_t sum;
+        if (!at || !is_finite(val::timespan, *at) || !is_finite(val::timespan, y.payload)) return false;
+        const bool over = op == tal_op::add ? __builtin_add_overflow(*at, y.payload, &sum)
+                                            : __builtin_sub_overflow(*at, y.payload, &sum);
+        return !over && is_finite(val::timespan, sum) && (*at = sum, true);
     }
     int64_t* const at = y.word == val::f64 ? place(TAL_F64) : nullptr;
     if (!at) return false;

@@ -204,16 +204,18 @@ bool registers_of::moves_row(const step& s, const step* next) const {
 }
 
 bool registers_of::items(const step& s, const step* next) {
+    const q_out x = get(at(s.a)), i = get(at(s.b)), row = row_of(x, i);
+    if (!row.word) return other_items(s);
+    if (moves_row(s, next)) return set(at(s.to), row.word, row.payload), true;
+    return keeps_record(s.to, row) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
+}
+bool registers_of::other_items(const step& s) {
     const auto* list = reinterpret_cast<tal_t*>(at(s.a).word);
     if (at(s.a).word < val::boxed || is_row(at(s.a))) return false;
     const bool is_text = list->type == TAL_STR && at(s.b).word == val::i64 && is_within(list, at(s.b));
     const auto text = [&] { return tal_str_view(list, at(s.b).payload); };
     if (is_text)
         return makes(s.to, [&](ref& room) { return run::put_text(text(), room); }) || keep(s.to, tal_charv(text()));
-    if (const q_out x = at(s.a), i = at(s.b), row = row_of(x, i); row.word) {
-        if (moves_row(s, next)) return set(at(s.to), row.word, row.payload), true;
-        return keeps_record(s.to, row) && done_with(x, s.a, s.to) && done_with(i, s.b, s.to);
-    }
     if (few_items_at(s, s.a, s.b)) return true;
     const bool has_rows = list->type == TAL_TABLE && !list->word[0] && !list->word[1];
     if (!is_collection(list) && !has_rows && !is_plain_dict(reinterpret_cast<tal_t*>(at(s.a).word))) return false;

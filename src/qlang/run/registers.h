@@ -177,6 +177,7 @@ public:
     bool keeps_cells(const step& s, q_out x);
     // Items of a list at several places, or at one that is no plain number or not there.
     bool items(const step& s, const step* next = nullptr);
+    [[gnu::noinline]] bool other_items(const step& s);     // where it is no row of a table
     bool moves_row(const step& s, const step* next) const; // in `t[i]:t j`, where no record is made of it
     bool nth(const step& s);                               // the same with the number that the step has itself
     bool few_items_at(const step& s, uint16_t list, uint16_t index);

@@ -52,6 +52,9 @@ template <tal_op Op>
         result = Op == tal_op::add ? a + b : Op == tal_op::sub ? a - b : Op == tal_op::mul ? a * b : a / b;
         if (result != result) return false;
     } else if constexpr (Op == tal_op::idiv || Op == tal_op::mod) {
+        if (Op == tal_op::mod && a > 0 && a < b + b &&
+            b < HUGE_VAL) // as an angle is that goes on, which needs no division
+            return set(to, val::f64, std::bit_cast<int64_t>(a < b ? a : a - b)), true;
         const double quotient = std::floor(a / b);
         result = Op == tal_op::idiv ? quotient : a - b * quotient;
         if (b == 0 || result != result) return false;
@@ -588,6 +591,14 @@ pair_: {
 join_:
     if (!now->joins_few(*at)) goto pair_;
     GO(at + 2);
+among_few_: {
+    const q_out &x = r(at->a), &y = r(at->b);
+    const bool plain = x.word < val::boxed && y.word >= val::boxed && !is_row(y) && !to_let_go(at->b);
+    const int64_t place = plain ? near_place(reinterpret_cast<tal_t*>(y.word), x) : -2;
+    if (place == -2) goto pair_;
+    set(r(at->to), val::b8, place >= 0);
+    GO(at + 2);
+}
 number_of_: { // most atoms are what they count
     const q_out& x = r(at->b);
     if (x.word - val::c8 >= val::boxed - val::c8 || !whole_numbers::is_finite(x.word, x.payload)) goto pair_;

@@ -559,6 +559,7 @@ int translation::called_pair(const q_node& n, int x, int y, int want) {
                    : is_word(n, ",")    ? join
                    : is_word(n, "~")    ? same
                    : is_word(n, "xbar") ? bucket
+                   : is_word(n, "in")   ? among_few
                                         : pair;
     const bool looks = run::only_looks_at_arguments(n);
     const int to = one_step(op, want, x, y);

@@ -119,7 +119,7 @@ q_out cell_under_two(uintptr_t table, const q_out& a, const q_out& b, const q_ou
     tal_t* const column = q_column_of(whole<tal_t*>(keyed)[1], name);
     if (!column || !is_collection(column) || row >= column->len) return {};
     set(place, uintptr_t(column), row);
-    const q_out x = item_of_four(column, row); // most are names or numbers
+    const q_out x = item_of_word(column, row); // most are names or numbers
     return x.word ? x : item_of({uintptr_t(column), 0}, {val::i64, row});
 }
 
