@@ -18,5 +18,5 @@ ref q_join(tal_t* x, tal_t* y); // `x,y`
 // One column behind another. A record is one item, whatever else a table would make of the other items.
 ref q_join_columns(tal_t* x, tal_t* y);
 ref q_raze(tal_t* x); // `raze`
-ref q_raze_spent(
-    tal_t* tables); // the same for a list that only the caller has: each table goes when its rows are there
+// The same for a list of tables that only the caller has: each goes when its rows are there.
+ref q_raze_spent(tal_t* tables);

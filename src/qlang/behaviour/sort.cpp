@@ -15,6 +15,7 @@
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
 #include "qlang/values/match.h"
+#include "qlang/values/names.h"
 #include "qlang/values/word_values.h"
 
 namespace {
@@ -194,7 +195,7 @@ ref q_order_of_few(tal_t* names, tal_t* table, bool descending) {
     tal_t* columns[most_names];
     const uint8_t down[most_names] = {descending, descending, descending, descending};
     for (int64_t k = 0; k < count; ++k) {
-        columns[k] = tal_table_get_col(table, names->type < 0 ? names->i64 : tal_sym_at(names, k));
+        columns[k] = tal_table_get_col(table, q_name_at(names, k));
         if (!columns[k] || columns[k]->type <= 0 || columns[k]->type > TAL_TIME) return {};
     }
     return sort_indices(columns, down, nullptr, int(count), rows);

@@ -10,6 +10,7 @@
 #include "qlang/ops/take.h"
 #include "qlang/ops/total_words.h"
 #include "qlang/values/attribute.h"
+#include "qlang/values/names.h"
 #include "qlang/values/tables.h"
 #include "runtime/each_step.h"
 
@@ -115,7 +116,7 @@ ref plain_wsum(tal_t* x, tal_t* y) {
 ref plain_xasc(tal_t* names, tal_t* table) {
     ref sorted = rows_in_order(names, table, false);
     if (!sorted) return sorted;
-    tal_t* const first = tal_table_get_col(sorted, names->type < 0 ? names->i64 : tal_sym_at(names, 0));
+    tal_t* const first = tal_table_get_col(sorted, q_name_at(names, 0));
     return q_attr_stamp_sorted(first).failed() ? ref() : std::move(sorted);
 }
 ref plain_xdesc(tal_t* names, tal_t* table) { return rows_in_order(names, table, true); }

@@ -20,6 +20,7 @@
 #include "qlang/run/queries.h"
 #include "qlang/run/whole_numbers.h"
 #include "qlang/values/attribute.h"
+#include "qlang/values/names.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/word_row.h"
 #include "qlang/values/word_values.h"
@@ -150,8 +151,8 @@ public:
     std::optional<ref> first(const ref& names, bool descending, tal_t* n) {
         if (!selects_columns() || (names->type != TAL_SYM && names->type != -TAL_SYM)) return std::nullopt;
         std::vector<int64_t> by;
-        for (int64_t k = 0; k < (names->type < 0 ? 1 : names->len); ++k) {
-            by.push_back(selected(names->type < 0 ? names->i64 : tal_sym_at(names, k)));
+        for (int64_t k = 0; k < q_count_names(names); ++k) {
+            by.push_back(selected(q_name_at(names, k)));
             const tal_t* const column = tal_table_get_col(args[0], by.back());
             if (!column || !tal_is_vector(column)) return std::nullopt;
         }
@@ -229,8 +230,7 @@ val pairs_for(const q_node& n, tal_t** locals, clauses& query) {
         if (given[i].failed()) return val(std::move(given[i]));
     }
     const bool named = given[0]->type == TAL_SYM || given[0]->type == -TAL_SYM;
-    for (int i = 0; named && i < (given[0]->type < 0 ? 1 : given[0]->len); ++i)
-        query.wanted.push_back(given[0]->type < 0 ? given[0]->i64 : tal_sym_at(given[0], i));
+    for (int i = 0; named && i < q_count_names(given[0]); ++i) query.wanted.push_back(q_name_at(given[0], i));
     const bool tables = q_type_is_table(given[1]) && q_type_is_table(given[2]);
     if (named && tables && tal_table_nrows(given[1]) >= few_rows && query.know_names()) {
         for (ref& table : std::span(given + 1, 2)) table = only(table, query.wanted);
@@ -379,8 +379,7 @@ public:
             std::optional<ref> sorted = at(sort_indices(columns, down, nullptr, count, row_count));
             if (sorted && !is_down(0)) {
                 const tal_t* by = names[0];
-                const ref marked =
-                    q_attr_stamp_sorted(tal_table_get_col(*sorted, by->type < 0 ? by->i64 : tal_sym_at(by, 0)));
+                const ref marked = q_attr_stamp_sorted(tal_table_get_col(*sorted, q_name_at(by, 0)));
                 if (marked.failed()) return marked.share();
             }
             if (sorted) return std::move(*sorted);
@@ -414,7 +413,7 @@ private:
             const int64_t n = by->type == -TAL_SYM ? 1 : by->type == TAL_SYM ? by->len : 0;
             if (n < 1 || count + n > key_limit) return false;
             for (int64_t i = 0; i < n; ++i, ++count) {
-                const int64_t name = by->type < 0 ? by->i64 : tal_sym_at(by, i);
+                const int64_t name = q_name_at(by, i);
                 columns[count] = tal_table_get_col(left, name);
                 if (!columns[count] && keyed) columns[count] = tal_table_get_col(right, name);
                 if (!columns[count] || !tal_is_vector(columns[count])) return false;

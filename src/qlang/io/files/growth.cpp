@@ -27,6 +27,7 @@
 #include "qlang/values/damage.h"
 #include "qlang/values/enumeration.h"
 #include "qlang/values/items.h"
+#include "qlang/values/names.h"
 #include "qlang/values/provided_names.h"
 #include "runtime/held_back.h"
 #include "runtime/interrupt.h"
@@ -37,9 +38,8 @@ constexpr int attribute_at = 3, adding_at = 4, count_at = 8; // in a header
 constexpr int writable = TAL_FILE_READ | TAL_FILE_WRITE | TAL_FILE_REGULAR;
 
 failure texts_of(tal_t* symbols, std::string* out) {
-    for (int64_t i = 0; i < (symbols->type < 0 ? 1 : symbols->len); ++i) {
-        if (!q_put_symbol(tal_sym_text(symbols->type < 0 ? symbols->i64 : tal_sym_at(symbols, i)), out))
-            return q_err(Q_ERR_DOMAIN);
+    for (int64_t i = 0; i < q_count_names(symbols); ++i) {
+        if (!q_put_symbol(tal_sym_text(q_name_at(symbols, i)), out)) return q_err(Q_ERR_DOMAIN);
     }
     return {};
 }

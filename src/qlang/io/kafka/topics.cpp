@@ -1,9 +1,10 @@
-// What one asks of a client: publishing, subscriptions, what has been committed, and facts about topics. `kafka_marks`
+// What one asks of a client: publishing, subscriptions, what has been committed, and facts about topics. `marks_of`
 // finds where each partition begins and ends; a bounded read stands on it.
 #include <algorithm>
 #include <unistd.h>
 
 #include "qlang/io/kafka/natives.h"
+#include "qlang/values/names.h"
 #include "qlang/values/tables.h"
 #include "qlang/values/text_lists.h"
 #include "runtime/held_back.h"
@@ -214,8 +215,8 @@ ref kafka_subscribe(kafka_client* client, tal_t* topics) {
     if (!none && topics->type != -TAL_SYM && topics->type != TAL_SYM) return q_err(Q_ERR_TYPE);
     kafka_side& side = client->consumer();
     const kafka_list list = kafka_list_new();
-    for (int64_t i = 0; !none && i < (topics->type < 0 ? 1 : topics->len); ++i) {
-        const std::string name(tal_sym_text(topics->type < 0 ? topics->i64 : tal_sym_at(topics, i)));
+    for (int64_t i = 0; !none && i < q_count_names(topics); ++i) {
+        const std::string name(tal_sym_text(q_name_at(topics, i)));
         if (name.size() > 255) return q_err(Q_ERR_DOMAIN);
         add(list, name.c_str(), RD_KAFKA_PARTITION_UA);
     }
