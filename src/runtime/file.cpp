@@ -9,9 +9,11 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <linux/fs.h>
 #include <linux/magic.h>
 #include <memory>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <thread>
@@ -328,6 +330,13 @@ tal_new_file::~tal_new_file() {
 }
 
 tal_err_t tal_new_file::write(const void* bytes, size_t n) { return tal_file_fill(file, bytes, n); }
+int64_t tal_new_file::share(const tal_file& other, int64_t n) {
+    constexpr int64_t largest_block = 1 << 16; // of file systems; only whole ones are shared
+    n &= -largest_block;
+    const file_clone_range all{other.get(), 0, uint64_t(n), 0}; // of length 0 it would be the whole file
+    const bool shared = n > 0 && ioctl(file.get(), FICLONERANGE, &all) == 0 && lseek(file.get(), n, SEEK_SET) == n;
+    return shared ? n : 0;
+}
 tal_err_t tal_new_file::finish() {
     const tal_err_t status = tal_file_drain(file);
     return status ? status : tal_file_sync(file);

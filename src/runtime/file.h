@@ -103,6 +103,9 @@ public:
     explicit operator bool() const { return bool(file); } // false with errno
     const std::string& place() const { return beside; }   // for others who write it; empty for what is written directly
     tal_err_t write(const void* bytes, size_t n);
+    // Begins with the first bytes of another file, up to n of them: as many as the file system lets both files share, in no
+    // time. They are not copied. What is written next follows them.
+    int64_t share(const tal_file& other, int64_t n);
     tal_err_t finish();                               // all of it is on the disk now
     tal_err_t take_place(bool sync_directory = true); // it is the file now; its name stays after a crash once synced
 

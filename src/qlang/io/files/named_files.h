@@ -82,6 +82,7 @@ class q_io_batch {
 public:
     failure open(const std::string& path); // waits for other writers of it; it may be written next
     failure write(const std::string& path, std::initializer_list<byte_span> pieces);
+    int64_t share(const tal_file& other, int64_t n) { return files.back().share(other, n); } // before anything is added
     failure add(byte_span piece); // behind what was written last
     void remove(const std::string& path) { gone.push_back(path); }
     failure commit();

@@ -63,7 +63,7 @@ failure text_file::replace_end(int64_t at, std::string_view text) const {
     q_io_batch batch;
     std::string some;
     failure problem = batch.write(path, {});
-    for (int64_t from = 0; !problem && from < at; from += part) {
+    for (int64_t from = problem ? 0 : batch.share(file, at); !problem && from < at; from += part) {
         problem = read(from, std::min(part, at - from), &some);
         if (!problem) problem = batch.add(q_bytes(some));
     }
