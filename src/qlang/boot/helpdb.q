@@ -338,7 +338,7 @@
   ("'rank";"";"";"too many or too few arguments; a table of one row: ([]a:enlist 1)");
   ("'domain";"";"";"a value outside what is allowed");
   ("'parse";"";"";"the text is not q; in a script, perhaps a line that goes on is not indented");
-  ("'assign";"";"";"this name cannot be assigned; most likely it is a word of q");
+  ("'assign";"";"";"this name cannot be assigned");
   ("'mismatch";"";"";"tables or columns that do not fit together");
   ("'insert";"";"";"a key that is there already");
   ("'limit";"";"";"more than the system allows");

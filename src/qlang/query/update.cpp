@@ -32,7 +32,7 @@ ref delete_names(tal_t* space, tal_t* names) {
     failure problem;
     for (int64_t i = 0; i < names->len && !problem; ++i) {
         int64_t name = q_env_qualify(ns, tal_sym_at(names, i));
-        problem = name < 0 ? failure(q_err_why(Q_ERR_ASSIGN, tal_sym_text(tal_sym_at(names, i)))) : q_env_unbind(name);
+        problem = name < 0 ? failure(q_name_refused(tal_sym_at(names, i))) : q_env_unbind(name);
     }
     q_env_scope(scope);
     if (problem) return problem;

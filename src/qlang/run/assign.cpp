@@ -40,7 +40,7 @@ public:
     }
 
     bool refused() const { return !free && refused_name(); }
-    val refusal() const { return q_works(node), val(q_err_why(Q_ERR_ASSIGN, tal_sym_text(name))); }
+    val refusal() const { return q_works(node), val(q_name_refused(name)); }
     bool refused_name() const { return slot ? q_registry_is_reserved(name) : locked(name); }
 
     // Where the value lies, when it may be changed there.

@@ -538,7 +538,7 @@ private:
         int64_t sym = indexed ? tal_items(target)[0]->i64 : target->i64;
         int slot = slot_of(sym);
         int64_t levels = indexed ? arg_count(target) : 0;
-        if (slot >= 0 && q_registry_is_reserved(sym)) return error(q_err_why(Q_ERR_ASSIGN, tal_sym_text(sym)));
+        if (slot >= 0 && q_registry_is_reserved(sym)) return error(q_name_refused(sym));
         if (levels > max_args) return error(Q_ERR_NYI);
         if (!op && !indexed && slot >= 0) op = changes(sym, &expression);
 

@@ -363,7 +363,7 @@ failure q_parser::parameters(ref* names, ref* types) {
     bool typed = false;
     while (at->kind != Q_TOK_RBRACKET || !ids.empty()) {
         if (at->kind != Q_TOK_NAME) return q_err(Q_ERR_PARSE);
-        if (q_registry_is_reserved(at->sym)) return q_err_why(Q_ERR_ASSIGN, tal_sym_text(at->sym));
+        if (q_registry_is_reserved(at->sym)) return q_name_refused(at->sym);
         if (ids.size() == max_parameters) return q_err(Q_ERR_PARAMS);
         ids.push_back(at++->sym);
         int64_t code = 0;

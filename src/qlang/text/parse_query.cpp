@@ -187,7 +187,7 @@ failure names_are_free(const tal_t* phrases) {
         tal_t* value;
         if (q_is_name(phrase)) name = phrase->i64;
         else if (!binding_node(phrase, &name, &value)) continue;
-        if (q_registry_is_reserved(name)) return q_err_why(Q_ERR_ASSIGN, tal_sym_text(name));
+        if (q_registry_is_reserved(name)) return q_name_refused(name);
     }
     return {};
 }

@@ -305,14 +305,12 @@ ref copied_table(tal_t* value) {
     return tal_is_shared(value) && q_type_is_mounted(value) ? q_type_unmounted(share(value)) : ref();
 }
 
-ref refused(int64_t name) { return q_err_why(Q_ERR_ASSIGN, tal_sym_text(name)); }
-
 failure write(int64_t name, tal_t* value, bool bind, ref* old) {
     const name_path path = path_of(name);
     target t;
-    if (!locate(path, bind, &t)) return refused(name);
+    if (!locate(path, bind, &t)) return q_name_refused(name);
     if (is_refused(t, value)) return q_err(Q_ERR_ACCESS);
-    if (is_locked(t, value)) return refused(name);
+    if (is_locked(t, value)) return q_name_refused(name);
     if (q_env_on.refuses && name == q_env_on.setting) {
         if (failure no = q_env_on.refuses(value)) return no;
     }
@@ -320,12 +318,12 @@ failure write(int64_t name, tal_t* value, bool bind, ref* old) {
         *old = swap_in(slot, value);
         return {};
     }
-    if (!can_hold(*t.top, t)) return refused(name);
+    if (!can_hold(*t.top, t)) return q_name_refused(name);
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) *old = share(*slot);
     ++q_env_epoch;
     const failure problem = put(*t.top, t.segments, t.count, value);
     if (!problem) return {};
-    return q_err_memory_ended(problem.get()) ? q_err(Q_ERR_WSFULL) : refused(name); // a key of another kind
+    return q_err_memory_ended(problem.get()) ? q_err(Q_ERR_WSFULL) : q_name_refused(name); // a key of another kind
 }
 
 // Removes an entry, in copies of what others hold.
@@ -536,7 +534,7 @@ failure q_env_unbind(int64_t name) {
     target t;
     if (!locate(path, false, &t)) return {};
     if (is_refused(t, nullptr)) return q_err(Q_ERR_ACCESS);
-    if (is_locked(t, nullptr)) return refused(name);
+    if (is_locked(t, nullptr)) return q_name_refused(name);
     ref old;
     if (tal_t** slot = slot_under(*t.top, t.segments, t.count)) {
         old = share(*slot);

@@ -340,6 +340,10 @@ bool q_registry_is_reserved(int64_t sym) {
     const word_kind kind = reg ? reg->find(sym).kind : NO_WORD;
     return kind == PRIMITIVE || kind == SYNTAX_WORD;
 }
+ref q_name_refused(int64_t sym) {
+    const std::string name(tal_sym_text(sym));
+    return q_err_why(Q_ERR_ASSIGN, q_registry_is_reserved(sym) ? name + " is a word of q" : name);
+}
 q_syntax q_registry_syntax(int64_t sym) { return reg ? reg->find(sym).syntax : Q_NO_SYNTAX; }
 bool q_registry_locked(int64_t sym) { return reg && reg->sealed && reg->find(sym).kind != NO_WORD; }
 

@@ -41,6 +41,7 @@ struct q_registry_prov {
 bool q_registry_provenance(const tal_t* fn, q_registry_prov* out);
 
 bool q_registry_is_reserved(int64_t sym);
+ref q_name_refused(int64_t sym); // 'assign
 q_syntax q_registry_syntax(int64_t sym);
 inline bool q_registry_is_syntax_word(int64_t sym) { return q_registry_syntax(sym) != Q_NO_SYNTAX; }
 bool q_registry_locked(int64_t sym);

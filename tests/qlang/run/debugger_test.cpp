@@ -165,8 +165,8 @@ TEST(trace, shows_where_it_was) {
         {"x:1\nf:{\n  a:\"abc;\n  a}\n", "'parse: \"abc; is never closed\n  [0]  @:3: f:{\n>>a:\"abc;\n  a}\n"},
         {"f:{\n  (1;2\n  }\n", "'parse: }\n  [0]  @:3: f:{\n  (1;2\n>>}\n"},
         {"y:1+(2;3\n", "'parse: ( is never closed\n  [0]  @:1: y:1+(2;3\n"},
-        {"f:{\n  til:x}\nf 1\n", "'assign: til\n  [1]  @:2: f:{\n>>til:x}\n  [0]  @:3: f 1\n"},
-        {"sum:3\n", "'assign: sum\n  [0]  @:1: sum:3\n"},
+        {"f:{\n  til:x}\nf 1\n", "'assign: til is a word of q\n  [1]  @:2: f:{\n>>til:x}\n  [0]  @:3: f 1\n"},
+        {"sum:3\n", "'assign: sum is a word of q\n  [0]  @:1: sum:3\n"},
     };
     const temporary_folder folder;
     const std::string path = folder + "/s.q";
