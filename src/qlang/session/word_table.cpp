@@ -74,6 +74,8 @@ template <class F>
 struct spends { // tables
     F f;
 };
+template <class F>
+spends(F) -> spends<F>;
 using enum q_enum_use;
 
 constexpr void say(q_op_spec& s, decltype(atomic)) { s.atomic = true; }
