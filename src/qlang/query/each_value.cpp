@@ -2,6 +2,7 @@
 // reads the table once.
 #include <algorithm>
 
+#include "ops/index/attributes.h"
 #include "ops/rows/gather.h"
 #include "qlang/behaviour/join_values.h"
 #include "qlang/behaviour/search.h"
@@ -110,8 +111,9 @@ std::optional<ref> of_each_row(const tal_t* f, tal_t* table) {
     q_scope scope(source, all.share());
     expression e;
     const int step = q_add_each_row(e, f, scope);
-    return step < 0 || e.is_constant(step) || !e.can_be_column(step) ? std::nullopt
-                                                                     : std::optional(evaluate(e, step, all));
+    if (step < 0 || e.is_constant(step) || !e.can_be_column(step)) return std::nullopt;
+    const ref answers = evaluate(e, step, all);
+    return answers.failed() ? answers.share() : without_attributes(answers); // where they are a column as it is
 }
 
 std::optional<ref> query_of_each(const tal_t* f, tal_t* given) {
