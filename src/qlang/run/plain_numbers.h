@@ -9,14 +9,6 @@
     return x.word == val::f64 || (x.word == val::i64 && x.payload != INT64_MIN);
 }
 
-// Any two atoms without their boxes but letters and names, such as a date and a time of day, as columns of them would meet.
-bool q_on_columns(tal_op op, const val_out& x, const val_out& y, val_out& to);
-template <tal_op Op>
-bool q_on_kinds(const val_out& x, const val_out& y, val_out& to) {
-    if (x.word >= val::boxed || y.word >= val::boxed) return false;
-    return on_reals_beside<Op>(x, y, to) || on_units<Op>(x, y, to) || q_on_columns(Op, x, y, to);
-}
-
 // False when the verb has to be called.
 template <tal_op Op>
 [[gnu::always_inline]] inline bool q_on_plain(const val_out& a, const val_out& b, val_out& to) {

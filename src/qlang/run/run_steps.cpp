@@ -3,8 +3,8 @@
 #include <cstring>
 
 #include "qlang/run/lambda.h"
+#include "qlang/run/mixed_kinds.h"
 #include "qlang/run/own_rows.h"
-#include "qlang/run/plain_numbers.h"
 #include "qlang/run/registers.h"
 #include "qlang/run/rounds.h"
 
