@@ -350,8 +350,11 @@ int translation::value_of(const q_node& n, int want) {
     if (run::is_choice(n)) return choice(n, want);
     if (n.run == run::part_of_local) return as_one(n, registers_of::part_of_moment, want, local(n.kids[0]->slot));
     if (n.run == run::global) return one_step(global, want, 0, call_number({&n}));
-    if (std::vector<const q_node*> numbers; !calling() && joins_bits(n, numbers))
-        return number_of_bits(*n.kids[2], want);
+    if (std::vector<const q_node*> numbers; !in_vectors && joins_bits(n, numbers)) {
+        if (!calling()) return number_of_bits(*n.kids[2], want);
+        if (std::ranges::none_of(numbers, [this](auto* one) { return may_call(*one) || changes(*one); }))
+            return tries_bits(n, want);
+    }
     if (calls_function(n)) return !n.value && in_parts(n).f ? called_in_parts(n, want) : called_function(n, want);
     if (const iteration what = iteration_of(n); what.f) return iterates(n, what, want);
     if (run::protected_arguments_of(n).count) return protected_function(n, want);

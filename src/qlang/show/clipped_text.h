@@ -69,8 +69,7 @@ public:
 
     bool done() const { return ended || text.size() > most; }                  // nothing more would be seen
     bool line_done() const { return done() || (lines && offered >= columns); } // ... of this line
-    bool clipped() const { return lines != 0; }
-    int width() const { return columns; } // 0: as wide as it takes
+    int width() const { return columns; }                                      // 0: as wide as it takes
     int64_t rows_seen(int64_t n) const { return lines && n > lines ? lines : n; }
 
     std::string finish() {

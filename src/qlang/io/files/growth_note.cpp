@@ -260,8 +260,6 @@ std::string q_growth_note::path_of(const tal_file& file) {
     return path_beside(path + "." + std::to_string(member::of(file).inode)); // the other is for a file that was moved
 }
 
-bool q_growth_note::is_told_by(const tal_file& file) { return fgetxattr(file.get(), note_attribute, nullptr, 0) > 0; }
-
 void q_growth_note::tell(const tal_file& file, const std::string& note) {
     fsetxattr(file.get(), note_attribute, note.data(), note.size(), 0); // where there are none, its name has to do
 }

@@ -69,7 +69,6 @@ public:
     // The file's attribute, which says where. The note may lie beside the file all the same, when their folder was moved or
     // is mounted elsewhere. The attribute stays when the note goes: no other note that lies beside the file is about it.
     static void tell(const tal_file& file, const std::string& note);
-    static bool is_told_by(const tal_file& file);
     static std::vector<std::string> told_places(const tal_file& file);
     static tal_file left_at(const std::string& path); // the note there if an earlier start of the machine has left it
     static bool is_name(std::string_view name) { return name.starts_with('.') && name.ends_with(".growing"); }
