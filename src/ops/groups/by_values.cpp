@@ -59,11 +59,18 @@ static tal_err_t write_numbers(const key_codes& keys, const found_groups& groups
         buffer<uint32_t> number(groups.states.capacity());
         if (!number) return TAL_ERR_OOM;
         for (int64_t g = 0; g < groups.count; ++g) number[groups.state[g]] = uint32_t(g);
+        std::vector<std::vector<uint32_t>> number_of_own = groups.state_of_own; // by thread
+        for (std::vector<uint32_t>& own : number_of_own) {
+            for (uint32_t& state : own) state = number[state];
+        }
         ran = parallel_range(states->len, [&](uint32_t, int64_t start, int64_t end) {
-            const auto write = [start, end, out, to = number.get()](const auto* state) {
-                for (int64_t i = start; i < end; ++i) out[i] = Number(to[state[i]]);
-            };
-            states->type == TAL_I16 ? write(tal_data<uint16_t>(states)) : write(tal_data<uint32_t>(states));
+            for (int64_t at = start; at < end; at += block_rows) {
+                const auto write = [at, last = std::min(end, at + block_rows), out,
+                                    to = number_of_own[groups.thread_of_block[at / block_rows]].data()](auto* state) {
+                    for (int64_t i = at; i < last; ++i) out[i] = Number(to[state[i]]);
+                };
+                states->type == TAL_I16 ? write(tal_data<uint16_t>(states)) : write(tal_data<uint32_t>(states));
+            }
         });
     } else {
         code_numbers number;

@@ -289,31 +289,22 @@ outcome grouping::by_table(found_groups* out, bool numbered) {
     });
     if (o != outcome::ok) return o;
     code_table all;
-    std::vector<buffer<uint32_t>> into(workers); // from the states of each to those of all
+    std::vector<std::vector<uint32_t>>& into = out->state_of_own;
     for (uint32_t w = 0; w < workers; ++w) {
         const int64_t n = own[w].table.count();
-        if (!n) continue;
-        into[w] = buffer<uint32_t>(n);
-        if (!into[w] || !all.numbers(own[w].table.codes(), n, into[w].get())) return outcome::oom;
+        into.emplace_back(n);
+        if (n && !all.numbers(own[w].table.codes(), n, into[w].data())) return outcome::oom;
     }
     if (all.count() > int64_t{std::numeric_limits<Number>::max()}) return outcome::limit;
     if (!out->states.open(plan, all.count())) return outcome::oom;
     out->states.clear(0, all.count());
     for (uint32_t w = 0; w < workers; ++w) {
-        if (!into[w]) continue;
+        if (into[w].empty()) continue;
         own[w].states.unpack();
-        out->states.merge(own[w].states, into[w].get(), own[w].table.count());
+        out->states.merge(own[w].states, into[w].data(), own[w].table.count());
         own[w] = {};
     }
-    const bool ran =
-        !numbered || workers == 1 || parallel_range(rows.extent(), [&](uint32_t, int64_t start, int64_t end) {
-            Number* const state = tal_data<Number>(out->state_of_row);
-            for (int64_t at = start; at < end; at += block_rows) {
-                const uint32_t* const to = into[worker_of[at / block_rows]].get();
-                for (int64_t i = at; i < std::min(end, at + block_rows); ++i) state[i] = Number(to[state[i]]);
-            }
-        });
-    if (!ran) return outcome::cancel;
+    out->thread_of_block = std::move(worker_of);
     out->count = all.count();
     out->state = buffer<uint32_t>(out->count);
     out->code = buffer<uint64_t>(out->count);

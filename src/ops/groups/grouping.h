@@ -15,9 +15,13 @@ struct found_groups {
     buffer<uint32_t> state; // and where its state is
     fold_states states;
     stretch_counts stretches; // by code
-    ref state_of_row;         // where the plan asks for it and it was known on the way: ints, or shorts without a sign
-    bool in_order = false;    // in the one that was asked for
-    bool in_runs = false;     // the rows of each group follow each other, in the order of the groups
+    // Where the plan asks for it and it was known on the way: the state of each row among those of the thread that looked at
+    // it, as ints, or shorts without a sign; by block of rows that thread; and by thread what its states have become.
+    ref state_of_row;
+    buffer<uint16_t> thread_of_block;
+    std::vector<std::vector<uint32_t>> state_of_own;
+    bool in_order = false; // in the one that was asked for
+    bool in_runs = false;  // the rows of each group follow each other, in the order of the groups
 
     std::vector<ref> values; // by key, where codes are hashes: what it is in each group
 
