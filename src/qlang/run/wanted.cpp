@@ -360,10 +360,15 @@ public:
         return {};
     }
 
-    // The first n rows, or all where they are fewer. Nothing where sorting all is as good, or something is wrong.
+    // The first n rows at least. Nothing where sorting all is as good, or something is wrong.
     std::optional<ref> first(tal_t* n) {
+        const ref more = tal_i64(n->i64 + 1); // one more tells whether there are others
+        if (more.failed()) return more.share();
         if (selects && levels == 1) {
-            if (std::optional<ref> some = rows.first(names[0], is_down(0), n)) return some;
+            if (std::optional<ref> some = rows.first(names[0], is_down(0), more)) {
+                if (some->failed() || tal_table_nrows(*some) > n->i64) return some;
+                table = std::move(*some); // all of them: those are sorted and marked as any table
+            }
         }
         if (!open_keys(std::max(worth_it, 8 * n->i64))) return std::nullopt;
         return at(topk_indices(columns, down, nullptr, count, row_count, n->i64));
