@@ -165,6 +165,20 @@ int64_t q_outflow::messages() {
     return n;
 }
 
+int64_t q_outflow::waiting() {
+    if (common_waits) give_common();
+    const std::lock_guard ours(sending), also(changing);
+    int64_t n = unsent;
+    for (const std::list<piece>* some : {&pieces, &fresh}) {
+        for (const piece& p : *some) {
+            const auto end = std::ranges::upper_bound(p.ends, p.sent);
+            n -= int64_t((end == p.ends.end() ? p.bytes().size() : *end) - p.sent);
+            if (end != p.ends.end()) return n;
+        }
+    }
+    return n;
+}
+
 bool q_outflow::says_the_same(q_outflow& as) {
     const std::lock_guard ours(sending), theirs(as.sending);
     if (pieces.empty() || as.pieces.empty()) return false;

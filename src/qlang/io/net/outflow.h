@@ -32,6 +32,7 @@ public:
         return unsent;
     }
     int64_t messages();                     // whose ends are among them
+    int64_t waiting();                      // bytes behind the message that is on its way
     int64_t taken() const { return gone; }  // bytes, since the start
     bool is_stuck() const { return stuck; } // the other side did not take all of it when it was last asked
     bool is_broken() const { return broken; }

@@ -14,7 +14,7 @@ namespace {
 constexpr int end_ms = 5'000;                     // for the other side to close too
 constexpr int64_t together = 1 << 16;             // so much is gathered; then the other thread begins to send it,
 constexpr int64_t for_both = 4 * together;        // and when that is not enough, we do too
-constexpr int64_t most_queued = int64_t{1} << 30; // for those who came to us
+constexpr int64_t most_queued = int64_t{1} << 30; // for those who came to us, behind an answer of any length
 constexpr int64_t most_ahead = 256 << 20;         // for those whom we called: then we wait
 constexpr int64_t worth_a_look = 32 << 20;        // queued since the last one
 int64_t not_looked_at = 0;
@@ -44,8 +44,10 @@ void make_room() {
     const auto is_much = [] { return q_outflow::kept_for_clients() > int64_t(tal_available_memory()); };
     while (is_much() && (tal_heap_gc(), is_much())) {
         q_connection* slowest = nullptr;
-        for (q_connection* c : q_outflow::all())
+        for (q_connection* c : q_outflow::all()) {
+            q_ipc_look_at_sending(*c); // the other thread may have sent some of it while we were busy
             if (c->stalls && !c->outbound && (!slowest || c->deadline < slowest->deadline)) slowest = c;
+        }
         if (!slowest) return;
         q_ipc_complain(*slowest, "does not take what is sent, and the memory is needed");
         give_up(*slowest);
@@ -80,7 +82,7 @@ bool send_rest(q_connection& c, q_urgency urgency = q_urgency::at_once) {
     if (c.outbound) return c.queued() <= most_ahead || q_ipc_wait_queued(c, most_ahead / 2);
     c.filled |= c.queued() > q_ipc_much;
     if (not_looked_at >= worth_a_look) make_room();
-    if (c.queued() <= most_queued) return !c.out->is_broken();
+    if (c.queued() <= most_queued || c.out->waiting() <= most_queued) return !c.out->is_broken();
     q_ipc_complain(c, "does not take what is sent");
     return give_up(c);
 }

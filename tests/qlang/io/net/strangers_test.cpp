@@ -132,6 +132,18 @@ TEST(strangers, do_not_fill_the_memory_with_what_they_do_not_take) {
     EXPECT_EQ(deaf.back().hear(1 << 20).size(), 1 << 20);
 }
 
+// An answer may be longer than what is queued for anybody, and what is told meanwhile comes behind it.
+TEST(strangers, take_answers_of_any_length) {
+    constexpr size_t answer = 14 + 200 * (6 + 6'000'000), told = 14 + 4, all = 1 + answer + told;
+    server s("long:200#enlist 6000000#0x01");
+    const stranger slow(s);
+    slow.say(std::string(":\3\0\1\1\0\0\x12\0\0\0\12\0\4\0\0\0long", 21));
+    size_t heard = slow.hear(1 << 10).size();
+    s.ask("h\"(neg min .z.H)\\\"done\\\"\"");
+    for (size_t n = 1; n && heard < all; heard += n) n = slow.hear(std::min<size_t>(1 << 20, all - heard)).size();
+    EXPECT_EQ(heard, all);
+}
+
 // Names of headers are anybody's to choose.
 TEST(strangers, fill_no_table_of_symbols) {
     server s(".z.ph:{.h.hy[`txt]x[1]`$\"X-Wanted\"};before:.Q.w[]`syms");
