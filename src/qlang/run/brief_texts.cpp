@@ -201,6 +201,17 @@ part index(const brief_node& self, brief_room& room) {
     const part x = i.kind ? kid(self, 0, room) : part();
     return x.kind ? at_place(x, i, room) : part();
 }
+// Neither the places nor the other items are made.
+template <bool Last>
+static part end_where(const brief_node& self, brief_room& room) {
+    const part yes = kid(self, 1, room), x = yes.kind == part::flags ? kid(self, 0, room) : part();
+    if (!x.kind) return {};
+    const std::string_view all(yes.letters, yes.size);
+    const size_t at = Last ? all.rfind(char(1)) : all.find(char(1));
+    return int64_t(at) >= 0 && int64_t(at) < count_of(x) ? item(x, int64_t(at)) : part();
+}
+part first_where(const brief_node& self, brief_room& room) { return end_where<false>(self, room); }
+part last_where(const brief_node& self, brief_room& room) { return end_where<true>(self, room); }
 part of_number(const brief_node& self, brief_room& room) {
     const part x = kid(self, 0, room);
     return x.is_atom() ? answered(self.quick({x.kind, x.payload})) : part();

@@ -114,6 +114,8 @@ brief_part loop(const brief_node&, brief_room&);       // `while[c;...]`; its an
 brief_part choose(const brief_node&, brief_room&);     // `$[c;x;y]`
 brief_part collect(const brief_node&, brief_room&);    // `(x;y)`
 brief_part index(const brief_node&, brief_room&);
+brief_part first_where(const brief_node&, brief_room&); // `first x where y`
+brief_part last_where(const brief_node&, brief_room&);
 constexpr int most_joined = 8;
 brief_part chain(const brief_node&, brief_room&); // `x,y,z`, so many at most
 brief_part of_word(const brief_node&, brief_room&);

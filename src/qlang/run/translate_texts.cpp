@@ -140,6 +140,10 @@ private:
         if (head.kind == Q_RUN_CONST) return uint8_t(head.value->type) <= TAL_DICT; // as `"0123456789abcdef"x`
         return !n.value && n.by_head && (head.kind == Q_RUN_LOCAL || head.run == run::global);
     }
+    static bool filters(const q_node& n) { // `x where y`, if x is data
+        const bool plain = n.kind == Q_RUN_OTHER && n.count == 2 && n.kids && !(n.flags & ~Q_NODE_UNUSED);
+        return plain && !n.value && n.by_head && inner_name(*n.kids[1]) == "where";
+    }
 
     // `any` and `all` are written in q.
     static std::string_view names_word(brief_node& x, const q_node& name) {
@@ -174,6 +178,11 @@ private:
             const bool of_number = name == "neg" || name == "abs";
             made += makes(name);
             if (name == "sum" || name == "max" || name == "min") return asks_all(x, n, name);
+            if ((name == "first" || name == "last") && filters(*n.kids[1])) {
+                const q_node* const both[] = {n.kids[1]->kids[0], n.kids[1]->kids[1]->kids[1]};
+                asks_each = true; // one of them is an item, and none of the others is
+                return x.run = name == "first" ? brief::first_where : brief::last_where, kids(x, both, 2);
+            }
             has_texts |= name == "upper" || name == "lower" || name == "string" || name == "trim";
             if (name == "where" && inner_name(*n.kids[1]) == "not")
                 return x.run = brief::of_word, x.word = brief::word_of("where not"), kids(x, n.kids[1]->kids + 1, 1);
