@@ -252,7 +252,12 @@ void registers_of::takes_all(int some) {
     // A list that may become the answer is welcome, but no reason to take what somebody else has still.
     for (int left = some & ~code->changes; left; left &= left - 1) {
         const int i = std::countr_zero(unsigned(left)), one = 1 << i;
-        if (is_row(r[i])) continue;
+        if (is_row(r[i])) { // its record lies where that of the last call did
+            const uint16_t offset = register_behind((&call)[1], i);
+            const bool lends = !(code->rebuilds & one) && !is_taken_so(i) && offset >= caller.code->first_temporary;
+            if (lends && caller.keeps_record(offset, get(r[i]))) r[i] = get(caller.at(offset)), some &= ~one;
+            continue;
+        }
         const bool welcome = code->rebuilds & one && reinterpret_cast<tal_t*>(r[i].word)->type == TAL_LIST;
         const bool is_given = temporary_arguments(call) & one || (welcome && (&call)[1].a & 1);
         if (may_be_rows(call) & one) looks_at_item(i), some &= ~one;
@@ -303,7 +308,9 @@ int registers_of::begins_as_calls(const step& s) {
     if (!p.calls_instead || !is_function || first->code->of_globals) return 0; // there only nodes call what they find
     if (p.changed >= 0 && index_of(s) >= p.since) restore(p.changed, p.before);
     let_go(code->first_temporary / sizeof(q_out));
-    code->steps[p.first].op = on_registers::as_calls;
+    step& first_step = code->steps[p.first];
+    first_step.op = on_registers::as_calls;
+    first_step.to = uint16_t(p.calls_instead - p.first);
     return p.calls_instead;
 }
 
@@ -316,6 +323,7 @@ bool registers_of::amends_copy(const step& s) {
     if (guarded) given[n++] = at(function.to);
     const int first = n;
     for (int i = 0; i < arguments_of(s); ++i) given[n++] = at(register_behind(function, i));
+    if (std::any_of(given, given + n, is_row)) return false;
     val made;
     const tal_t* const f = guarded ? nullptr : code->calls[function.b].node->value;
     const bool cell = f && q_applies_list(f);

@@ -48,7 +48,8 @@ registers_of* registers_of::enters_applied(const step& s, bool listed) {
     const uint16_t function = (&s)[2].to, offset = (&s)[2].a;
     const q_out f = get(at(function)), x = get(at(offset));
     const auto* const list = reinterpret_cast<const tal_t*>(x.word);
-    if (f.word < val::boxed || (listed && (x.word < val::boxed || is_row(x) || !is_collection(list)))) return nullptr;
+    if (f.word < val::boxed || is_row(f)) return nullptr;
+    if (listed && (x.word < val::boxed || is_row(x) || !is_collection(list))) return nullptr;
     const int64_t n = listed ? list->len : 1;
     tal_t* const lambda = reinterpret_cast<tal_t*>(f.word);
     const q_code* const callee = n && n <= q_bare_arguments::most ? q_code_taking(lambda, int(n)) : nullptr;

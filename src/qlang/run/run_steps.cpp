@@ -886,7 +886,7 @@ set_name_:
     if (!store_named(r(at->a), r(at->b), r(at->to))) goto store_;
     GO(at + 1);
 as_calls_:
-    GO(now->code->steps + now->code->points[now->code->point_of[at - now->code->steps]].calls_instead);
+    GO(at + int16_t(at->to));
 no_data: // but perhaps a function
     next = now->begins_as_calls(*at);
     if (!next) goto aside_;

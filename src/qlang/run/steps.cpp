@@ -42,8 +42,7 @@ void translation::keep_rows(int arguments) {
         rows_of_globals |= s.a >= most_locals;
         s.op = row, rows.add(s.to);
     }
-    for (size_t i = 0; i < steps.size(); ++i)
-        if (steps[i].op == call || steps[i].op == call_itself) give_rows(i);
+    give_rows_from(0);
     for (size_t i = 1; i < steps.size(); ++i) { // `x,:enlist t i`
         step& made = steps[i - 1];
         const bool is_given = steps[i].op == add_one && made.op == item && made.to == steps[i].a;
@@ -52,7 +51,15 @@ void translation::keep_rows(int arguments) {
     read_fields();
 }
 
-// `f t i`, where t is a local that stays as it is: f may ask for nothing but fields of the row.
+// A local that is called with one argument may hold data, which takes no row as its index.
+void translation::give_rows_from(size_t first) {
+    for (size_t i = first; i < steps.size(); ++i) {
+        const step& s = steps[i];
+        if (s.op == call || s.op == call_itself || (s.op == call_held && arguments_of(s) > 1)) give_rows(i);
+    }
+}
+
+// `f t i`, where t is a local that stays as it is until f has answered: f may ask for nothing but fields of the row.
 void translation::give_rows(size_t call) {
     step& at = steps[call];
     const step& behind = steps[call + 1];
@@ -62,7 +69,9 @@ void translation::give_rows(size_t call) {
         size_t made = call;
         while (made-- && (steps[made].op == aside || steps[made].op == own || steps[made].to != given)) {
         }
-        if (made < call && steps[made].op == item && steps[made].a < most_locals && stays(steps[made].a)) {
+        const bool is_lent = at.b >> (8 + k) & 1;
+        if (made < call && steps[made].op == item && steps[made].a < most_locals &&
+            (stays(steps[made].a) || (is_lent && !of_globals()))) {
             steps[made].op = row;
             constexpr int marked = 4;
             if (k < marked && at.b >> (8 + k) & 1) at.b |= uint16_t(16 << k);
@@ -120,6 +129,7 @@ void translation::add_calls() {
         else forget(first, known);
         full = false;
     }
+    give_rows_from(size_t(count));
     read_fields();
 }
 

@@ -759,6 +759,11 @@ int translation::branch_of(const q_node& n, bool sense) {
         return a < 0 ? a : emit(skips, 0, a);
     }
     if (!sense) return failing_early(n);
+    if (run::is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
+        const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
+        if (second >= 0) steps[size_t(first)].to = here();
+        return second;
+    }
     const int a = truth(n);
     return a < 0 ? a : emit(holds, 0, a);
 }
@@ -769,14 +774,6 @@ bool translation::test(const q_node& n, bool sense, int to, const q_node* loop) 
     if (!runs_alone(n)) {
         steps[size_t(emit(aside))].to = uint16_t(to);
         points[mine].yes = sense ? uint16_t(to) : here();
-        return true;
-    }
-    if (sense && run::is_choice(n) && n.count == 3 && is_false(*n.kids[2])) { // `while[$[a;b;0b];...]`
-        const int first = branch(*n.kids[0], false), second = first < 0 ? first : branch(*n.kids[1], true);
-        if (second < 0 || points.size() - 1 != mine) return false;
-        steps[size_t(second)].to = uint16_t(to);
-        steps[size_t(first)].to = here();
-        points[mine].yes = uint16_t(to);
         return true;
     }
     const int at = branch(n, sense);

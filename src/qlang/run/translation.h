@@ -81,6 +81,7 @@ private:
     slot_set rows;                    // locals that hold rows of tables
     bool rows_of_globals = false;
     void read_fields(); // of such rows
+    void give_rows_from(size_t first);
     void give_rows(size_t call);
     slot_set whole, // locals that are used for more than their fields
         grows,      // that change where they lie
