@@ -194,7 +194,7 @@ void q_rounds::find_items() {
     const bool one = kind == repeats ? !taken : std::has_single_bit(taken);
     const on_registers::step_code* const steps = code->on_registers;
     if (applies || !steps) return;
-    if (!(steps->changes & stays())) lent = uint8_t(stays());
+    lent = uint8_t(stays() & ~unsigned(steps->changes));
     for (int place = 0, made_ones = 0; !one && place < count; ++place) // there is room for one item that has to be made
         if (taken >> place & 1 && !list_of(from[place].look()) && made_ones++) lent &= uint8_t(~(1u << place));
     in_step = kind == maps && !one && lent == stays();
