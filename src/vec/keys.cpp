@@ -26,6 +26,10 @@ struct key_table {
     uint64_t home(uint64_t word) const { return word * 0x9e3779b97f4a7c15 >> shift; }
     int64_t position(uint64_t slot) const { return slot ? int64_t(uint32_t(slot) - uint32_t(head)) - 1 : -1; }
 
+    uint64_t slot_of(int64_t word, int64_t at) const {
+        return uint64_t(word) << 32 | uint32_t(uint64_t(at) + 1 + head);
+    }
+
     // The slot of the key, else the free one where it would be.
     template <class Word>
     uint64_t find(const Word* words, int64_t wanted) const {
@@ -40,7 +44,7 @@ struct key_table {
     void enter(const Word* words, int64_t at) const {
         uint64_t& slot = slots[find(words, int64_t(words[at]))];
         if (slot) head |= equal_ones;
-        else slot = uint64_t(words[at]) << 32 | uint32_t(uint64_t(at) + 1 + head);
+        else slot = slot_of(int64_t(words[at]), at);
     }
     // Those behind a slot that becomes free move up, where they were kept from.
     template <class Word>
@@ -114,7 +118,7 @@ tal_t* table_for_search(tal_t* keys, int searches) {
 }
 
 template <class Word>
-int64_t find_in(tal_t* table, const tal_t* keys, int64_t word) {
+[[gnu::always_inline]] inline int64_t find_in(tal_t* table, const tal_t* keys, int64_t word) {
     const Word* words = reinterpret_cast<const Word*>(keys + 1);
     if (table->len == 0) {
         const uint64_t at = uint64_t(word) - uint64_t(int64_t(words[0]));
@@ -137,27 +141,49 @@ int64_t find_in(tal_t* table, const tal_t* keys, int64_t word) {
     });
 }
 
-// Behind the others, where that is all that has to be done for the vector and its table.
+// Whether a word can be written behind the others, and nothing else has to be done for the vector or its table.
+template <class Word>
+bool takes_behind(const tal_t* keys, const tal_t* table, int64_t word) {
+    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
+    const int64_t n = keys->len;
+    const bool null = std::is_signed_v<Word> && Word(word) == std::numeric_limits<Word>::min(); // which sets a mark
+    if ((keys->attrs & marks) || tal_is_shared(keys) || null || uint64_t(n + 1) * sizeof(Word) > tal_block_bytes(keys))
+        return false;
+    return table->len == 0 ||
+           (!tal_is_shared(table) && table->len >= 2 * (n + 1) && table->word[1] == uint64_t(n) && n < UINT32_MAX / 2);
+}
 template <class Word>
 bool push(tal_t* keys, int64_t word) {
-    constexpr uint8_t marks = uint8_t(~(TAL_ATTR_HAS_NULLS | TAL_ATTR_INDEX | TAL_ATTR_SYM_WIDTH));
     const int64_t n = keys->len;
     tal_t* table = tal_keys_table(keys);
     Word* words = reinterpret_cast<Word*>(keys + 1);
-    const bool null = std::is_signed_v<Word> && Word(word) == std::numeric_limits<Word>::min(); // which sets a mark
-    if (!table || (keys->attrs & marks) || tal_is_shared(keys) || null ||
-        uint64_t(n + 1) * sizeof(Word) > tal_block_bytes(keys))
-        return false;
+    if (!table || !takes_behind<Word>(keys, table, word)) return false;
     if (table->len == 0) {
         if (n == 0 || uint64_t(word) - uint64_t(int64_t(words[0])) != uint64_t(n)) return false;
         words[n] = Word(word);
         return ++keys->len, true;
     }
-    if (tal_is_shared(table) || table->len < 2 * (n + 1) || table->word[1] != uint64_t(n) || n >= UINT32_MAX / 2)
-        return false;
     words[n] = Word(word);
     key_table(table).enter(words, n);
     return table->word[1] = uint64_t(++keys->len), true;
+}
+template <class Word>
+int64_t find_or_push(tal_t* keys, int64_t word) {
+    tal_t* table = tal_keys_table(keys);
+    if (!table) return -1;
+    Word* words = reinterpret_cast<Word*>(keys + 1);
+    const int64_t n = keys->len;
+    if (table->len == 0) {
+        const int64_t at = find_in<Word>(table, keys, word);
+        return at >= 0 ? at : push<Word>(keys, word) ? n : -1;
+    }
+    const key_table all(table);
+    uint64_t& slot = all.slots[all.find(words, word)];
+    if (slot) return all.position(slot);
+    if (!takes_behind<Word>(keys, table, word)) return -1;
+    words[n] = Word(word);
+    slot = all.slot_of(word, n);
+    return table->word[1] = uint64_t(++keys->len), n;
 }
 
 } // namespace
@@ -167,6 +193,10 @@ int64_t tal_keys_search(tal_t* keys, int64_t word, int searches) {
     if (!table) return search_first(keys, word, searches);
     if (keys->type == TAL_I64) return find_in<int64_t>(table, keys, word);
     return with_key_words(keys, [&]<class Word>(type_tag<Word>) { return find_in<Word>(table, keys, word); });
+}
+
+int64_t tal_keys_place(tal_t* keys, int64_t word) {
+    return keys->type == TAL_I64 ? find_or_push<int64_t>(keys, word) : find_or_push<uint32_t>(keys, word);
 }
 
 bool tal_keys_extend(ref& table, const tal_t* keys) {

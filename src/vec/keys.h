@@ -55,6 +55,9 @@ inline int64_t tal_keys_find(tal_t* keys, int64_t word) {                       
 inline std::optional<int64_t> (*index_finds_word)(const tal_t* keys, int64_t word) = nullptr;
 
 ref tal_keys_append(ref&& keys, int64_t word);
+// The place of a long, or of a symbol among those of 4 bytes, where they have a table: behind the others if it is new.
+// -1, and nothing has changed, where that takes more.
+int64_t tal_keys_place(tal_t* keys, int64_t word);
 bool tal_keys_extend(ref& table, const tal_t* keys); // the table takes the keys behind those that it knows
 // Takes out a key of a vector that nobody else holds.
 void tal_keys_remove(tal_t*& keys, int64_t at);

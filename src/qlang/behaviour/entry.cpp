@@ -235,8 +235,8 @@ int64_t q_place_of_one(tal_t* items, val_out wanted, int searches) {
 }
 
 int64_t q_far_entry_of(tal_t* keys, val_out key) {
-    if (key.word == val::c8 && keys->type == TAL_CHARV && !tal_is_slice(keys)) return place_of_byte(keys, key.payload);
     if (key.word == val::i64 && keys->type == TAL_I64) return tal_keys_search(keys, key.payload);
+    if (key.word == val::c8 && keys->type == TAL_CHARV && !tal_is_slice(keys)) return place_of_byte(keys, key.payload);
     if (q_is_word_of(keys, key)) return tal_keys_find(keys, key.payload);
     if (keys->type == TAL_TABLE) {
         const tal_t* const columns = tal_items(keys)[1];
@@ -262,9 +262,10 @@ static int has_far_key(const val_out& d, const val_out& x) {
 int q_has_key(const val_out& d, const val_out& x) {
     const auto* dict = reinterpret_cast<const tal_t*>(d.word);
     if (d.word < val::boxed || dict->type != TAL_DICT) return -1;
-    const tal_t *keys = reinterpret_cast<tal_t*const*>(dict + 1)[0],
-                *values = reinterpret_cast<tal_t*const*>(dict + 1)[1];
-    const int64_t at = q_near_entry_of(keys, x);
+    tal_t* const keys = tal_items(dict)[0];
+    const tal_t* const values = tal_items(dict)[1];
+    int64_t at = q_near_entry_of(keys, x);
+    if (at == unknown && x.word == val::i64 && keys->type == TAL_I64) at = tal_keys_search(keys, x.payload);
     const bool plain = keys->len && is_collection(values) &&
                        (x.word != val::sym || at == unknown || reinterpret_cast<const int32_t*>(keys + 1)[0]);
     return at != unknown && plain ? at >= 0 : has_far_key(d, x);
@@ -359,11 +360,24 @@ bool q_enter_near(tal_t* dict, int64_t key, const val_out& y) {
            : width == 4 ? enter_behind<Key, 4>(dict, key, y)
                         : enter_behind<Key, 1>(dict, key, y);
 }
+// Among many keys: one search says where it is, or enters it.
+template <val::kind Key>
+static bool store_among_many(tal_t* dict, int64_t key, const val_out& y) {
+    tal_t *const keys = tal_items(dict)[0], *const values = tal_items(dict)[1];
+    const bool fits = keys->type == -val::type_of(Key) && tal_width(keys) == width_of_kind(Key);
+    if (!fits || keys->len != values->len || !takes_plain(values, y)) return false;
+    const int64_t at = is_full(values) ? tal_keys_search(keys, key) : tal_keys_place(keys, key);
+    if (at < 0) return false;
+    write_plain(values, at, y);
+    if (at == values->len) ++values->len;
+    return true;
+}
 template <val::kind Key>
 bool q_store_near(tal_t* dict, int64_t key, const val_out& y) {
     tal_t* const values = reinterpret_cast<tal_t**>(dict + 1)[1];
     const int64_t at = q_near_entry<Key>(reinterpret_cast<tal_t**>(dict + 1)[0], key);
-    if (uint64_t(at) >= uint64_t(values->len)) return at == -1 && q_enter_near<Key>(dict, key, y);
+    if (uint64_t(at) >= uint64_t(values->len))
+        return at == -1 ? q_enter_near<Key>(dict, key, y) : store_among_many<Key>(dict, key, y);
     if (y.word >= val::boxed) return false;
     const uint64_t middle = tal_middle(values) & middle_of_items;
     if (middle == tal_held_once) return store_in_record(values, at, y);
