@@ -354,14 +354,21 @@ private:
         return tree->len < 2 || !item[0] ? part() : called(item, tree->len - 1, spent, in_list);
     }
 
+    // The function that a name has, anything else as it is.
+    tal_t* function_of(tal_t* tree) const {
+        if (!tree || !q_is_name(tree) || is_local(tree->i64)) return tree;
+        tal_t* const value = q_registry_row(tree->i64) ? q_env_dotq(tree->i64) : q_env_peek(tree->i64);
+        return value && (q_is_builtin(value) || q_carrier(value) == Q_LAMBDA) ? value : tree;
+    }
+
     part called(tal_t* const* item, int64_t n, tal_t* spent, bool in_list) const {
-        tal_t* head = item[0];
-        if (q_is_name(head) && !is_local(head->i64)) {
-            tal_t* const value = q_registry_row(head->i64) ? q_env_dotq(head->i64) : q_env_peek(head->i64);
-            if (value && (q_is_builtin(value) || q_carrier(value) == Q_LAMBDA)) head = value;
-        }
+        tal_t* const head = function_of(item[0]);
         const bool lists = head == q_registry_list_value();
-        if (n > 2 && !lists) return n % 2 && word(head, 2).name == "$" ? chosen(item + 1, n, spent) : part();
+        if (n > 2 && !lists) {
+            const std::string_view name = word(head, 2).name;
+            if (name == "@") return with_letter(item + 1, n, spent);
+            return n % 2 && name == "$" ? chosen(item + 1, n, spent) : part();
+        }
         std::vector<part> args(static_cast<size_t>(n));
         for (size_t i = args.size(); i-- > 0;) {
             args[i] = look(item[i + 1], nullptr, lists);
@@ -382,6 +389,23 @@ private:
         if (q_carrier(head) == Q_LAMBDA) return function_at_once(head, args, level + 1, spent).answer();
         const part list = n == 1 && !q_is_fn(head) ? told(look(head)) : part();
         return list ? index(list, args[0]) : part();
+    }
+
+    // `@[x;0;upper]` and `@[x;0;:;"-"]` of texts.
+    part with_letter(tal_t* const* item, int64_t n, tal_t* spent) const {
+        const part text = told(look(item[0])), at = look(item[1]);
+        tal_t* const f = function_of(item[2]);
+        if (!text.is_text() || !at.is_place() || !f) return {};
+        if (n == 3) {
+            const word change(f, 1);
+            const part letters = change.row && change.is_atomic(1) ? change.of_letters(text) : part();
+            if (!letters || letters.of->type != TAL_CHARV) return {};
+            return letter_changed_of_each(text.value, at.value->i64, tal_data<char>(letters.of), spent);
+        }
+        const part letter = n == 4 && word(f, 2).name == ":" ? look(item[3]) : part();
+        if (!letter.is_atom() || letter.value->type != -TAL_CHARV) return {};
+        const std::string same(256, char(letter.value->i64));
+        return letter_changed_of_each(text.value, at.value->i64, same.data(), spent);
     }
 
     // `$[x>5;a;b]`, and so on behind it.

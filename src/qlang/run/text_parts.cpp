@@ -260,6 +260,24 @@ std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers) {
     });
 }
 
+std::optional<ref> letter_changed_of_each(const tal_t* strings, int64_t at, const char* to, tal_t* spent) {
+    std::atomic<bool> fit = true;
+    const bool done = parallel_range(strings->len, [&](uint32_t, int64_t i, int64_t end) {
+        const tal_str_t* const from = tal_data<tal_str_t>(strings);
+        if (!std::all_of(from + i, from + end, [at](const tal_str_t& s) { return int64_t(s.len) > at; })) fit = false;
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    if (!fit) return std::nullopt;
+    return texts_of(strings->len, spent, [=, all = texts(strings)](text_builder& builder, int64_t i) {
+        const std::string_view text = all[i];
+        add_written(builder, text.size(), [&](char* room) {
+            char* const end = copy_text(room, text);
+            room[at] = to[uint8_t(text[size_t(at)])];
+            return end;
+        });
+    });
+}
+
 ref reversed_texts(const tal_t* strings, tal_t* spent) {
     return texts_of(strings->len, spent, [all = texts(strings)](text_builder& to, int64_t i) {
         const std::string_view text = all[i];

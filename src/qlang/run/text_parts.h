@@ -36,6 +36,9 @@ ref matches_asked(matches_ask what, const tal_t* strings, std::string_view wante
 std::optional<ref> taken_of_each(const tal_t* strings, const tal_t* numbers, tal_t* spent = nullptr);
 std::optional<ref> dropped_of_each(const tal_t* strings, const tal_t* numbers);
 
+// to[c] in the place of the letter c that each text has there. Nothing where one is too short.
+std::optional<ref> letter_changed_of_each(const tal_t* strings, int64_t at, const char* to, tal_t* spent = nullptr);
+
 ref reversed_texts(const tal_t* strings, tal_t* spent = nullptr);
 // `x,'y` and `?[flags;x;y]`, of string vectors or of one text that stands in all rows.
 ref joined_by_row(std::span<const tal_t* const> columns, std::string_view separator = {}, tal_t* spent = nullptr);
