@@ -5,10 +5,12 @@
 
 namespace mixed_kinds {
 
-// What each of two moments counts of the finer unit, and the kind that they make; none where they don't meet so.
+// What two moments make, and how much of the finer unit each of them counts. Up to its limit none is null or infinite, nor
+// is what they make. No kind where they don't meet so.
 struct in_one_unit {
     uint8_t kind = val::none;
     int64_t x = 0, y = 0;
+    uint64_t most_x = 0, most_y = 0;
 };
 constexpr in_one_unit meet(tal_op op, int8_t x, int8_t y) { // types of vectors
     const type_info &a = type_infos[x], &b = type_infos[y];
@@ -19,8 +21,13 @@ constexpr in_one_unit meet(tal_op op, int8_t x, int8_t y) { // types of vectors
     const int type = is_compare(op) ? int(TAL_B8) : result_type(op, x, y);
     const int64_t unit = is_compare(op) ? std::min(a.unit_ns, b.unit_ns) : type > 0 ? type_infos[type].unit_ns : 0;
     if (!unit || a.unit_ns % unit || b.unit_ns % unit) return {};
-    const int64_t sign = op == tal_op::sub ? -1 : 1;
-    return {uint8_t(val::kind_of(-type)), a.unit_ns / unit, sign * b.unit_ns / unit};
+    const int64_t by_x = a.unit_ns / unit, by_y = b.unit_ns / unit, sign = op == tal_op::sub ? -1 : 1;
+    const uintptr_t kind = val::kind_of(-type);
+    const int64_t end = is_compare(op) ? INT64_MAX - 1 : whole_numbers::end_of(kind) / 2;
+    const auto most = [end](int8_t of, int64_t by) {
+        return uint64_t(std::min(end / by, whole_numbers::end_of(val::kind_of(-of)) - 1));
+    };
+    return {uint8_t(kind), by_x, sign * by_y, most(x, by_x), most(y, by_y)};
 }
 template <tal_op Op>
 constexpr auto units = [] {
@@ -33,20 +40,18 @@ constexpr auto units = [] {
 
 template <tal_op Op>
 bool on_moments(const val_out& x, const val_out& y, val_out& out) {
-    using whole_numbers::is_finite;
     const in_one_unit& both = units<Op>[x.word][y.word];
-    if (!both.kind || !is_finite(x.word, x.payload) || !is_finite(y.word, y.payload)) return false;
-    int64_t a, b, answer;
-    if (__builtin_mul_overflow(x.payload, both.x, &a) || __builtin_mul_overflow(y.payload, both.y, &b)) return false;
+    const auto is_near = [](int64_t a, uint64_t most) { return uint64_t(a) + most <= 2 * most; };
+    if (!both.kind || !is_near(x.payload, both.most_x) || !is_near(y.payload, both.most_y)) return false;
+    const int64_t a = x.payload * both.x, b = y.payload * both.y;
+    out.word = both.kind;
     if constexpr (is_compare(Op)) {
         val yes;
-        on_longs<Op>(a, b, yes);
-        answer = yes.bits();
-    } else if (__builtin_add_overflow(a, b, &answer) || !is_finite(both.kind, answer)) {
-        return false;
+        out.payload = (on_longs<Op>(a, b, yes), yes.bits());
+    } else {
+        out.payload = a + b;
     }
-    out.word = both.kind;
-    return out.payload = answer, true;
+    return true;
 }
 
 // Whole numbers of any kind beside floats, and whatever is divided but by 0.
@@ -77,9 +82,9 @@ bool on_columns(tal_op op, const val_out& x, const val_out& y, val_out& to);
 template <tal_op Op>
 bool q_on_kinds(const val_out& x, const val_out& y, val_out& to) {
     if (x.word >= val::boxed || y.word >= val::boxed) return false;
-    if constexpr (Op <= tal_op::div || is_compare(Op))
-        if (mixed_kinds::on_reals<Op>(x, y, to)) return true;
     if constexpr (Op == tal_op::add || Op == tal_op::sub || is_compare(Op))
         if (mixed_kinds::on_moments<Op>(x, y, to)) return true;
+    if constexpr (Op <= tal_op::div || is_compare(Op))
+        if (mixed_kinds::on_reals<Op>(x, y, to)) return true;
     return mixed_kinds::on_columns(Op, x, y, to);
 }
