@@ -81,6 +81,14 @@ bool add_record(tal_t* table, const tal_t* names, std::span<const q_out> cells) 
     return std::ranges::none_of(cells, is_row) && q_add_row(table, names, cells.data());
 }
 
+bool add_record(tal_t* table, const tal_t* record) {
+    const tal_t* const names = tal_dict_keys(record);
+    q_out cells[few_keys];
+    if (uint64_t(names->len) > std::size(cells)) return false;
+    for (int64_t k = 0; k < names->len; ++k) cells[k] = value_at(record, k);
+    return add_record(table, names, {cells, size_t(names->len)});
+}
+
 bool add_row_of(tal_t*& x, const q_out& row) {
     const tal_t* const from = table_of(row);
     const std::span columns = columns_of(from);

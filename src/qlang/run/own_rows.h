@@ -27,6 +27,7 @@ ref columns_that_have(const q_out& row);
 // atoms or texts, or of other types than those before.
 ref table_of_first(const tal_t* names, std::span<const q_out> cells, int64_t rows);
 bool add_record(tal_t* table, const tal_t* names, std::span<const q_out> cells);
+bool add_record(tal_t* table, const tal_t* record);
 
 // `x,:enlist t i`: a row of another table behind those of x, or in an empty list. False where a record has to be made.
 bool add_row_of(tal_t*& x, const q_out& row);

@@ -423,7 +423,8 @@ bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
     taken given(*this, offset);
     if (whole && !given.value.failed() && add_row(x, given.value)) return given.done = true;
     ref y = given.value.share();
-    if (whole && x->type == TAL_TABLE && q_type_is_plain_dict(y)) return given.done = q_table_append_atoms(x, y);
+    if (whole && x->type == TAL_TABLE && q_type_is_plain_dict(y))
+        return given.done = add_record(x, y) || q_table_append_atoms(x, y);
     const bool entries = !whole && q_type_is_plain_dict(x) && is_plain_dict(x) && q_type_is_plain_dict(y);
     if (y.failed() || x->type < 0 || (x->type > TAL_STR && !entries) || x->type == TAL_ENUM) return false;
     if (!is_plain(y) && y->type != TAL_LIST && !entries) return false;
