@@ -1,5 +1,5 @@
 // `{exec sum v from t where s=x}each symbols`: the same question about each of many values is one query by groups, which
-// reads the table once.
+// reads the table once. `select` makes a table of one row for each.
 #include <algorithm>
 
 #include "ops/index/attributes.h"
@@ -39,7 +39,8 @@ bool is_exact(const tal_t* values) {
     return cls != type_class::real && cls != type_class::character && cls != type_class::guid;
 }
 
-// A function whose one expression is `exec phrase from t where column=x` with other conditions about single rows.
+// A function whose one expression is `exec phrase from t where column=x`, or `select` with such phrases, and other conditions
+// about single rows.
 class question {
 public:
     explicit question(const tal_t* f) {
@@ -55,14 +56,17 @@ public:
         };
         const q_op_row* const word = q_registry_operand_row(part[0]);
         const int64_t x = tal_sym_at(params, 0);
-        tal_t *const conditions = quoted(2), *const asked = quoted(4);
+        const bool selects =
+            part[3] && part[3]->type == -TAL_B8 && !part[3]->i64 && part[4] && part[4]->type == TAL_DICT;
+        tal_t *const conditions = quoted(2), *const asked = selects ? part[4] : quoted(4);
         if (!word || !word->is("?") || !part[1] || part[1]->type != -TAL_SYM || part[1]->i64 == x || !conditions ||
-            conditions->type != TAL_LIST || !part[3] || !q_is_empty_clause(part[3]))
+            conditions->type != TAL_LIST || !part[3] || !asked || (!selects && !q_is_empty_clause(part[3])))
             return;
         tal_t* const table = q_env_peek(part[1]->i64);
-        if (!table || table->type != TAL_TABLE || source.open(table) || source.rows < q_few_rows || source.has(x) ||
-            !q_is_made_of_totals(asked, source) || names(asked, x))
+        if (!table || table->type != TAL_TABLE || source.open(table) || source.rows < q_few_rows || source.has(x))
             return;
+        for (const ref& total : selects ? q_phrases_of(tal_dict_vals(asked)) : q_phrase_alone(asked))
+            if (!q_is_made_of_totals(total, source) || names(total, x)) return;
         for (tal_t* condition : std::span(tal_items(conditions), size_t(conditions->len))) {
             bool reads = false;
             if (!names(condition, x) && q_is_itemwise(condition, source, &reads) && reads) {
@@ -78,6 +82,7 @@ public:
             column = side[!left];
         }
         phrase = column ? asked : nullptr;
+        whole = part[3];
     }
     explicit operator bool() const { return phrase != nullptr; }
 
@@ -87,9 +92,8 @@ public:
             tal_list_push(tal_list_new(1), tal_list_of(share(q_registry_lookup_name("in", 2)), share(column),
                                                        tal_list_push(tal_list_new(1), values.share())));
         for (const ref& condition : others) conditions = tal_list_append(std::move(conditions), condition);
-        const ref none = tal_list_new(0);
-        if (conditions.failed() || none.failed()) return tal_oom();
-        tal_t* args[] = {source.value, conditions, by_value ? column : none.get(), phrase};
+        if (conditions.failed()) return tal_oom();
+        tal_t* args[] = {source.value, conditions, by_value ? column : whole, phrase};
         return q_select(args, 4);
     }
     int8_t type() const { // of the values that rows may have
@@ -99,7 +103,7 @@ public:
 
 private:
     q_source source;
-    tal_t *column = nullptr, *phrase = nullptr;
+    tal_t *column = nullptr, *phrase = nullptr, *whole = nullptr; // the last is `by` where there are no groups
     std::vector<ref> others;
 };
 
@@ -116,6 +120,19 @@ std::optional<ref> of_each_row(const tal_t* f, tal_t* table) {
     return answers.failed() ? answers.share() : without_attributes(answers); // where they are a column as it is
 }
 
+// A table for each place: that row of `rows`, or `nothing` behind its last.
+std::optional<ref> row_tables(tal_t* rows, std::span<const int64_t> places, const ref& nothing) {
+    const int64_t n = tal_table_nrows(rows);
+    for (const tal_t* column : q_table_columns(rows))
+        if (!tal_is_vector(column) || column->type > TAL_TIME) return std::nullopt;
+    q_results tables(std::ssize(places));
+    for (const int64_t place : places) {
+        const auto at_place = [&](tal_t* column) { return gather(column, &place, 1); };
+        if (!tables.add(place == n ? nothing.share() : map_columns(rows, at_place))) break;
+    }
+    return tables.done();
+}
+
 std::optional<ref> query_of_each(const tal_t* f, tal_t* given) {
     if (given->type == TAL_TABLE) return of_each_row(f, given);
     if (given->len < worth_it || q_query_plain) return std::nullopt;
@@ -126,15 +143,21 @@ std::optional<ref> query_of_each(const tal_t* f, tal_t* given) {
     const ref found = asked.ask(values, true);
     if (q_err_is(found, Q_ERR_STOP)) return found.share();
     if (found.failed() || found->type != TAL_DICT) return std::nullopt;
-    const ref keys = q_enum_plain(tal_dict_keys(found)),
+    tal_t* const of_groups = tal_dict_keys(found); // a table where the phrases have names
+    const ref keys = q_enum_plain(of_groups->type == TAL_TABLE ? tal_table_get_col_idx(of_groups, 0) : of_groups),
               places = keys.failed() ? keys.share() : q_search_find(keys, values);
     ref answers = share(tal_dict_vals(found));
-    if (places.failed() || places->type != TAL_I64 || !tal_is_vector(answers) || answers->type > TAL_TIME)
-        return std::nullopt;
+    if (places.failed() || places->type != TAL_I64) return std::nullopt;
     const std::span<const int64_t> place = items<int64_t>(places);
+    ref nothing;
     if (std::ranges::find(place, keys->len) != place.end()) { // a value that no row has
-        const ref nothing = asked.ask(tal_vec_like(values, 0), false);
-        if (nothing.failed() || nothing->type != -answers->type) return std::nullopt;
+        nothing = asked.ask(tal_vec_like(values, 0), false);
+        if (nothing.failed()) return std::nullopt;
+    }
+    if (answers->type == TAL_TABLE) return row_tables(answers, place, nothing);
+    if (!tal_is_vector(answers) || answers->type > TAL_TIME) return std::nullopt;
+    if (nothing) {
+        if (nothing->type != -answers->type) return std::nullopt;
         answers = q_join(answers, nothing);
         if (answers.failed()) return std::nullopt;
     }
