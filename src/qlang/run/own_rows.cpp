@@ -7,7 +7,7 @@
 namespace on_registers {
 
 static std::span<tal_t*> columns_of(const tal_t* table) {
-    tal_t* const columns = tal_items(table)[1];
+    tal_t* const columns = whole<tal_t*>(table)[1];
     return {tal_items(columns), size_t(columns->len)};
 }
 static bool is_text(const tal_t* x) { return x && x->type == TAL_CHARV; }
@@ -131,6 +131,8 @@ bool set_field_of(const q_out& row, const q_out& name, const q_out& y) {
 }
 
 bool change_field_of(tal_op op, const q_out& row, const q_out& name, const q_out& y) {
+    tal_t* const own = q_column_of(table_of(row), name);
+    if (own && amend_number(op, {own, row.payload}, y)) return true; // nobody else has it
     tal_t** const place = own_column(row, name);
     if (!place || (*place)->type == TAL_LIST) return false;
     const item_place cell{*place, row.payload};
