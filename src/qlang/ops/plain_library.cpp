@@ -13,6 +13,7 @@
 #include "qlang/values/names.h"
 #include "qlang/values/tables.h"
 #include "runtime/each_step.h"
+#include "runtime/pool.h"
 
 namespace {
 
@@ -111,6 +112,19 @@ ref plain_wsum(tal_t* x, tal_t* y) {
     ref product;
     q_wsum_columns(args, &product);
     return !product || product.failed() ? ref() : q_sum(product);
+}
+
+ref plain_xrank(tal_t* x, tal_t* y) {
+    constexpr int64_t most = 1 << 30; // that any rank can be multiplied by
+    if (!is_long(x) || x->i64 <= 0 || x->i64 > most) return {};
+    ref ranks = plain_rank(y);
+    if (!ranks || ranks.failed()) return ranks;
+    const auto count = uint64_t(ranks->len), parts = uint64_t(x->i64);
+    const bool done =
+        parallel_range(ranks->len, [=, rank = tal_data<uint64_t>(ranks)](uint32_t, int64_t i, int64_t end) {
+            for (; i < end; ++i) rank[i] = rank[i] * parts / count;
+        });
+    return done ? std::move(ranks) : ref();
 }
 
 ref plain_xasc(tal_t* names, tal_t* table) {

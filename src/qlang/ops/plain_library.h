@@ -14,6 +14,7 @@ ref plain_rand(tal_t* x);
 ref plain_rank(tal_t* x);
 ref plain_sublist(tal_t* x, tal_t* y);
 ref plain_wsum(tal_t* x, tal_t* y);
+ref plain_xrank(tal_t* x, tal_t* y);
 
 // Of few rows.
 ref plain_xasc(tal_t* names, tal_t* table);

@@ -67,6 +67,8 @@ std::optional<ref> run_by_group(const q_op_row* row, tal_t* window, const ref& c
         return groups.count > column->len / small ? ranks_by_group(column, groups)
                                                   : items_by_group(column, groups, plain_rank);
     }
+    if (window && row->dyadic.plain2 == plain_xrank)
+        return items_by_group(column, groups, [window](tal_t* x) { return plain_xrank(window, x); });
     if (row->family != q_family::map) return std::nullopt;
     const q_op_spec& form = row->form(window ? 2 : 1);
     if (window ? !form.f2 || !tal_is_atom(window) : !form.f1) return std::nullopt;

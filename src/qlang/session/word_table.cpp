@@ -267,7 +267,7 @@ constexpr q_op_row Q_OPS[] = {
     keyword("wj1", engine("wj1", q_wj1, texts), none, "structural", {.arguments = 4}),
     keyword("bin", none, native("bin", q_bin, q_by_item::right), "rowid", {.wire = 26}),
     keyword("binr", none, native("binr", q_binr, q_by_item::right), "rowid", {.wire = 34}),
-    keyword("xrank", none, qsrc("xrank"), "rowid"),
+    keyword("xrank", none, qsrc("xrank", plain_xrank), "rowid"),
     keyword("xbar", none, native("xbar", q_xbar), "atomic"),
     keyword("sums", native("sums", q_sums), none, "map"),
     keyword("prds", native("prds", q_prds), none, "map"),
