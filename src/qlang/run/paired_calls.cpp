@@ -2,7 +2,7 @@
 //
 //   ","sv/:flip(a;b)       texts of several columns, joined row by row; what each makes of flip(a;b), without its rows
 //   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together;
-//                          (","vs/:a)[;2] and flip","vs/:a, the parts by their place
+//                          (","vs/:a)[;2] and flip","vs/:a, the parts by their place; raze","vs/:a, all of them
 //   3>(rank;v)fby k        the first rows of each group in an order
 //   count each group x     how often each item occurs, without the lists of where
 //   count distinct x       how many there are, without the items
@@ -112,19 +112,23 @@ bool takes_place(const q_node& n) { // `(x g/:y)[;2]`
     return n.count == 3 && n.kids[1]->kind == Q_RUN_HOLE && n.kids[2]->kind == Q_RUN_CONST &&
            n.kids[2]->value->type == -TAL_I64 && takes_apart(*n.kids[0]);
 }
-bool turns_pieces(const q_node& n) { return calls(n, "flip", 1) && calls_each_right(*n.kids[1], "vs"); }
+bool takes_all_pieces(const q_node& n) { // `flip x vs/:y` and `raze x vs/:y`
+    return (calls(n, "flip", 1) || calls(n, "raze", 1)) && calls_each_right(*n.kids[1], "vs");
+}
 
-std::optional<ref> turned_pieces(const tal_t* separator, tal_t* strings) {
+std::optional<ref> all_pieces(const q_node& n, const tal_t* separator, tal_t* strings) {
     std::string_view between;
     const bool pieces = strings->type == TAL_STR && strings->len >= long_texts &&
                         std::abs(separator->type) == TAL_CHARV && q_text_of(separator, &between) && !between.empty();
-    return pieces ? pieces_by_place(strings, between, spent_texts({&strings, 1})) : std::nullopt;
+    if (!pieces) return std::nullopt;
+    if (calls(n, "raze", 1)) return pieces_of_all(strings, between);
+    return pieces_by_place(strings, between, spent_texts({&strings, 1}));
 }
 
 } // namespace
 
 bool q_is_each_of_each(const q_node& n, bool in_lambda) {
-    if (takes_place(n) || (!in_lambda && turns_pieces(n))) return true;
+    if (takes_place(n) || (!in_lambda && takes_all_pieces(n))) return true;
     if (!calls(n, "each", 2) || !takes_apart(*n.kids[2])) return false;
     const q_node& f = *n.kids[1];
     if (!in_lambda) return f.kind >= Q_RUN_CONST || f.run == run::global || f.run == run::name; // it has no effects
@@ -134,16 +138,15 @@ bool q_is_each_of_each(const q_node& n, bool in_lambda) {
            (is_end("first") || is_end("last") || is_end("count"));
 }
 q_out run::each_of_each(const q_node& self, tal_t** locals) {
-    const bool place = takes_place(self), turns = !place && self.count == 2;
-    const q_node& inner = *self.kids[place ? 0 : turns ? 1 : 2];
+    const bool place = takes_place(self), all = !place && self.count == 2;
+    const q_node& inner = *self.kids[place ? 0 : all ? 1 : 2];
     val right = q_run(*inner.kids[2], locals);
     if (right.failed()) return right;
     val left = q_run(*inner.kids[1], locals);
     if (left.failed()) return left;
     const ref y = std::move(right).box(), x = std::move(left).box();
-    if (turns) {
-        std::optional<ref> columns = turned_pieces(x, y);
-        if (columns) return val(std::move(*columns));
+    if (all) {
+        if (std::optional<ref> pieces = all_pieces(self, x, y)) return val(std::move(*pieces));
         return call_both(self, nullptr, inner, {x, y});
     }
     const ref f = q_run(*self.kids[place ? 2 : 1], locals).box();

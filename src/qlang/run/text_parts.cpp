@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <numeric>
 #include <vector>
 
 #include "ops/items/few_bytes.h"
@@ -210,6 +211,46 @@ std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separa
         if (column.failed()) return column.share();
     }
     return out;
+}
+
+ref pieces_of_all(const tal_t* strings, std::string_view separator) {
+    constexpr int64_t per_task = 1 << 12;
+    const texts all(strings);
+    std::vector<int64_t> start(size_t((all.size() + per_task - 1) / per_task) + 1); // of each task's pieces
+    const auto each_task = [&](auto&& f) {
+        return parallel_each(int64_t(start.size()) - 1, [&](uint32_t, int64_t task) {
+            f(size_t(task), task * per_task, std::min(all.size(), (task + 1) * per_task));
+        });
+    };
+    bool done = each_task([&](size_t task, int64_t i, int64_t end) {
+        int64_t number = 0;
+        for (; i < end; ++i) number += count_pieces(all[i], separator);
+        start[task + 1] = number;
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    std::partial_sum(start.begin(), start.end(), start.begin());
+    ref out = tal_vec_of_len(TAL_STR, start.back());
+    if (out.failed()) return out;
+    tal_t* const pool = tal_str_pool(strings);
+    std::atomic<bool> has_long = false;
+    done = each_task([&](size_t task, int64_t i, int64_t end) {
+        const char* const base = pool ? tal_data<char>(pool) : nullptr;
+        tal_str_t* to = tal_data<tal_str_t>(out) + start[task];
+        bool any_long = false;
+        for (; i < end; ++i) {
+            const std::string_view text = all[i];
+            for (size_t from = 0, stop = 0; stop != text.npos; from = stop + separator.size()) {
+                stop = find_bytes(text, from, separator);
+                const std::string_view piece = text.substr(from, stop - from);
+                *to = tal_str_element(piece, uint64_t(piece.data() - base));
+                any_long |= tal_str_is_long(*to++);
+            }
+        }
+        if (any_long) has_long.store(true, std::memory_order_relaxed);
+    });
+    if (!done) return tal_error("cancel", nullptr);
+    if (has_long) out->pool = share(pool).detach();
+    return texts_apart(std::move(out));
 }
 
 ref pieces_counted(const tal_t* strings, std::string_view separator) {

@@ -27,6 +27,8 @@ ref piece_of_each(const tal_t* strings, std::string_view separator, int64_t at);
 // All pieces, as a column for each place. Nothing where texts have more of them than others, or very many.
 // The last column takes the place of the texts if they are `spent` (ops/rows/texts.h).
 std::optional<ref> pieces_by_place(const tal_t* strings, std::string_view separator, tal_t* spent);
+// All pieces of all texts, one behind the other.
+ref pieces_of_all(const tal_t* strings, std::string_view separator);
 ref pieces_counted(const tal_t* strings, std::string_view separator);
 
 enum class matches_ask : uint8_t { first, last, number }; // the places of two, null where there is none
