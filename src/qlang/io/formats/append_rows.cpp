@@ -57,11 +57,25 @@ failure text_file::add(std::string_view text) const {
     return why ? failure(std::move(why)) : std::move(problem);
 }
 
+// What lies within the old file comes last: until then the file only has to be cut to be what it was.
+failure text_file::write_over(int64_t at, std::string_view text) const {
+    std::string old;
+    if (failure problem = read(at, size - at, &old)) return problem;
+    const std::string_view inside = text.substr(0, old.size()), behind = text.substr(inside.size());
+    if (!tal_file_write_at(file, behind.data(), behind.size(), size) &&
+        !tal_file_write_at(file, inside.data(), inside.size(), at))
+        return {};
+    ref why = q_io_error(path);
+    const bool is_back = !tal_file_write_at(file, old.data(), old.size(), at) && ftruncate(file.get(), size) == 0;
+    return is_back ? std::move(why) : q_err(Q_ERR_CORRUPT);
+}
+
 failure text_file::replace_end(int64_t at, std::string_view text) const {
     if (failure damage = q_damage()) return damage;
     constexpr int64_t part = 4 << 20;
     q_io_batch batch;
     std::string some;
+    if (batch.open(path)) return write_over(at, text);
     failure problem = batch.write(path, {});
     for (int64_t from = problem ? 0 : batch.share(file, at); !problem && from < at; from += part) {
         problem = read(from, std::min(part, at - from), &some);

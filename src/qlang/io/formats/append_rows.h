@@ -23,7 +23,8 @@ public:
     failure open(const std::string& path);
     failure read(int64_t from, int64_t n, std::string* out) const;        // fewer at the end
     failure add_lines(std::string text, std::string_view line_end) const; // behind the last one, which may lack its end
-    // A new file takes its place, with the text in place of what stands from `at` on.
+    // A new file takes its place, with the text in place of what stands from `at` on. Who may write the file but make none
+    // beside it, or not for its owner, writes where it is.
     failure replace_end(int64_t at, std::string_view text) const;
 
     std::string path;
@@ -31,6 +32,7 @@ public:
 
 private:
     failure add(std::string_view text) const;
+    failure write_over(int64_t at, std::string_view text) const;
     tal_file file;
 };
 

@@ -49,6 +49,15 @@ TEST(append_rows, a_full_disk_changes_nothing) {
     EXPECT_EQ(content(directory + "/t.json"), json);
 }
 
+// As for users who may write the file and not its folder: the name leaves no room for that of a new file.
+TEST(append_rows, an_array_grows_where_no_file_can_be_made_beside_it) {
+    const temporary_folder directory;
+    const std::string name = std::string(247, 'a') + ".json";
+    std::ofstream(directory + "/" + name) << "[{\"a\":1} ]\n";
+    run_code("`:" + name + " upsert([]a:2 3)", {.directory = directory});
+    EXPECT_EQ(content(directory + "/" + name), "[{\"a\":1},{\"a\":2},{\"a\":3} ]\n");
+}
+
 TEST(append_rows, a_killed_writer_leaves_no_half_of_them) {
     const temporary_folder directory;
     const process_options here{.directory = directory};
