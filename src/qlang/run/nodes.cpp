@@ -455,6 +455,7 @@ private:
         if (head->kind != Q_RUN_CONST || !q_is_builtin(head->value)) {
             if (!made->flags) made->run = run::call_of(*head, int(n));
             if (q_is_rows_of_sorted(*made)) made->run = run::rows_of_sorted;
+            if (q_is_sizes_of_few(*made)) made->run = run::sizes_of_few;
             // What iterators make of words is looked at below.
             const bool is_word =
                 head->kind == Q_RUN_CONST && (made->run == run::apply || q_carrier(head->value) == Q_DERIVED);

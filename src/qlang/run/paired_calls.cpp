@@ -4,7 +4,8 @@
 //   first each","vs/:a     one part of each text, or how many it has; all each a in\:.Q.n, what its letters say together;
 //                          (","vs/:a)[;2] and flip","vs/:a, the parts by their place; raze","vs/:a, all of them
 //   3>(rank;v)fby k        the first rows of each group in an order
-//   count each group x     how often each item occurs, without the lists of where
+//   count each group x     how often each item occurs, without the lists of where; (count each group x)`a`b, how often
+//                          these do, without the others
 //   count distinct x       how many there are, without the items
 //   first iasc x           where the least is, without the places of the others; with idesc the greatest
 //   first`a xasc t         one row, without a table of the others; with last and xdesc, too
@@ -15,6 +16,7 @@
 
 #include "ops/groups/by_values.h"
 #include "ops/groups/group.h"
+#include "ops/index/filter.h"
 #include "ops/index/sets.h"
 #include "ops/items/few_bytes.h"
 #include "ops/items/glob.h"
@@ -251,13 +253,48 @@ bool q_is_group_sizes(const q_node& n) {
            n.kids[1]->value == q_registry_lookup_name("count", 1) && calls(*n.kids[2], "group", 1);
 }
 
-q_out run::group_sizes(const q_node& self, tal_t** locals) {
-    const q_node& groups = *self.kids[2];
-    val items = q_run(*groups.kids[1], locals);
-    if (items.failed()) return items;
-    const ref x = std::move(items).box();
+static val sizes_of_groups(const q_node& self, const ref& x) {
     if (is_plain_vector(x) && x->len) return val(::group_sizes(x));
-    return call_both(self, self.kids[1]->value, groups, {x});
+    return call_both(self, self.kids[1]->value, *self.kids[2], {x});
+}
+
+q_out run::group_sizes(const q_node& self, tal_t** locals) {
+    val items = q_run(*self.kids[2]->kids[1], locals);
+    return items.failed() ? std::move(items) : sizes_of_groups(self, std::move(items).box());
+}
+
+// How often each of a few items occurs, with null for those that don't, as in a dictionary of all. Nothing where that is as good.
+static std::optional<ref> sizes_of_few(tal_t* x, tal_t* few) {
+    constexpr int64_t many = 1 << 16, most = 4; // each is looked for by itself
+    const bool one = few->type < 0;
+    const int64_t n = one ? 1 : few->len;
+    if (!is_plain_vector(x) || x->len < many || std::abs(few->type) != x->type || n < 1 || n > most)
+        return std::nullopt;
+    if (x->type != TAL_SYM && x->type != TAL_I64 && x->type != TAL_I32 && x->type != TAL_DATE) return std::nullopt;
+    ref sizes = tal_vec_of_len(TAL_I64, n);
+    for (int64_t i = 0; i < n && !sizes.failed(); ++i) {
+        const ref item = q_item(few, i);
+        expression e;
+        const int same = item.failed() ? e.refused : e.apply(tal_op::eq, e.column(x), e.constant(item));
+        row_set rows = row_set::all(x->len);
+        if (same < 0 || filter(e, &same, 1, &rows)) return std::nullopt;
+        tal_data<int64_t>(sizes)[i] = rows.count() ? rows.count() : type_row<TAL_I64>::null();
+    }
+    return one && !sizes.failed() ? tal_i64(tal_data<int64_t>(sizes)[0]) : std::move(sizes);
+}
+
+bool q_is_sizes_of_few(const q_node& n) { return n.count == 2 && !n.flags && n.kids[0]->run == run::group_sizes; }
+q_out run::sizes_of_few(const q_node& self, tal_t** locals) {
+    val argument = q_run(*self.kids[1], locals);
+    if (argument.failed()) return argument;
+    val items = q_run(*self.kids[0]->kids[2]->kids[1], locals);
+    if (items.failed()) return items;
+    const ref few = std::move(argument).box(), x = std::move(items).box();
+    if (std::optional<ref> sizes = ::sizes_of_few(x, few)) return val(std::move(*sizes));
+    const ref all = sizes_of_groups(*self.kids[0], x).box();
+    if (all.failed()) return val(all.share());
+    q_works(self);
+    return val(q_apply1(all, few));
 }
 
 namespace {
