@@ -90,7 +90,18 @@ bool registers_of::puts_first(registers_of& all, const step& s) {
     return all.keep(s.to, all.lets_have(s.b));
 }
 
+// A text behind others, which a long list keeps side by side.
+static bool add_text(tal_t*& x, const ref& text) {
+    if (!x->len || text->type != TAL_CHARV) return false;
+    if (held_alone(x, TAL_STR) && may_be_packed(text))
+        return !replace(owner(x), tal_str_vec_append(std::move(owner(x)), chars_of(text)));
+    if (!held_alone(x, TAL_LIST) || x->len + 1 >= long_texts || is_full_list(x)) return false;
+    const tal_t* const first = tal_items(x)[0]; // behind lists of texts it would be one of them
+    return first && first->type == TAL_CHARV && (put_behind(x, text.share()), true);
+}
+
 bool registers_of::add_row(tal_t*& x, ref& y) {
+    if (add_text(x, y)) return true;
     const auto type_of_first = [](tal_t* list) -> int {
         const tal_t* const first = list->len ? tal_items(list)[0] : nullptr;
         return first ? int(first->type) : int(TAL_DICT);
@@ -103,15 +114,6 @@ bool registers_of::add_row(tal_t*& x, ref& y) {
     if (begins) x->word[1] = 0; // what it knew of the kinds of its items
     if (is_full_list(x) && replace(owner(x), tal_vec_reserve(std::move(owner(x)), x->len + 1))) return false;
     return put_behind(x, std::move(y)), true;
-}
-
-// A text behind others, which a long list keeps side by side.
-static bool add_text(tal_t*& x, const ref& text) {
-    if (!x->len || text->type != TAL_CHARV) return false;
-    if (held_alone(x, TAL_STR) && may_be_packed(text))
-        return !replace(owner(x), tal_str_vec_append(std::move(owner(x)), chars_of(text)));
-    if (!held_alone(x, TAL_LIST) || x->len + 1 >= long_texts || is_full_list(x)) return false;
-    return put_behind(x, text.share()), true;
 }
 
 val registers_of::adds_to_global(const q_node& n, uint16_t row) {
@@ -282,8 +284,7 @@ bool registers_of::grow_item(tal_t* x, const q_out& i, const q_out& y, const q_n
     if (!is_collection(added)) return false;
     if (added->type == TAL_LIST && added->len == 1 && tal_items(added)[0]) { // a record behind others, or the first one
         ref row = share(tal_items(added)[0]);
-        if (begins && row->type == TAL_LIST ? (owner(item) = share(added), true)
-                                            : add_text(item, row) || add_row(item, row))
+        if (begins && row->type == TAL_LIST ? (owner(item) = share(added), true) : add_row(item, row))
             return tal_vec_touch(place.list), true;
     }
     if (!is_collection(item) || !item->len || item->type == TAL_CHARV) return false; // others may settle anew
@@ -433,13 +434,8 @@ bool registers_of::joins(tal_t*& x, uint16_t offset, bool whole) {
         if (val all; q_join_records({uintptr_t(x), 0}, {uintptr_t(y.get()), 0}, all))
             return owner(x) = std::move(all).box(), given.done = true;
     }
-    ref joined;
-    if (whole && y->type == TAL_CHARV && held_alone(x, TAL_STR) && !x->attrs) {
-        joined = q_append(std::move(owner(x)), y); // a text behind others
-    } else {
-        if (whole) y = q_enlist(y);
-        if (!y.failed()) joined = q_catch_full([&] { return q_join_amend(std::move(owner(x)), y); });
-    }
+    if (whole) y = q_enlist(y);
+    ref joined = y.failed() ? ref() : q_catch_full([&] { return q_join_amend(std::move(owner(x)), y); });
     if (!joined || joined.failed()) return false;
     owner(x) = std::move(joined);
     return given.done = true;

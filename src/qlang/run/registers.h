@@ -580,8 +580,8 @@ private:
                (v->type == TAL_LIST && std::all_of(tal_items(v), tal_items(v) + v->len, is_plain));
     }
 
-    // `x,:enlist y` where y is one item more whatever else x has, as a record behind others: the first item is a vector,
-    // or a list that begins with an atom. False where that takes the general way.
+    // `x,:enlist y` where y is one item more whatever else x has, as a text or record behind others: the first item is a
+    // vector, or a list that begins with an atom. False where that takes the general way.
     static bool add_row(tal_t*& x, ref& y);
     bool between(const step& s);
     bool repeats(const step& s);
