@@ -29,7 +29,8 @@ public:
     }
 
     // Of words that say everything and lie between `low` and `low + range`, without a table: each thread finds the first
-    // rows of a chunk with a bit for every word that it has seen, and those that stand in an earlier chunk go again.
+    // rows of a chunk with a bit for every word that it has seen, and those that stand in an earlier chunk go again. Once a
+    // chunk has seen all words that there can be, nothing in its other rows is new.
     tal_err_t list_seen(const key_rows& keys, uint64_t low, uint64_t range, row_groups* out) {
         constexpr int64_t apart = 16; // words, so that no thread writes into a line of another's
         const int64_t n = keys.len(), seen_words = (int64_t(range / 64) / apart + 1) * apart,
@@ -37,24 +38,28 @@ public:
             chunk = (n / some / 64 + 1) * 64, chunks = (n + chunk - 1) / chunk;
         auto seen = buffer<uint64_t>::zeroed(chunks * seen_words);
         if (!seen || !open(n)) return TAL_ERR_OOM;
-        // f(chunk, place in `bits`, words, how many) for up to 64 rows at a time.
-        const auto each_chunk = [&](int64_t from, auto&& f) {
+        // f(chunk, place in `bits`, words, how many) for up to 64 rows at a time, in blocks whose bits it `wants`.
+        const auto each_chunk = [&](int64_t from, auto&& wants, auto&& f) {
             return parallel_each(chunks - from, [&](uint32_t, int64_t k) {
                 const int64_t c = k + from, end = std::min(n, (c + 1) * chunk);
                 const uint64_t* in_place = keys.in_place();
-                uint64_t made[block];
-                for (int64_t at = c * chunk; at < end; at += block) {
+                uint64_t made[block], met = 0;
+                for (int64_t at = c * chunk; at < end && met <= range; at += block) {
                     if ((at - c * chunk) % (1 << 20) == 0 && tal_interrupted()) return;
                     const int64_t some = std::min(block, end - at);
+                    const std::span marks(&bits[at / 64], size_t(some + 63) / 64);
+                    if (!wants(marks)) continue;
                     if (!in_place) keys.words(at, some, made);
                     const uint64_t* word = in_place ? in_place + at : made;
                     for (int64_t i = 0; i < some; i += 64)
                         f(c, (at + i) / 64, word + i, std::min<int64_t>(64, some - i));
+                    for (const uint64_t first : marks) met += uint64_t(std::popcount(first));
                 }
             });
         };
         const auto mark_new = [&](auto soon_seen) {
-            return each_chunk(0, [&](int64_t c, int64_t to, const uint64_t* word, int64_t some) {
+            const auto all = [](std::span<const uint64_t>) { return true; };
+            return each_chunk(0, all, [&](int64_t c, int64_t to, const uint64_t* word, int64_t some) {
                 uint64_t *mine = &seen[c * seen_words], first = 0;
                 for (int64_t i = 0; i < some; ++i) {
                     uint64_t &here = mine[(word[i] - low) / 64], place = (word[i] - low) % 64;
@@ -72,7 +77,8 @@ public:
                        for (int64_t i = start; i < end; ++i) seen[c * seen_words + i] |= seen[(c - 1) * seen_words + i];
                    }
                });
-        done = done && each_chunk(1, [&](int64_t c, int64_t to, const uint64_t* word, int64_t) {
+        const auto marked = [](std::span<const uint64_t> marks) { return std::ranges::any_of(marks, std::identity()); };
+        done = done && each_chunk(1, marked, [&](int64_t c, int64_t to, const uint64_t* word, int64_t) {
                    const uint64_t* before_it = &seen[(c - 1) * seen_words];
                    uint64_t first = bits[to];
                    for (uint64_t left = first; left; left &= left - 1) {
