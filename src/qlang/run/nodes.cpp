@@ -456,6 +456,7 @@ private:
             if (!made->flags) made->run = run::call_of(*head, int(n));
             if (q_is_rows_of_sorted(*made)) made->run = run::rows_of_sorted;
             if (q_is_sizes_of_few(*made)) made->run = run::sizes_of_few;
+            if (q_is_total_of_lists(*made)) made->run = run::total_of_lists;
             // What iterators make of words is looked at below.
             const bool is_word =
                 head->kind == Q_RUN_CONST && (made->run == run::apply || q_carrier(head->value) == Q_DERIVED);
@@ -473,6 +474,7 @@ private:
         if (n == 2 && !made->flags && q_is_each_of_flipped(*made, in_lambda)) made->run = run::each_of_flipped;
         if (q_run_fn protects = run::protected_call_of(*made)) made->run = protects;
         if (n == 2 && !made->flags && q_is_group_sizes(*made)) made->run = run::group_sizes;
+        if (n == 2 && q_is_total_of_lists(*made)) made->run = run::total_of_lists;
         if (n == 2 && !made->flags && made->row && made->row->is("!"))
             if (ref dict = written_dict(*made)) return constant(store.keep(std::move(dict)));
         if (n == 1 && !made->flags) {

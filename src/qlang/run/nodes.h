@@ -205,6 +205,7 @@ q_out query_of_part(const q_node&, tal_t**);   // of the columns that it names: 
 q_out each_of_flipped(const q_node&, tal_t**); // `","sv/:flip(a;b)`
 q_out each_of_each(const q_node&, tal_t**);    // `first each","vs/:a`
 q_out group_sizes(const q_node&, tal_t**);     // `count each group x`
+q_out total_of_lists(const q_node&, tal_t**);  // `max each exec v by s from t`
 q_out sizes_of_few(const q_node&, tal_t**);    // ``(count each group x)`a`b``
 // Two words of one argument that are quicker as one, as in `count distinct x`: the runner, and what makes the answer of x.
 // Null for other calls.
@@ -298,3 +299,4 @@ bool q_is_each_of_flipped(const q_node& call, bool in_lambda); // of two argumen
 bool q_is_each_of_each(const q_node& call, bool in_lambda);    // of two
 bool q_is_group_sizes(const q_node& call);                     // of two
 bool q_is_sizes_of_few(const q_node& call);
+bool q_is_total_of_lists(const q_node& call);

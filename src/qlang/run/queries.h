@@ -29,6 +29,8 @@ bool is_end_of_query(const q_node& call, int64_t* end);
 // The table of a query that reads a part, for its other arguments, which are computed: with the columns and rows at least
 // that it reads. What it reads of a join may be put into those arguments.
 val part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals);
+// The same where it reads nothing but totals of another query's lists: `select s,a:avg each w from select w by s from t`.
+std::optional<val> totals_for(const q_node& query, ref* made, tal_t** args, tal_t** locals);
 
 // The columns of a query that wants the ends of sorted groups, for the table as it is; null where that is no help.
 ref phrases_of_unsorted(const q_node& query, const tal_t* table);

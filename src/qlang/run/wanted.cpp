@@ -318,6 +318,7 @@ val run::part_for(const q_node& query, ref* made, tal_t** args, tal_t** locals) 
         q_works(source);
         return val(q_apply_row(source.value, source.row, sorted, 2));
     }
+    if (std::optional<val> totals = totals_for(query, made, args, locals)) return std::move(*totals);
     val table = run_for(source, locals, all);
     for (int i = 1; i < n && all.looked_up.any() && !table.failed(); ++i) {
         ref clause = i == 1 ? all.looked_up.conditions() : all.looked_up.changed(args[i]);
