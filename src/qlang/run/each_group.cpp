@@ -136,6 +136,7 @@ private:
             return {};
         const int64_t name = tal_sym_intern(std::string(q_registry_row_of(word, 1)->name) + ' ' +
                                             std::string(tal_sym_text(part[2]->i64)));
+        if (name < 0) return tal_oom();
         if (std::ranges::find(names, name) == names.end()) {
             names.push_back(name);
             phrases = tal_list_push(std::move(phrases), tal_list_of(share(word), share(part[2])));
