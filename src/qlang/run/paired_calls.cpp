@@ -280,7 +280,10 @@ static std::optional<ref> sizes_of_few(tal_t* x, tal_t* few) {
         if (same < 0 || filter(e, &same, 1, &rows)) return std::nullopt;
         tal_data<int64_t>(sizes)[i] = rows.count() ? rows.count() : type_row<TAL_I64>::null();
     }
-    return one && !sizes.failed() ? tal_i64(tal_data<int64_t>(sizes)[0]) : std::move(sizes);
+    if (sizes.failed()) return sizes;
+    if (one) return tal_i64(tal_data<int64_t>(sizes)[0]);
+    tal_vec_mark_nulls(sizes);
+    return sizes;
 }
 
 bool q_is_sizes_of_few(const q_node& n) { return n.count == 2 && !n.flags && n.kids[0]->run == run::group_sizes; }
