@@ -5,7 +5,7 @@
 
 #include "ops/keys/row_groups.h"
 
-inline constexpr int64_t most_counted_parts = 1024;
+inline constexpr int64_t most_counted_parts = 2048;
 
 // The numbers of rows are read in blocks: they may be worked out for that. Part p has the groups from p << shift on. Adds to
 // `count`, which has a place for each part. Rows take turns among several counts: those that follow each other would wait for

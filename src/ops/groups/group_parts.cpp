@@ -137,7 +137,7 @@ public:
     }
 
 private:
-    static constexpr int64_t few_parts = 32, usual_parts = 256, most_parts = most_counted_parts, least_rows = 1 << 19;
+    static constexpr int64_t few_parts = 32, usual_parts = 256, most_parts = 1024, least_rows = 1 << 19;
     // Items between the places where the threads leave what is not dealt, and between parts: where those are equally large
     // and go on in step, all of them would want the same few lines of the cache.
     static constexpr int64_t apart = 16;

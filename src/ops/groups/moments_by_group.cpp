@@ -282,7 +282,7 @@ private:
 } // namespace
 
 bool measures_by_group(int64_t rows, int64_t groups) {
-    constexpr int64_t most_groups = 2048; // the ends of what so many have so far stay in a core's cache
+    constexpr int64_t most_groups = most_counted_parts; // the ends of what so many have so far stay in a core's cache
     return groups <= most_groups && rows >= std::max(groups * part_items, tal_pool_threads() * 8 * tal_task_items);
 }
 
